@@ -42,6 +42,9 @@ type ListName = 'teamsheet' | 'subStaff';
   ],
   template: `
     <app-section-frame [screen]="this" [heading]="isSquad() ? 'teamsheet-squad' : 'teamsheet-players'">
+      @if (isOfLastMatch()) {
+        <p class="soft">{{ 'Vimbly.builder.components.teamsheet.ofLastMatch' | translate }}</p>
+      }
       @if (people().length) {
         <ul class="people">
           @for (row of people(); track row.key) {
@@ -151,6 +154,14 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
         };
       });
     return [...rows('teamsheet'), ...rows('subStaff')];
+  });
+
+  /** Nobody is picked yet for the match of the post. */
+  protected readonly isOfLastMatch = computed(() => {
+    const { pickedFor, pickedIds = [] } = this.data();
+    const { eventFixtureId } = sectionOf(this.post(), 'EventInfo')?.data ?? {};
+    if (!pickedFor || !eventFixtureId || pickedFor === eventFixtureId) return false;
+    return this.people().some(({ person }) => pickedIds.includes(person.userAccountId ?? 0));
   });
 
   /** Explains the mark. */

@@ -6,40 +6,27 @@ import { Task } from '@app/shared/task';
 import { isPlayed } from '@common/scores';
 import type { VimblyEventsSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { entriesOf, listFrom, roomIn } from '../data/fixtures-list';
+import { entriesOf, listFrom, withNewDays } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { fixturesPicker } from '../vimbly.screens';
+import { DayRangeComponent } from './day-range.component';
 import { FixtureLineComponent } from './fixture-line.component';
 import { SectionFrameComponent } from './section-frame.component';
 
 /** The matches of some days that a post lists. */
 @Component({
   selector: 'app-vimbly-events',
-  imports: [ionic, FixtureLineComponent, SectionFrameComponent, TranslatePipe],
+  imports: [ionic, DayRangeComponent, FixtureLineComponent, SectionFrameComponent, TranslatePipe],
   template: `
     <app-section-frame [screen]="this" [heading]="section().heading || type()">
-      <div class="days">
-        <ion-input
-          type="date"
-          fill="outline"
-          labelPlacement="stacked"
-          [label]="'Vimbly.builder.components.events.from' | translate"
-          [value]="data().startDate"
-          (ionChange)="setDates({ startDate: $event.detail.value ?? '' })"
-        />
-        <ion-icon name="arrow-forward" />
-        <ion-input
-          type="date"
-          fill="outline"
-          labelPlacement="stacked"
-          [label]="'Vimbly.builder.components.events.to' | translate"
-          [value]="data().endDate"
-          (ionChange)="setDates({ endDate: $event.detail.value ?? '' })"
-        />
-      </div>
+      <app-day-range
+        [from]="data().startDate ?? ''"
+        [to]="data().endDate ?? ''"
+        (changed)="setDates($event.from, $event.to)"
+      />
       <ion-button
         expand="block"
         [fill]="data().eventsList?.length ? 'outline' : 'solid'"
@@ -81,12 +68,6 @@ import { SectionFrameComponent } from './section-frame.component';
   `,
   styleUrl: './sections.css',
   styles: `
-    .days {
-      display: grid;
-      grid-template-columns: minmax(0, 1fr) auto minmax(0, 1fr);
-      align-items: center;
-      gap: var(--space-2);
-    }
     ion-button {
       margin: 0;
     }
@@ -121,16 +102,17 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     if (chosen) this.update({ ...chosen, ...this.calcSubHeading(chosen) }, { updateThumb: true });
   });
 
-  protected setDates(change: { startDate?: string; endDate?: string }): void {
-    const { startDate = '', endDate: end = '' } = { ...this.data(), ...change };
-    const endDate = end < startDate ? startDate : end;
-    if (startDate === this.data().startDate && endDate === this.data().endDate) return;
+  protected setDates(startDate: string, endDate: string): void {
     const { startDate: from, endDate: to, subHeading } = this.data();
+    this.former ??= { startDate: from, endDate: to, subHeading };
     this.update({ startDate, endDate, ...this.calcSubHeading({ startDate, endDate }) });
-    if (startDate) void this.follow(startDate, endDate, { startDate: from, endDate: to, subHeading });
+    if (startDate) void this.follow(startDate, endDate, this.former);
   }
 
-  /** A picture doesn't show the matches of other days than it says. */
+  /** The days of which the list is, while it waits for those of others. */
+  private former?: Partial<VimblyEventsSectionData>;
+
+  /** A picture shows the matches of the days that it names. */
   private async follow(
     startDate: string,
     endDate: string,
@@ -140,10 +122,13 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     const { startDate: from, endDate: to, eventsList = [] } = this.data();
     // The latest dates win.
     if (from !== startDate || to !== endDate) return;
+    this.former = undefined;
     if (!found) return this.update(before);
     const fixtures = this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures;
-    const { rows } = listFrom(eventsList, fixtures);
-    this.update({ eventsList: entriesOf(rows.slice(0, roomIn(this.post().format))) }, { updateThumb: true });
+    const list = listFrom(eventsList, fixtures);
+    const time = (day = '', end = false) => this.fixtures.timeOf(day, end);
+    const rows = withNewDays(list, time(before.startDate), time(before.endDate, true), this.post().format);
+    this.update({ eventsList: entriesOf(rows) }, { updateThumb: true });
   }
 
   /** Follows the dates until somebody writes their own. */

@@ -1,6 +1,6 @@
 import type { VimblyFixture } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
-import { entriesOf, fixtureRow, lastInPicture, listFrom, subtitleRow } from './fixtures-list';
+import { entriesOf, fixtureRow, lastInPicture, listFrom, subtitleRow, withNewDays } from './fixtures-list';
 
 const match = (eventFixtureId: number) => ({ eventFixtureId }) as VimblyFixture;
 const ids = (rows: ReturnType<typeof listFrom>['rows']) =>
@@ -15,6 +15,16 @@ it('keeps the order, the words between and what was left out when other days are
   expect(ids(listFrom(chosen, [match(1)]).rows)).toEqual(['Men', 1]);
   // Of quite other days nothing was left out yet.
   expect(ids(listFrom(chosen, [match(8), match(9)]).rows)).toEqual(['Men', 8, 9]);
+});
+
+it('has the matches of days that are new, and not what was left out of the others', () => {
+  const on = (eventFixtureId: number, startDate: number) => ({ eventFixtureId, startDate }) as VimblyFixture;
+  const loaded = [on(1, 5), on(2, 15), on(3, 18), on(4, 25), on(5, 26)];
+  const list = listFrom(entriesOf([subtitleRow('Men'), fixtureRow(on(3, 18))]), loaded);
+  expect(ids(withNewDays(list, 10, 20, 'Post'))).toEqual([1, 'Men', 3, 4, 5]);
+  const full = { rows: Array.from({ length: 11 }, (_, at) => fixtureRow(match(at + 10))), others: loaded };
+  expect(ids(withNewDays(full, 10, 20, 'Post'))).toHaveLength(12);
+  expect(ids(withNewDays(full, 10, 20, 'Post')).slice(1)).toEqual(ids(full.rows));
 });
 
 it('says where the picture ends, without counting what is hidden', () => {

@@ -39,6 +39,25 @@ export function listFrom(
   return { rows, others: loaded.filter(({ eventFixtureId }) => !chosenIds.has(eventFixtureId)) };
 }
 
+/**
+ * The list of other days than before, `from` one time to another, with the matches of those that are new, as far as there is
+ * room. What somebody left out of the former days stays out.
+ */
+export function withNewDays(
+  { rows, others }: ReturnType<typeof listFrom>,
+  from: number,
+  to: number,
+  format: string,
+): ListRow[] {
+  const room = roomIn(format);
+  const isEarlier = ({ startDate }: VimblyFixture) => startDate < from;
+  const added = others
+    .filter((fixture) => isEarlier(fixture) || fixture.startDate > to)
+    .slice(0, Math.max(0, room - rows.length));
+  const [earlier, later] = [added.filter(isEarlier), added.filter((fixture) => !isEarlier(fixture))];
+  return [...earlier.map(fixtureRow), ...rows, ...later.map(fixtureRow)].slice(0, room);
+}
+
 export function entriesOf(rows: readonly ListRow[]): VimblyEventEntry[] {
   return rows.map((row) =>
     row.type === 'subtitle'

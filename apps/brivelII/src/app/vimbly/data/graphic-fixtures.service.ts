@@ -44,10 +44,15 @@ export class GraphicFixturesService {
 
   /** Of all days from one to another, both as "2026-06-13". False when the server refused. */
   async between(startDate: string, endDate: string): Promise<FoundFixtures | false> {
-    const from = this.dates.fromISO(startDate).startOf('day').toMillis();
-    const to = this.dates.fromISO(endDate).endOf('day').toMillis();
+    const [from, to] = [this.timeOf(startDate), this.timeOf(endDate, true)];
     const found = await this.events.getClubEvents(from, to, ['Fixture'], []);
     return found && this.shape(found.filter(isReal));
+  }
+
+  /** With which a day begins or ends where the club is. */
+  timeOf(day: string, end = false): number {
+    const date = this.dates.fromISO(day);
+    return Number(end ? date.endOf('day') : date.startOf('day'));
   }
 
   /** Of the weeks after today, or before it. */

@@ -50,7 +50,7 @@ export interface StartData {
 /** Parts of a post that follow its match. */
 interface Coming {
   Media: VimblyMediaSectionData;
-  Players: Pick<VimblyPlayersData, 'teamsheet' | 'subStaff' | 'pickedIds'>;
+  Players: Pick<VimblyPlayersData, 'teamsheet' | 'subStaff' | 'pickedIds' | 'pickedFor'>;
 }
 
 /** A picture in the middle of its frame. */
@@ -282,15 +282,23 @@ export class NewPostService {
     const pickedIds = players.pickedIds ?? idsOf(await this.picked({ eventFixtureId: formerId }));
     const shown = idsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
     const isTouched = !isAsPicked({ ...players, pickedIds });
-    if (!event) return isTouched ? { pickedIds } : picked([]);
+    const { pickedFor = formerId } = players;
+    if (!event) return isTouched ? { pickedIds, pickedFor } : picked([]);
     // Who was taken out for the former match may play in this one.
     const former = pickedIds.filter((id) => shown.includes(id));
     // Somebody chose them all themselves.
-    if (shown.length && !former.length) return { pickedIds: undefined };
+    if (shown.length && !former.length) return { pickedIds: undefined, pickedFor: undefined };
     const next = await this.picked(event);
-    // What somebody has put in order stays until there is a team for this match.
-    if (!next.length && isTouched) return { pickedIds: former };
+    // What somebody has put in order stays until its team is picked for this match.
+    if (!next.length && isTouched && (await this.isOfSameTeam(event, pickedFor))) {
+      return { pickedIds: former, pickedFor };
+    }
     return repicked({ ...players, pickedIds: former }, next);
+  }
+
+  private async isOfSameTeam({ contactLabelIds }: EventFixture, formerId: number): Promise<boolean> {
+    const former = await this.postMatches.find(formerId);
+    return !!former?.contactLabelIds.some((id) => contactLabelIds.includes(id));
   }
 
   /** It shows that match, or stood there because it shows the team. */
@@ -384,7 +392,11 @@ export function pickedOf(invited: readonly EventUser[]): EventUser[] {
 }
 
 /** As they were taken over. */
-const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({ teamsheet, pickedIds: idsOf(teamsheet) });
+const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({
+  teamsheet,
+  pickedIds: idsOf(teamsheet),
+  pickedFor: undefined,
+});
 
 /** Nobody has put it in order, or added somebody by hand. */
 const isAsPicked = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPlayersData) =>
@@ -408,7 +420,7 @@ export function repicked(
   const next = [...teamsheet.filter(stays), ...people.filter(isNew)];
   // What only the app has changed is still as it was picked.
   const pickedIds = isAsPicked(players) ? [...new Set([...idsOf(next), ...ids])] : ids;
-  return { teamsheet: next, subStaff: subStaff.filter(stays), pickedIds };
+  return { teamsheet: next, subStaff: subStaff.filter(stays), pickedIds, pickedFor: undefined };
 }
 
 export const idsOf = (people: readonly VimblyTeamsheetPerson[]) =>

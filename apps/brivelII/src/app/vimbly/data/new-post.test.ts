@@ -120,9 +120,11 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   // Without a match nobody is picked.
   expect(await coming(teamsheet)).toEqual([]);
   // Nobody is picked yet for the match after: a sheet that was put in order waits for its team.
-  const later = { ...next, eventFixtureId: -1 };
+  const later = { ...event, eventFixtureId: -1 };
   const ordered = withSection(teamsheet, 'Players', { teamsheet: [...players].reverse() });
   expect([await coming(teamsheet, later), await coming(ordered, later)]).toEqual([[], undefined]);
+  // It isn't another team's.
+  expect(await coming(ordered, { ...next, eventFixtureId: -1 })).toEqual([]);
   // That the coach has picked somebody else meanwhile is no order of the sheet's own.
   const sheet = repicked(sectionOf(teamsheet, 'Players')!.data, [again, ...players.slice(1)].reverse());
   expect(await coming(withSection(teamsheet, 'Players', sheet), later)).toEqual([]);

@@ -20,7 +20,11 @@ export class PostMatchService {
   /** A post that was saved only knows its id. */
   async match(post: Pick<VimblyPost, 'sections'>): Promise<EventFixture | undefined> {
     const { eventFixture, eventFixtureId = -1 } = sectionOf(post, 'EventInfo')?.data ?? {};
-    if (eventFixture || eventFixtureId < 1) return eventFixture;
+    return eventFixture ?? this.find(eventFixtureId);
+  }
+
+  async find(eventFixtureId: number): Promise<EventFixture | undefined> {
+    if (eventFixtureId < 1) return undefined;
     return (await within(firstKnown(this.events.getEvent(eventFixtureId)), PATIENCE)) || undefined;
   }
 

@@ -9,6 +9,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyEventEntry, VimblyFixture, VimblyFormat } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
+import { type DayRange, DayRangeComponent } from '../components/day-range.component';
 import { FixtureLineComponent } from '../components/fixture-line.component';
 import { SortedRowComponent } from '../components/sorted-row.component';
 import {
@@ -31,6 +32,7 @@ import { sortByMenu } from '../vimbly.screens';
     ionic,
     ModalHeadComponent,
     CdkDropList,
+    DayRangeComponent,
     FixtureLineComponent,
     NotLoadedComponent,
     SortedRowComponent,
@@ -81,11 +83,10 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   }
 
   /** The latest dates win. */
-  protected setDates(change: { from?: string; to?: string }): void {
-    const { from, to } = { from: this.from(), to: this.to(), ...change };
-    if (!from || (from === this.from() && to === this.to())) return;
+  protected setDates({ from, to }: DayRange): void {
+    if (!from) return;
     this.from.set(from);
-    this.to.set(to < from ? from : to);
+    this.to.set(to);
     void this.load();
   }
 

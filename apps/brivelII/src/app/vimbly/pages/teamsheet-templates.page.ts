@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
@@ -27,7 +27,7 @@ interface LastEvent {
   eventFixtureId: number;
   /** What was written in place of the event's own words, each beside those: they may have changed since. */
   written: Record<string, { text: string; instead: string }>;
-  shareData?: SharingInfo;
+  shareData?: Pick<SharingInfo, 'eventUrl'>;
 }
 
 const fields = ['clubName', 'teamName', 'opposition', 'location', 'matchTime', 'sportName'] as const;
@@ -108,7 +108,14 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   });
   protected readonly shirtNumbers = signal<'shirtNo' | 'position' | 'blank'>('shirtNo');
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
-  protected readonly shared = linkedSignal(() => this.sharingInfo());
+  /** Undefined until they are known. */
+  private readonly teams = signal<string | undefined>(undefined);
+  private readonly eventUrl = signal<string | undefined>(undefined);
+  protected readonly shared = computed((): SharingInfo | undefined => {
+    const teams = this.teams();
+    const info = this.sharingInfo() ?? (teams === undefined ? undefined : this.describe(teams));
+    return info && { eventUrl: this.eventUrl(), ...info };
+  });
 
   /** On a result stand the scorers, else who plays. */
   protected readonly people = computed(() => {
@@ -167,9 +174,8 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     const { contactLabelIds, eventType } = event;
     const labels = await firstKnown(this.labels.allContactLabels);
     const teams = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-    const info = this.shared() ?? this.describe(this.texts.getTeamsSentence(teams, eventType));
-    this.shared.set(info);
-    if (!info.eventUrl) void this.publish(info);
+    this.teams.set(this.texts.getTeamsSentence(teams, eventType));
+    if (!this.shared()?.eventUrl) void this.publish();
   }
 
   protected setFormat(formatType: unknown): void {
@@ -207,7 +213,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       ...(Object.fromEntries(texts) as Partial<Record<Field, string>>),
     }));
     if (kept['formatType'] === 'Reel') this.formatType.set('Reel');
-    if (isSame) this.shared.update((known) => known ?? last.shareData);
+    if (isSame) this.eventUrl.set(last.shareData?.eventUrl);
   }
 
   protected kept(): Record<string, unknown> {
@@ -220,7 +226,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       written: Object.fromEntries(
         changed.map((field) => [field, { text: words[field], instead: own[field] }]),
       ),
-      shareData: this.shared(),
+      shareData: { eventUrl: this.eventUrl() },
     };
     const { clubName, dateSuffix, teamName, headline, headlineResult, sportName } = words;
     return {
@@ -242,7 +248,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   }
 
   private describe(teams: string): SharingInfo {
-    const { title, matchTime, startDate } = this.event();
+    const { title, matchTime, startDate } = this.match();
     const name = `${teams} ${title}`.trim();
     const when =
       matchTime > -1
@@ -252,9 +258,8 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   }
 
   /** The page to which the picture leads. */
-  private async publish(info: SharingInfo): Promise<void> {
-    const eventUrl = await this.pages.page(this.event(), this.currentClub().club);
-    this.shared.set({ ...info, eventUrl });
+  private async publish(): Promise<void> {
+    this.eventUrl.set(await this.pages.page(this.event(), this.currentClub().club));
     this.backUp();
   }
 }

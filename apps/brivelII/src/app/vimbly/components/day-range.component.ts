@@ -1,0 +1,69 @@
+import { Component, input, output } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+
+export interface DayRange {
+  from: string;
+  to: string;
+}
+
+/** Two days, as "2026-06-13". What somebody types counts once they leave the field: each key makes a date of its own. */
+@Component({
+  selector: 'app-day-range',
+  imports: [ionic, TranslatePipe],
+  template: `
+    <ion-input
+      type="date"
+      fill="outline"
+      labelPlacement="stacked"
+      [label]="'Vimbly.builder.components.events.from' | translate"
+      [value]="from()"
+      (keydown)="isTyping = true"
+      (ionChange)="picked(first.value, last.value)"
+      (ionBlur)="left(first.value, last.value)"
+      #first
+    />
+    <ion-icon name="arrow-forward" />
+    <ion-input
+      type="date"
+      fill="outline"
+      labelPlacement="stacked"
+      [label]="'Vimbly.builder.components.events.to' | translate"
+      [value]="to()"
+      (keydown)="isTyping = true"
+      (ionChange)="picked(first.value, last.value)"
+      (ionBlur)="last.value = left(first.value, last.value)"
+      #last
+    />
+  `,
+  styles: `
+    :host {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr) auto minmax(0, 1fr);
+      align-items: center;
+      gap: var(--space-2);
+    }
+  `,
+})
+export class DayRangeComponent {
+  readonly from = input('');
+  readonly to = input('');
+  readonly changed = output<DayRange>();
+
+  protected isTyping = false;
+
+  /** From the calendar that the device offers. */
+  protected picked(from: unknown, to: unknown): void {
+    if (!this.isTyping) this.left(from, to);
+  }
+
+  /** Answers with the last day, which is never before the first. */
+  protected left(first: unknown, last: unknown): string {
+    this.isTyping = false;
+    const [from, end] = [first, last].map((day) => (typeof day === 'string' ? day : ''));
+    const to = (end ?? '') < (from ?? '') ? (from ?? '') : (end ?? '');
+    if (from !== this.from() || to !== this.to()) this.changed.emit({ from: from ?? '', to });
+    return to;
+  }
+}
