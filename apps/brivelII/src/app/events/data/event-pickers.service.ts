@@ -283,7 +283,7 @@ export class EventPickersService {
   }
 
   private accessOf(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
-    const { contactLabelIds, eventType, creatorId, responseOptions } = event;
+    const { contactLabelIds, eventType, creatorId } = event;
     const isAdmin = contact.voucherAdministrator;
     const isCreator = creatorId === contact.userAccountId;
     const teamManager = this.labels.isContactLabelManager(
@@ -292,9 +292,12 @@ export class EventPickersService {
       contact,
       eventType,
     );
+    const manages = (place: Pick<EventUser, 'userType'> | null) =>
+      managesEvent(event, contact, labelsById(this.contactLabels() ?? []), place);
     return {
-      isManager: managesEvent(event, contact, labelsById(this.contactLabels() ?? []), eventUser),
-      defaultManager: isAdmin || isCreator || (teamManager && !responseOptions?.limitManagers),
+      isManager: manages(eventUser),
+      // Whatever part they are given in it.
+      defaultManager: manages(null),
       managerReason: { isAdmin, isCreator, teamManager },
     };
   }

@@ -153,16 +153,16 @@ export class EventViewService {
   readonly selectedTeam = computed(() => sortInvitees(this.lists()?.selectedTeam ?? [], this.sortBy()));
   /** Everybody else who is invited. */
   readonly viewListData = computed(() => sortInvitees(this.lists()?.viewListData ?? [], this.sortBy()));
+  /** Else the person is only told whether they are picked themselves, and their children. */
+  readonly knowsTeam = computed(() => this.isManager() || !!this.event()?.publishOptions?.teamsheetVisible);
   readonly hasTeamSheet = computed(
-    () => this.event()?.eventType === 'Fixture' && !!this.selectedTeam().length,
+    () => this.event()?.eventType === 'Fixture' && this.knowsTeam() && !!this.selectedTeam().length,
   );
   /** The invited people come a moment after the event, which often tells that somebody was picked. */
   readonly expectsTeamSheet = computed(() => {
     const event = this.event();
     if (event?.eventType !== 'Fixture' || this.summary() || this.hasFailed()) return this.hasTeamSheet();
-    const isPicked = isSelected(event.eventUserStatus);
-    const isTold = this.isManager() || !!event.publishOptions?.teamsheetVisible;
-    return isPicked || (isTold && (event.teamConfirmed ?? -1) > 0);
+    return this.knowsTeam() && (isSelected(event.eventUserStatus) || (event.teamConfirmed ?? -1) > 0);
   });
 
   private readonly allCompetitions = toSignal(this.competitions.watchCompetitions);

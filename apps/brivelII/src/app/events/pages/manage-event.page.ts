@@ -60,7 +60,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { EventSelectionService } from '../data/event-selection.service';
 import { EventViewService } from '../data/event-view.service';
 import { answerIn, lacksTicket } from '../data/invited';
-import type { InviteeRow, SortChoice } from '../data/invitee-order';
+import { type InviteeRow, type SortChoice, sortInvitees } from '../data/invitee-order';
 import { type MemberMark, marksOf, memberMarks } from '../data/member-marks';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import { PlayerRewardsService } from '../data/player-rewards.service';
@@ -163,8 +163,19 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly hasTeam = computed(
     () =>
       !!this.view.selectedTeam().length &&
-      (this.view.isManager() || (this.isMatch() && !this.selection.teamSheetContainsDraft())),
+      (this.view.isManager() ||
+        (this.isMatch() && this.view.knowsTeam() && !this.selection.teamSheetContainsDraft())),
   );
+  /** Who was picked, or was there, stands among the others where the team has no place of its own. */
+  protected readonly squad = computed(() => {
+    const [team, others] = [this.view.selectedTeam(), this.view.viewListData()];
+    if (this.hasTeam() || !team.length) return others;
+    const answers = team.map(({ availableStatus = 'unknown', ...row }) => ({
+      ...row,
+      eventStatus: availableStatus,
+    }));
+    return sortInvitees([...others, ...answers], this.view.sortBy());
+  });
   protected readonly section = computed<Section>(() => {
     if (!this.hasTeam()) return 'squad';
     // Who isn't asked knows the team by name, and nobody else.
@@ -177,7 +188,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly showManageOptions = signal(false);
   protected readonly shownRows = linkedSignal({ source: this.section, computation: () => BLOCK });
   protected readonly groups = computed(() => {
-    const left = this.view.viewListData();
+    const left = this.squad();
     const rows = left.slice(0, this.shownRows());
     return GROUPS.map((key) => ({
       key,
@@ -206,7 +217,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   /** Of what stands beside the names, only that is explained. */
   protected readonly shownMarks = computed(() => {
     const selectedTeam = this.section() === 'teamsheet';
-    const rows = selectedTeam ? this.view.selectedTeam() : this.view.viewListData();
+    const rows = selectedTeam ? this.view.selectedTeam() : this.squad();
     const found = new Set(
       rows.flatMap(({ eventUser }) =>
         marksOf(eventUser, {
@@ -219,6 +230,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return (Object.keys(memberMarks) as MemberMark[]).filter((mark) => found.has(mark));
   });
   protected readonly memberMarks = memberMarks;
+  protected readonly isPicked = isPicked;
   protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
   protected readonly quickAnswers = computed<ResponseType[]>(() =>
     this.isMatch() ? ['Yes', 'No'] : ['Yes', 'Maybe', 'No'],

@@ -158,6 +158,15 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected readonly section = signal<Section>('details');
   protected readonly shown = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
+  /** Who is picked may write to the others, also while nobody is told who they are. */
+  protected readonly hasTeamChat = computed(() => {
+    const { userAccountId } = this.view.currentUser();
+    const isAmong = this.view
+      .selectedTeam()
+      .some(({ eventUser }) => eventUser.userAccountId === userAccountId);
+    const isMatch = this.view.event()?.eventType === 'Fixture';
+    return isMatch && isAmong && !this.view.hasTeamSheet() && !this.justDayCal() && this.notPuppet;
+  });
   protected readonly title = computed(() => {
     const event = this.view.event();
     return event ? `event.kind.${event.eventType}` : '';
