@@ -333,7 +333,11 @@ it('writes the tables that managers take away', () => {
     matchTime: -1,
     contactLabelIds: [...labels.keys()],
   });
-  const { cells } = eventTable([match({ locationAddress: venue }), training], needs);
+  const off = { cancelledDate: 5 };
+  const { cells } = eventTable(
+    [match({ locationAddress: venue }), training, match(off), { ...training, ...off }],
+    needs,
+  );
   expect(cells[0]).toEqual([
     '05/03/26',
     '14:00',
@@ -347,6 +351,7 @@ it('writes the tables that managers take away', () => {
   ]);
   expect(cells[1]?.slice(1, 5)).toEqual(['TBC', 'Skills', 'N/A', '']);
   expect(cells[1]?.at(-1)).toBe('U1, U2, U3, U4, U5 +1');
+  expect(cells.slice(2).map((row) => row[4])).toEqual(['Cancelled', 'Cancelled']);
 
   const contact = { userAccountId: 3, firstName: 'Jo', lastName: 'Li', address: {} } as never;
   const rows = [{ contact, eventUser: {} as EventUser, teams: 'Men&#39;s <b>1sts</b>' }];

@@ -1,6 +1,6 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { teamInitials } from '@app/shared/data/person';
-import { answerNow } from '@common/events';
+import { answerNow, isCancelled } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventType, EventUser, EventVenue } from '@common/wire/events';
 
@@ -75,7 +75,7 @@ export function eventTable(
         matchTime > 0 ? format(matchTime, 'H:mm') : 'TBC',
         `${team} ${isMatch && event.opponent ? `vs ${event.opponent}` : event.title}`.trim(),
         isMatch ? event.homeFixture : 'N/A',
-        isMatch ? score(event) : '',
+        isCancelled(event) ? 'Cancelled' : isMatch ? score(event) : '',
         eventType,
         (isMatch && competitions.get(competitionId)?.title) || '',
         venueText(event.locationAddress),
