@@ -11,6 +11,7 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -39,6 +40,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { steppedBack } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
@@ -114,6 +116,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly offline = inject(OfflineCheckService);
   protected readonly options = inject(InvoiceOptionsService);
   private readonly paneMessages = inject(PaneMessagesService);
+  private readonly router = inject(Router);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
   private readonly pickers = inject(EventPickersService);
@@ -232,8 +235,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (event) this.event.set(event);
     const [summary] = summaries || [];
     if (!summary) return this.summary.update((known) => known ?? false);
+    if (!summary.owingInvoices.length && !summary.paidInvoices.length) return this.leaveEmpty();
     this.summary.set(summary);
-    if (!summary.owingInvoices.length && !summary.paidInvoices.length) await this.leaveEmpty();
   }
 
   protected header(row: PaymentReviewRow, before: PaymentReviewRow | undefined): string {
@@ -326,8 +329,10 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   protected async leave(): Promise<void> {
     if (this.inModal()) return this.close();
+    if (this.inPaymentsCenter()) return this.closeReview();
     if (await this.stack?.canGoBack()) return void (await this.stack?.pop());
-    await this.navigation.pop().catch(() => undefined);
+    // By its address there is no page before it.
+    if (!(await steppedBack(this.router, this.navigation))) await this.navigation.navigateRoot('/app/events');
   }
 
   private async leaveEmpty(): Promise<void> {

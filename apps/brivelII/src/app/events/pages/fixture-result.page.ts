@@ -193,6 +193,29 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
 
   protected readonly done = new Task(async () => {
     if (this.draft().homeFixture === 'Unknown') await this.askForSide();
+    await this.keep();
+  });
+
+  /** There is something that may have been written down at the wrong match. */
+  protected readonly isRemovable = computed(
+    () => hasScore(this.known()) || !!this.known().statistics?.length,
+  );
+  /** Goals without a score would go on counting for whoever scored them. */
+  protected readonly remove = new Task(async () => {
+    const text = this.known().statistics?.length ? 'removeAllText' : 'removeText';
+    const isSure = await this.alerts.confirm(
+      'events.result.remove',
+      `events.result.${text}`,
+      'events.result.removeNow',
+    );
+    if (!isSure) return;
+    const before = resultOf(this.known());
+    const fields = { homeScore: '', awayScore: '' };
+    this.edits.set({ fields, before, added: [], removed: before.statistics ?? [] });
+    await this.keep();
+  });
+
+  private async keep(): Promise<void> {
     const [result, edits] = [resultOf(this.draft()), this.edits()];
     this.unsaved.set(false);
     const saving = this.save()?.(result, resultOf(this.known()));
@@ -201,7 +224,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     if ((await saving) ?? true) return this.close(result);
     this.edits.set(edits);
     this.unsaved.set(true);
-  });
+  }
 
   protected readonly hasChanges = () => this.scoreChange() || !!this.statForm()?.isChanged();
 

@@ -206,7 +206,8 @@ export class ImportFixturesPage {
     const event = this.baseEvent();
     return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
   });
-  protected readonly meetMinutes = signal(0);
+  /** Before the match; 0 for no such time, and a text while the field is empty. */
+  protected readonly meetMinutes = signal<number | ''>(0);
   protected readonly sendPrompts = signal(false);
   /** There is work to lose. */
   protected readonly changes = linkedSignal({ source: this.clubCode, computation: () => false });
@@ -244,7 +245,7 @@ export class ImportFixturesPage {
       baseEvent && {
         baseEvent,
         team: this.team(),
-        meetMinutes: this.meetMinutes(),
+        meetMinutes: this.meetMinutes() || 0,
         reading: this.reading(),
         platformName: this.platformName(),
         title: this.language.text('events.newEvent.multipleFixtures.defaultTitle'),
@@ -742,6 +743,11 @@ export class ImportFixturesPage {
     const event = this.baseEvent();
     const chosen = event && (await this.fees.openChooseProduct(ProductType.MatchFee, event));
     if (chosen) this.changeBase(chosen);
+  }
+
+  protected typeMeeting(text: unknown): void {
+    const minutes = Math.trunc(Number(text));
+    this.meetMinutes.set(minutes > 0 ? minutes : '');
   }
 
   protected allowCheckIn(kestroFromEvent: boolean): void {
