@@ -21,9 +21,12 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { inLetters } from '@app/shared/data/row-height';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { LongList } from '@app/shared/long-list';
+import { NearColumns } from '@app/shared/near-columns';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { answerNow, isCancelled, isDrafted, isSelected } from '@common/events';
@@ -36,6 +39,13 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 
 const WEEKS = 6;
+/** In pixels. */
+const ROW = 61;
+const HEAD = 64;
+const NAME = 148;
+const DATE = 54;
+/** With its box to tick. */
+const CHOOSING = 84;
 
 /** A team's members by dates: what they said, and for what they were picked. One event's team can be picked here. */
 @Component({
@@ -43,6 +53,7 @@ const WEEKS = 6;
   imports: [ionic, ModalHeadComponent, DateTimePipe, NotLoadedComponent, TranslatePipe, UserImageComponent],
   templateUrl: './long-term-availability.page.html',
   styleUrl: './long-term-availability.page.css',
+  host: { '(window:resize)': 'look()' },
 })
 export class LongTermAvailabilityComponent extends FormScreen<void> {
   private readonly events = inject(EventFixtureService);
@@ -148,6 +159,39 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     );
   });
   private readonly column = viewChild<ElementRef<HTMLElement>>('column');
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  /** A large squad over a season has more cells than a phone draws in a minute. */
+  protected readonly list = new LongList<TeamMember>({
+    rows: this.teamMembers,
+    key: ({ contact }) => contact.userAccountId,
+    height: () => ROW,
+    scroller: this.scroller,
+    body: this.body,
+    covered: () => HEAD,
+  });
+  protected readonly nameWidth = inLetters(NAME);
+  protected readonly widthOf = (at: number) =>
+    inLetters(at === this.thisDate() && this.selecting() ? CHOOSING : DATE);
+  protected readonly width = computed(() => {
+    const dates = this.theDates().reduce((sum, _, at) => sum + this.widthOf(at), 0);
+    return this.nameWidth * (this.showGoToSeasonEnd() ? 2 : 1) + dates;
+  });
+  private readonly inSight = new NearColumns();
+  /** The dates that are worth drawing; the others are one empty cell on each side. */
+  protected readonly near = computed(() => {
+    const cells: { at: number; span?: number }[] = [];
+    let end = this.nameWidth;
+    for (const at of this.theDates().keys()) {
+      const start = end;
+      end += this.widthOf(at);
+      const last = cells.at(-1);
+      if (at === this.thisDate() || this.inSight.has(start, end - start)) cells.push({ at });
+      else if (last?.span) last.span++;
+      else cells.push({ at, span: 1 });
+    }
+    return cells;
+  });
   private looks = 0;
 
   protected readonly confirming = new Task(async () => {
@@ -204,6 +248,10 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
       this.invited.set(invited);
     }
     this.loading.set(false);
+  }
+
+  protected look(): void {
+    this.inSight.look(this.scroller()?.nativeElement);
   }
 
   protected startMultiSelect(): void {

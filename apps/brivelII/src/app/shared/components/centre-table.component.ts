@@ -8,7 +8,6 @@ import {
   inject,
   input,
   output,
-  signal,
   TemplateRef,
   viewChild,
 } from '@angular/core';
@@ -18,6 +17,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { inLetters } from '../data/row-height';
 import { LongList } from '../long-list';
+import { NearColumns } from '../near-columns';
 
 /** What stands in a cell. It is given the table's rows only to know their type, and to the table as its `cell`. */
 @Directive({ selector: 'ng-template[centreCell]', exportAs: 'centreCell' })
@@ -42,7 +42,6 @@ interface NearColumn {
 }
 
 /** In pixels. */
-const STEP = 300;
 const ROW = 48;
 const HEAD = 40;
 /** Of a sum at the foot, and what is around it. */
@@ -248,18 +247,16 @@ export class CentreTableComponent<Row> {
   /** The first of them, under which the others go on. */
   protected readonly edge = computed(() => [...this.ends().keys()].at(-1));
   protected readonly width = computed(() => this.sized().reduce((sum, { width }) => sum + width, 0));
-  /** What is in sight from left to right, in steps. */
-  private readonly sight = signal({ from: 0, to: 2 * innerWidth });
+  private readonly inSight = new NearColumns();
   /** Those of the columns that are worth drawing; the others are one empty cell on each side. */
   protected readonly near = computed<NearColumn[]>(() => {
     const [columns, starts, pinned, held] = [this.sized(), this.starts(), this.pinned(), this.ends()];
-    const { from, to } = this.sight();
     const cells: NearColumn[] = [];
     for (const [at, { key, width }] of columns.entries()) {
       const start = starts[at] ?? 0;
       const last = cells.at(-1);
       if (at < pinned) cells.push({ key, start });
-      else if (held.has(key) || (start < to && start + width > from)) cells.push({ key });
+      else if (held.has(key) || this.inSight.has(start, width)) cells.push({ key });
       else if (last?.span) last.span++;
       else cells.push({ key, span: 1 });
     }
@@ -304,12 +301,7 @@ export class CentreTableComponent<Row> {
   }
 
   protected look(): void {
-    const scroller = this.scroller()?.nativeElement;
-    if (!scroller) return;
-    const from = Math.floor(scroller.scrollLeft / STEP) * STEP - STEP;
-    const to = from + scroller.clientWidth + 3 * STEP;
-    const before = this.sight();
-    if (before.from !== from || before.to !== to) this.sight.set({ from, to });
+    this.inSight.look(this.scroller()?.nativeElement);
   }
 
   protected open(row: Row, { target }: Event): void {
