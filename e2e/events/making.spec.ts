@@ -73,6 +73,31 @@ test('a coach learns that nobody can answer any more before she invites people f
   await expect(settings.getByText('Nobody can answer any more')).toBeVisible();
 });
 
+test('a photo is on a match once the form is saved, and not before', async ({ page, server }) => {
+  const { eventFixtureId, imageUrl } = nextMatch(server.world);
+  const photo = () => eventsOf(server.world)('saltmarsh').get(eventFixtureId)?.imageUrl;
+  const choose = async () => {
+    await editMatch(page, server.world);
+    const chooser = page.waitForEvent('filechooser');
+    await form(page).getByText('Add a photo').click();
+    await page.getByRole('button', { name: 'Choose a picture' }).click();
+    const buffer = await page.screenshot();
+    await (await chooser).setFiles({ name: 'photo.png', mimeType: 'image/png', buffer });
+    const crop = page.locator('app-image-crop');
+    await crop.getByRole('button', { name: 'Done' }).click();
+    await expect(crop).toBeHidden();
+  };
+  await choose();
+  await form(page).getByRole('button', { name: 'Cancel', exact: true }).first().click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
+  await expect(form(page)).toBeHidden();
+  expect(photo()).toBe(imageUrl);
+
+  await choose();
+  await save(page);
+  await expect.poll(photo).toContain(`/events/${eventFixtureId}/`);
+});
+
 test('a reload asks before a match is at home again that somebody moved away', async ({ page, server }) => {
   await editMatch(page, server.world);
   const sides = form(page).getByRole('group', { name: 'Home or away' });

@@ -232,3 +232,25 @@ test('a parent of the juniors is offered as a helper, and marks who comes from t
   await row.click();
   await expect(row).toBeChecked();
 });
+
+test('a result that was typed at the wrong match is removed, with who scored', async ({ page, server }) => {
+  const events = eventsOf(server.world)('saltmarsh');
+  const played = [...events.values()].filter(
+    ({ eventType, startDate, contactLabelIds }) =>
+      eventType === 'Fixture' && startDate < Date.now() && contactLabelIds.includes(8),
+  );
+  const match = played.sort((one, other) => other.startDate - one.startDate)[0]!;
+  const goal = { time: 12, event: { keyName: 'goal', title: 'Goal', icon: 'football' }, userAccountId: 1 };
+  events.set(match.eventFixtureId, { ...match, homeScore: '2', awayScore: '1', statistics: [goal] });
+  await page.goto(`/app/events/open/${match.eventFixtureId}`);
+  await page.getByRole('button', { name: 'Change result' }).click();
+  const form = page.locator('app-fixture-result');
+  await form.getByRole('button', { name: 'Remove result' }).click();
+  const question = page.getByRole('alertdialog');
+  await expect(question).toContainText('what happened in it');
+  await question.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect(form).toBeHidden();
+  const { homeScore, awayScore, statistics } = events.get(match.eventFixtureId)!;
+  expect([homeScore, awayScore, statistics]).toEqual(['', '', []]);
+  await expect(page.getByRole('button', { name: 'Add result' })).toBeVisible();
+});

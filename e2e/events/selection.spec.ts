@@ -1,3 +1,4 @@
+import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
@@ -20,6 +21,41 @@ test('who is picked finds herself in the team', async ({ page, pageOf, server })
   await expect(player.locator('app-open-event').getByRole('button', { name: 'In the team' })).toBeVisible({
     timeout: 30_000,
   });
+});
+
+test('a player who isn’t told the team finds herself among the answers, and the way to the others', async ({
+  pageOf,
+  server,
+}) => {
+  const events = eventsOf(server.world)('saltmarsh');
+  const next = [...events.values()].find(
+    ({ opponent, startDate, contactLabelIds: [team = 0] }) =>
+      opponent === 'Hillside Rovers' &&
+      startDate > Date.now() &&
+      server.world.teams.get(team)?.name === 'Women’s 2nds',
+  )!;
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  calendarOf(server.world, 'saltmarsh').placesOf(next).get(userAccountId)!.selected = Date.now();
+  events.set(next.eventFixtureId, { ...next, publishOptions: { teamsheetVisible: false } });
+  const player = await pageOf('Noor Haddad', 'saltmarsh');
+  await player.goto(`/app/events/details/${next.eventFixtureId}`);
+  await expect(player.locator('app-invitee-row', { hasText: 'Noor Haddad' })).toBeVisible();
+  await expect(player.locator('ion-segment-button')).toHaveCount(0);
+  await player.goto(`/app/events/open/${next.eventFixtureId}`);
+  await player.getByText('Start a chat with team/squad').click();
+  await expect(player).toHaveURL(/\/chats\//);
+});
+
+test('a coach manages the match whatever part she has in it', async ({ page }) => {
+  await page.goto('/app/events');
+  await page.getByRole('link', { name: match }).first().click();
+  await page.getByRole('button', { name: 'Manage', exact: true }).click();
+  await page.locator('app-invitee-row', { hasText: 'Maëlle Kowalczyk' }).click();
+  await page.locator('ion-action-sheet').getByText('Role in this event').click();
+  const editor = page.locator('app-event-role');
+  await editor.getByRole('radio', { name: 'Scorer', exact: true }).click();
+  await expect(editor.locator('ion-item', { hasText: 'Scorer' }).getByText('Manager')).toBeVisible();
+  await expect(editor.getByRole('button', { name: 'Manager' })).toHaveCount(0);
 });
 
 test('who is refused stays where they were', async ({ page, server }) => {

@@ -1,3 +1,4 @@
+import { eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { expect, test } from '../journey';
 
@@ -20,6 +21,19 @@ test('a treasurer sees who owes for an event, and takes the cash', async ({ page
   await review.locator('ion-segment-button', { hasText: 'Collected' }).click();
   await expect(row.getByText(`${firstName} ${lastName}`)).toBeVisible();
   expect(server.received('markCashPayment')).toHaveLength(1);
+});
+
+test('who comes by a link to an event without invoices is told, and led to the calendar', async ({
+  page,
+  server,
+}) => {
+  const ledger = ledgerOf(server.world)('saltmarsh');
+  const billed = new Set(ledger.live(() => true).map(({ eventFixtureId }) => eventFixtureId));
+  const free = [...eventsOf(server.world)('saltmarsh').keys()].find((id) => !billed.has(id));
+  await page.goto(`/app/teamPayments/md/matchFee/-1/review/${free}`);
+  const told = page.getByRole('alertdialog', { name: 'No Invoices Found' });
+  await told.getByRole('button').click();
+  await expect(page).toHaveURL(/\/app\/events$/);
 });
 
 test('who undoes a payment that a colleague has undone already sees how it stands', async ({ page, server }, {

@@ -6,7 +6,7 @@ test.describe('a parent', () => {
 
   test('finds the child’s team, how it plays and whom to ask', async ({ page }) => {
     await page.goto('/app/club/teams');
-    await page.locator('app-teams-list').getByText('Under 12 Otters').click();
+    await page.locator('app-teams-list').getByText('Under 12 Otters').first().click();
     const team = page.locator('app-team');
     await expect(team.getByRole('heading', { name: 'Season Stats' })).toBeVisible();
     await expect(team.getByRole('button', { name: /\d+ won/ })).toBeVisible();
@@ -177,5 +177,8 @@ test.describe('an administrator', () => {
     await team.getByText('What each player did').click();
     await expect(team.locator('tbody tr').first()).toContainText('%');
     await expect(team.locator('tbody')).not.toContainText('Noor Haddad');
+    const season = await team.locator('app-team-stats-box h2 .soft').innerText();
+    await team.getByText('Full Team Stats').click();
+    await expect(page.locator('app-team-stats').getByRole('heading', { name: season })).toBeVisible();
   });
 });

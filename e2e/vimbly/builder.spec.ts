@@ -250,6 +250,36 @@ test('says which matches have no room in a picture, and has them in a reel', asy
   await expect(poster).toContainText('Sun');
 });
 
+test('a list of matches loses none while a date is typed, and has those of days that come to it', async ({
+  page,
+  server,
+}) => {
+  const events = eventsOf(server.world)('saltmarsh');
+  const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
+  const today = DateTime.now().setZone('Europe/London').startOf('day');
+  const saturday = today.plus({ days: (13 - today.weekday) % 7, hours: 14 });
+  for (const [id, one] of events) if (one.startDate > Date.now()) events.delete(id);
+  for (const [opponent, days] of Object.entries({ Oxley: 0, Hilltop: 1, Tolver: 8 })) {
+    const [eventFixtureId, startDate] = [9000 + days, saturday.plus({ days }).toMillis()];
+    events.set(eventFixtureId, { ...match, eventFixtureId, opponent, startDate, matchTime: startDate });
+  }
+  await page.goto('/app/vimbly');
+  await page.getByRole('button', { name: 'Fixtures', exact: true }).click();
+  const builder = page.locator('app-vimbly-builder');
+  await builder.locator('.kinds').getByRole('button', { name: 'Matches' }).click();
+  const lines = builder.locator('app-vimbly-events app-fixture-line');
+  await expect(lines).toHaveCount(2);
+  const until = builder.locator('app-vimbly-events').getByLabel('To');
+  const goal = saturday.plus({ days: 8 });
+  await until.click();
+  // To the month, which comes first.
+  for (let part = 0; part < 3; part++) await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type(goal.toFormat('MMddyyyy'), { delay: 50 });
+  await until.blur();
+  await expect(until).toHaveValue(goal.toISODate()!);
+  await expect(lines).toContainText(['Oxley', 'Hilltop', 'Tolver']);
+});
+
 test('offers a post again that was never saved when the app was closed', async ({ page, server }) => {
   server.trouble('saveVimblyPost', { refuse: 'Not now' });
   await page.goto('/app/vimbly');

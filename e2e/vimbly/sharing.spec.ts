@@ -185,6 +185,30 @@ test('asks for the score of a result, and changes the players of a team sheet wi
   await expect(poster).not.toContainText(players.join(''));
 });
 
+test('what goes with a picture names the day to which its match was moved', async ({ page, server }) => {
+  const match = matchOf(server.world, false);
+  const events = eventsOf(server.world)('saltmarsh');
+  const told = async (days: number) => {
+    const startDate = match.startDate + days * 86_400_000;
+    const moved = { startDate, matchTime: startDate, editedDate: Date.now() };
+    events.set(match.eventFixtureId, { ...events.get(match.eventFixtureId)!, ...moved });
+    await page.goto(`/app/events/open/${match.eventFixtureId}`);
+    await page.getByRole('button', { name: 'More options' }).click();
+    await page.getByText('Make a post').click();
+    await page.getByRole('button', { name: 'Use the old version' }).click();
+    await page.getByText('Event Details').click();
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Image' }).click();
+    await page.getByRole('button', { name: 'Later', exact: true }).click();
+    const day = new Date(startDate).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' });
+    return [String(server.received('vimblyGenerate').at(-1)?.fields['description']), day] as const;
+  };
+  for (const days of [0, 7]) {
+    const [description, day] = await told(days);
+    expect(description).toContain(day);
+  }
+});
+
 /** The demo plays as if today were a Thursday; people tell about the weekend of the real week. */
 function playThisWeekend(world: World): void {
   const saturday = new Date();

@@ -1,7 +1,15 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { FitnessActivity } from '@common/wire/team';
 import { expect, it } from 'vitest';
-import { daysFrom, hasMixOfPlayers, leagueMembers, ranking, startOfWeek, summaryOf } from './fitness-league';
+import {
+  daysFrom,
+  hasMixOfPlayers,
+  leagueMembers,
+  ranking,
+  seesLeague,
+  startOfWeek,
+  summaryOf,
+} from './fitness-league';
 
 const team = { contactLabelId: 3 } as ContactLabel;
 const member = (userAccountId: number, isPlayer = true, address: object = { fitnessLeagueOptIn: 5 }) =>
@@ -31,6 +39,13 @@ it('ranks those who take part by what they did', () => {
   ]);
   expect(rows('minutes')[0]).toEqual([1, 1, 100]);
   expect(ranking(members, [of(1, day(0))], 'steps')[0]?.share).toBe(0);
+});
+
+it('is told to the team and to who runs the club', () => {
+  const other = { contactLabelId: 4 } as ContactLabel;
+  const coach = { ...member(1, false), voucherAdministrator: false };
+  expect([seesLeague(coach, team), seesLeague(coach, other)]).toEqual([true, false]);
+  expect(seesLeague({ ...coach, voucherAdministrator: true }, other)).toBe(true);
 });
 
 it('can leave out players, or everybody else', () => {
