@@ -2,7 +2,7 @@ import { fullName } from '@common/members';
 import type { EventUser, ResponseType } from '@common/wire/events';
 import { day, Dice } from '../demo/tools';
 import type { Member, World } from '../world';
-import { placeOf, type KeptEvent } from './state';
+import { placeOf, roleAt, type Calendar, type KeptEvent } from './state';
 
 const hour = 3_600_000;
 const reasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
@@ -16,15 +16,19 @@ export function isPicked({ eventType, startDate, contactLabelIds }: KeptEvent): 
 
 export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * day, Date.now() - hour);
 
-/** Who is invited and what they said: the same at every start. */
-export function demoPlaces(world: World, event: KeptEvent, members: Member[]): EventUser[] {
+/** Who is invited and what they said: the same at every start. Who came to the team since then has said nothing yet. */
+export function demoPlaces(
+  { world, lastRoleId }: Calendar,
+  event: KeptEvent,
+  members: Member[],
+): EventUser[] {
   const dice = new Dice(event.eventFixtureId * 31);
   const places = members.flatMap((member) => {
     const place = placeOf(event, member);
-    if (world.hasPast(member)) return seen(answered(event, place, dice));
-    return event.startDate < Date.now() ? [] : place;
+    const isNew = (roleAt(event, member)?.addressLabelId ?? 0) > lastRoleId;
+    if (isNew || !world.hasPast(member)) return event.startDate < Date.now() ? [] : place;
+    return { ...seen(answered(event, place, dice)), ...(place.player && castAnswer(world, event, place)) };
   });
-  for (const place of places) if (place.player) Object.assign(place, castAnswer(world, event, place));
   if (isPicked(event)) pick(event, places);
   return places;
 }

@@ -43,7 +43,8 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   /** When it goes out; undefined for none. */
   const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
-    if (!prompt || prompt < 0) return undefined;
+    // It goes out within a day of when it was asked for, and a calendar is long.
+    if (!prompt || Math.abs(prompt - now) > 48 * HOUR) return undefined;
     const due = DateTime.fromMillis(prompt, { zone });
     if (due.hour >= MORNING && due.hour < NIGHT) return prompt;
     const day = due.hour < NIGHT ? due : due.plus({ days: 1 });

@@ -48,6 +48,8 @@ export class Calendar {
   readonly events = new Map<number, KeptEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
+  /** Roles in teams have rising numbers: of whoever got a later one, the demo knows no answer there. */
+  lastRoleId = Infinity;
   private readonly invited = new Map<number, Map<number, EventUser>>();
   /** By event and person: what they said who were invited, and aren't any more. */
   private readonly uninvited = new Map<number, Map<number, Answer>>();
@@ -70,7 +72,7 @@ export class Calendar {
   placesOf(event: KeptEvent): Map<number, EventUser> {
     const known = this.invited.get(event.eventFixtureId);
     if (known) return known;
-    const places = demoPlaces(this.world, event, membersOn(this, event.contactLabelIds, isForAll(event)));
+    const places = demoPlaces(this, event, membersOn(this, event.contactLabelIds, isForAll(event)));
     return this.invite(event.eventFixtureId, places);
   }
 
@@ -338,6 +340,7 @@ const calendars = areaState((world) => {
     const calendar = new Calendar(world, club);
     clubs.set(club, calendar);
     if (world.isDemo(club)) demoCalendar(calendar);
+    calendar.lastRoleId = world.nextId('addressLabel');
     return calendar;
   };
   return { clubs, of };
@@ -543,12 +546,20 @@ export const bringsChild = (
   { roleInTeam, userType }: EventUser,
 ): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
 
+/** The role by which somebody is asked. */
+export const roleAt = (
+  { contactLabelIds }: Pick<KeptEvent, 'contactLabelIds'>,
+  { roles }: Pick<Member, 'roles'>,
+) => roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
+
 /** Somebody's place in an event, with no answer yet. */
 export function placeOf(
-  { eventFixtureId, contactLabelIds }: Pick<KeptEvent, 'eventFixtureId' | 'contactLabelIds'>,
-  { userAccountId, roles }: Pick<Member, 'userAccountId' | 'roles'>,
+  event: Pick<KeptEvent, 'eventFixtureId' | 'contactLabelIds'>,
+  member: Pick<Member, 'userAccountId' | 'roles'>,
 ): EventUser {
-  const role = roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
+  const { eventFixtureId } = event;
+  const { userAccountId } = member;
+  const role = roleAt(event, member);
   return {
     eventUserId: eventFixtureId * 10_000 + (userAccountId % 10_000),
     eventFixtureId,
