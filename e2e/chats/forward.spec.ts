@@ -31,3 +31,20 @@ test('an administrator sends a message on to all whom a search finds, and to a t
   expect(people.filter((id) => id === userAccountId)).toHaveLength(1);
   expect(people.length).toBeGreaterThan(5);
 });
+
+test('a section stands for its teams, and nobody is asked about them', async ({ page, server }) => {
+  await page.goto('/app/chats');
+  await page.locator('app-chat-row', { hasText: 'Noor Haddad' }).click();
+  await page.locator('app-chat-message .text').last().dispatchEvent('contextmenu');
+  await page.getByText('Forward', { exact: true }).click();
+  const chooser = page.locator('app-forward-message-page');
+  await chooser.locator('ion-segment-button', { hasText: 'Teams' }).click();
+  await chooser.getByRole('checkbox', { name: 'Seniors' }).click();
+  const team = chooser.getByRole('checkbox', { name: 'Veterans' });
+  await expect(team).toBeChecked();
+  await expect(team).toBeDisabled();
+  const count = Number(/\d+/.exec(await chooser.getByText(/^To \d+ people$/).innerText()));
+  await chooser.getByRole('button', { name: 'Send' }).click();
+  await expect(chooser).toBeHidden(synced);
+  expect(server.received('sendMessageMkII')[0]?.fields['userAccountIds']).toHaveLength(count);
+});

@@ -93,3 +93,20 @@ test('readers of news learn that its sender has left, and nothing more will come
   await expect(page.getByText('Whoever sent this news has left the chat')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Write to Gwenllian' })).toBeHidden();
 });
+
+test('it can still be told who wrote what once only two are left', async ({ page, server: { world } }) => {
+  const chats = chatsOf(world);
+  const [noor, wren, bo] = ['Noor Haddad', 'Wren Ito', 'Bo Li'].map(
+    (name) => world.personNamed(name).userAccountId,
+  );
+  const group = chats.start('saltmarsh', [noor!, wren!, bo!], { title: 'Lifts', conversationType: 'Group' });
+  chats.add(group, { userAccountId: bo!, message: 'I can take four.' });
+  chats.add(group, { userAccountId: wren!, message: 'I can take two.' });
+  chats.leave(
+    group,
+    group.members.find(({ userAccountId }) => userAccountId === bo)!,
+  );
+  await page.goto(`/app/chats/open/${group.record.conversationId}`);
+  const message = page.locator('app-chat-message', { hasText: 'I can take four.' });
+  await expect(message).toContainText('Bo Li');
+});

@@ -15,6 +15,12 @@ export function mayWriteIn(
   return !broadcast || creatorId === userAccountId;
 }
 
+/** Where somebody finds again what they sent to many at once: nobody else has ever read there. */
+export const isOwnRecord = (
+  { broadcast }: Pick<Conversation, 'broadcast'>,
+  members: readonly unknown[],
+): boolean => broadcast && members.length === 1;
+
 /** Whether a message was deleted by its sender or an administrator. */
 export function isDeletedMessage({ deleted }: Pick<ConversationMessage, 'deleted'>): boolean {
   return !!deleted && deleted !== -1;

@@ -750,6 +750,9 @@ it('keeps a test to oneself apart from what others got, with a copy by mail', as
   const later = await send('Kit is gone', [wren, noor]);
   expect(new Set([test, real, helpers].map(({ conversationId }) => conversationId)).size).toBe(3);
   expect(later.conversationId).toBe(real.conversationId);
+  const { conversationHash } = chatsOf(world).all.get(helpers.conversationId)!.record;
+  const added = { conversationId: helpers.conversationId, conversationHash, targetUserAccountId: wren };
+  expect(await ask('Gwenllian Prys-Abercrombie', 'conversationAddUser', added)).toContain('Nobody can');
   const { members, messages } = chatsOf(world).all.get(test.conversationId) ?? {};
   expect(members?.map(({ userAccountId: id }) => id)).toEqual([userAccountId]);
   expect(messages?.map(({ message }) => message)).toEqual(['Does this look right?']);

@@ -1,4 +1,4 @@
-import { mayWriteIn } from '@common/conversations';
+import { isOwnRecord, mayWriteIn } from '@common/conversations';
 import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
@@ -57,7 +57,8 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
 
   conversationAddUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = takingPart(key, session);
-    insist(isOpenGroup(chat), 'Nobody can be added to this conversation');
+    const isOpen = isOpenGroup(chat) && !isOwnRecord(chat.record, chat.members);
+    insist(isOpen, 'Nobody can be added to this conversation');
     insist(mayWriteIn(chat.record, session.userId), onlySender);
     const [added] = acceptedAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
     insist(added, 'There is no such member');

@@ -1,4 +1,4 @@
-import { isDeletedMessage, mayWriteIn } from '@common/conversations';
+import { isDeletedMessage, isOwnRecord, mayWriteIn } from '@common/conversations';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
@@ -440,11 +440,7 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], title
   const known = [...chats.all.values()].find(
     ({ record, club: other, members }) =>
       // News that others read, too, are no place for this.
-      members.length === 1 &&
-      record.broadcast &&
-      record.creatorId === userId &&
-      other === club &&
-      record.title === title,
+      isOwnRecord(record, members) && record.creatorId === userId && other === club && record.title === title,
   );
   const chat = known ?? chats.start(club, [userId], { title, broadcast: true });
   chat.record.description = `${people.length}`;

@@ -216,8 +216,8 @@ export class ChatMessageComponent {
   protected readonly hue = computed(() => userColour(this.senderId()));
   protected readonly firstMessageFromUser = computed(() => !isSameRun(this.before(), this.message()));
   protected readonly lastMessageFromUser = computed(() => !isSameRun(this.message(), this.after()));
-  /** Two people know who speaks. */
-  protected readonly isGroup = computed(() => this.convUsers().filter(isInConversation).length > 2);
+  /** Two people know who speaks, unless somebody who has left has spoken, too. */
+  protected readonly isGroup = computed(() => this.convUsers().length > 2);
 
   protected readonly time = computed(() => this.dates.toFormat(this.message().sentTimestamp, 'HH:mm'));
   protected readonly isDeleted = computed(() => isDeletedMessage(this.message()));

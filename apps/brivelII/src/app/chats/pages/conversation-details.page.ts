@@ -32,7 +32,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
-import { isArchived, isInConversation, isMuted, mayWriteIn } from '@common/conversations';
+import { isArchived, isInConversation, isMuted, isOwnRecord, mayWriteIn } from '@common/conversations';
 import { inCareOf } from '@common/members';
 import { ChatStatusMessage, ChatType, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
@@ -145,9 +145,12 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const { conversationType, labels } = this.conversation() ?? {};
     return this.mayChange() && conversationType === 'Group' && !labels?.length;
   });
-  protected readonly showAddParticpant = computed(
-    () => this.isOwnGroup() && !((this.conversation()?.eventFixtureId ?? 0) > 0),
-  );
+  protected readonly showAddParticpant = computed(() => {
+    const chat = this.conversation();
+    const isOpen = this.isOwnGroup() && !((chat?.eventFixtureId ?? 0) > 0);
+    // Its broadcasts go to those who were chosen, and none of them reads here.
+    return isOpen && !!chat && !isOwnRecord(chat, chat.conversationUsers);
+  });
   protected readonly mayRename = computed(() => {
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
     const isGroup = this.conversation()?.conversationType === 'Group';

@@ -51,6 +51,7 @@ import { ChatIconComponent } from '../components/chat-icon.component';
 import { ForwardMessagePreviewComponent } from '../components/forward-message-preview.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
 import { RecipientFilterPopoverComponent } from '../components/recipient-filter-popover.component';
+import { BroadcastService } from '../data/broadcast.service';
 import { isOwnBroadcast, listed } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 import { ForwardService } from '../data/forward.service';
@@ -113,6 +114,7 @@ const SENT_SHOWS = 2000;
 export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly addContacts = inject(AddContactService);
   private readonly alerts = inject(AlertsService);
+  private readonly broadcasts = inject(BroadcastService);
   private readonly chats = inject(ChatService);
   private readonly forwarding = inject(ForwardService);
   private readonly labelService = inject(ContactLabelService);
@@ -319,14 +321,29 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly covered = computed(() => {
     const recipients = this.recipients();
     const labels = new Set(recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId));
-    const within = (this.labels() ?? []).filter((label) => labels.has(label.parentSectionContactLabelId));
+    const within = (this.labels() ?? [])
+      .filter((label) => labels.has(label.parentSectionContactLabelId))
+      .map(({ contactLabelId }) => contactLabelId);
     return {
-      labels: new Set([...labels, ...within.map(({ contactLabelId }) => contactLabelId)]),
+      labels: new Set([...labels, ...within]),
+      within: new Set(within),
       people: new Set(
         recipients.filter(isChat).flatMap(({ sendTo }) => sendTo.map((user) => user.userAccountId)),
       ),
     };
   });
+  private readonly reach = resource({
+    params: () => (this.forwardMessage() && this.recipients().length ? this.recipients() : undefined),
+    loader: async ({ params }) => {
+      const { allClubsMembers } = this.forwarding;
+      const isKnown = () => !params.some(isLabel) || !!allClubsMembers.value;
+      // Meanwhile the person goes on choosing.
+      if (!isKnown()) await this.forwarding.loadAllMembers();
+      return isKnown() ? (await this.broadcasts.reach(params))?.total : undefined;
+    },
+  });
+  /** How many get the message: with a section there may be far more than were ticked. */
+  protected readonly reached = lasting(this.reach.value);
   protected readonly toggleAllChecked = computed(() =>
     this.people().every((person) => this.isChecked(person)),
   );
@@ -359,6 +376,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       people.has(userAccountId) ||
       addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId))
     );
+  }
+
+  /** It gets it with its section. */
+  protected isWithin({ contactLabelId }: ContactLabel): boolean {
+    return this.covered().within.has(contactLabelId);
   }
 
   protected async checkChecked(checked: boolean, recipient: Recipient): Promise<void> {
@@ -457,7 +479,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   /** One yes takes in all that is below. */
   private async offerSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
-    const below = this.labelService.findSubLabels(contactLabelId).filter(isLive);
+    const below = this.labelService
+      .findSubLabels(contactLabelId)
+      .filter((label) => isLive(label) && !this.isWithin(label));
     if (!below.length) return;
     const isSure = await this.alerts.confirm(
       'recipients.subGroups',
