@@ -32,3 +32,24 @@ test('all options of a message have room, however long it is', async ({ page, se
   await page.locator('app-chat-message').getByText('The pitch is wet').click({ button: 'right' });
   await expect(page.getByText('Forward', { exact: true })).toBeInViewport();
 });
+
+test('what somebody writes stays in sight in a browser that doesn’t size fields by itself', async ({
+  page,
+}) => {
+  await page.addInitScript(() => {
+    const supports = CSS.supports.bind(CSS) as (...words: string[]) => boolean;
+    CSS.supports = (...words: string[]) => !words.join().includes('field-sizing') && supports(...words);
+    const old = new CSSStyleSheet();
+    old.replaceSync('textarea { field-sizing: fixed !important }');
+    document.adoptedStyleSheets.push(old);
+  });
+  await page.goto('/app/chats/open/6');
+  const field = page.getByPlaceholder('Message');
+  const height = () => field.evaluate(({ clientHeight }) => clientHeight);
+  await expect.poll(height).toBeGreaterThan(0);
+  const line = await height();
+  await field.fill('Bring:\nboots\nshin pads\nwater');
+  await expect.poll(height).toBeGreaterThan(2.5 * line);
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
+  await expect.poll(height).toBe(line);
+});

@@ -16,6 +16,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import type { Person } from '@app/shared/data/person';
+import { GrowsDirective } from '@app/shared/directives/grows.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -49,6 +50,7 @@ import { PreparedTextComponent } from './prepared-text.component';
     ionic,
     ChatMessageComponent,
     EmojiPanelComponent,
+    GrowsDirective,
     PreparedTextComponent,
     TranslatePipe,
     UploadPreviewComponent,

@@ -38,6 +38,7 @@ import { UploadPreviewComponent } from '@app/shared/components/upload-progress.c
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { GrowsDirective } from '@app/shared/directives/grows.directive';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
@@ -98,6 +99,7 @@ const linkFor = (wanted: string) =>
     ChatMessageComponent,
     DateTimePipe,
     EmojiPanelComponent,
+    GrowsDirective,
     InvalidDirective,
     ModalHeadComponent,
     NgTemplateOutlet,

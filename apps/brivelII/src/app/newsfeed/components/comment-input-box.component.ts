@@ -1,4 +1,5 @@
 import { Component, ElementRef, input, output, signal, viewChild } from '@angular/core';
+import { GrowsDirective } from '@app/shared/directives/grows.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -7,7 +8,7 @@ import { asksForTagging } from '../data/tagging';
 /** Where a comment is written. */
 @Component({
   selector: 'comment-input-box',
-  imports: [ionic, TranslatePipe],
+  imports: [ionic, GrowsDirective, TranslatePipe],
   template: `
     <form (submit)="$event.preventDefault(); post()">
       <label>
@@ -18,6 +19,7 @@ import { asksForTagging } from '../data/tagging';
           maxlength="2000"
           [placeholder]="label() | translate"
           [value]="commentText()"
+          [appGrows]="commentText()"
           (input)="commentText.set(field.value)"
           (focus)="focused.emit()"
         ></textarea>
