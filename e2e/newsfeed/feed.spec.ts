@@ -101,8 +101,8 @@ test('an administrator deletes a post for everybody, and a member only hides who
     .click();
   await read.getByRole('button', { name: 'Options for this post' }).click();
   await expect(page.getByRole('button', { name: 'Delete post' })).toHaveCount(0);
-  await page.getByRole('button', { name: 'Hide all posts of this member' }).click();
-  await page.locator('ion-alert').getByRole('button', { name: 'Hide', exact: true }).click();
+  await page.getByRole('button', { name: 'Block this member' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Block', exact: true }).click();
   await expect(read).toHaveCount(0);
   await expect(floodlights).toHaveCount(0);
 });
@@ -427,4 +427,35 @@ test('a film starts by itself without its sound, and rests when it is scrolled a
   await expect.poll(state).toEqual([false, false]);
   await page.locator('app-newsfeed-card-new').first().scrollIntoViewIfNeeded();
   await expect.poll(state).toEqual([true, false]);
+});
+
+test('it is seen who reacted to one of several pictures, and what was said to the last that is left', async ({
+  page,
+  server: { world },
+}) => {
+  const feed = feedOf(world);
+  const found = [...feed.values()].find(({ post }) => post.postItems.length > 1 && post.deleted < 0)!;
+  for (const [id, entry] of feed) if (entry !== found) feed.delete(id);
+  const { post, reactions } = found;
+  const { postItemId = 0 } = post.postItems[1]!;
+  const { userAccountId } = world.personNamed('Bo Li');
+  const { newsfeedPostId } = post;
+  reactions.push({ userAccountId, newsfeedPostId, postItemId, commentId: -1, reactionTypeId: 1000 });
+  await page.goto('/app/dashboard');
+  const card = page.locator('app-newsfeed-card-new').first();
+  const detail = page.locator('app-feed-post-detail');
+  const open = () => card.getByRole('button', { name: /omment/ }).click();
+  await open();
+  await detail.getByRole('button', { name: '1 reaction', exact: true }).click();
+  await expect(detail.getByText('Bo Li')).toBeVisible();
+  await detail.getByRole('button', { name: 'Comment' }).nth(1).click();
+  await detail.getByRole('textbox').fill('What a save!');
+  await detail.getByRole('button', { name: 'Send' }).click();
+  await expect(detail.getByText('What a save!')).toBeVisible();
+
+  post.postItems = post.postItems.filter((item) => item.postItemId === postItemId);
+  found.edited = Date.now();
+  await page.reload();
+  await open();
+  await expect(detail.getByText('What a save!')).toBeVisible();
 });

@@ -155,6 +155,7 @@ export interface AreaActions {
   lotteryData(): unknown;
   makeGraphic(about?: GraphicFor): unknown;
   matchFee(of: ParamTarget): unknown;
+  newPost(): unknown;
   oldBrivel(): unknown;
   olderApp(): unknown;
   openTeam(contactLabelId: number | string): unknown;

@@ -375,7 +375,7 @@ export class NewsfeedService extends NewsfeedSync {
     await this.screens.open(reportPost, { card }, panel);
   }
 
-  /** The author's posts are hidden from then on, after a question. */
+  /** As from a chat, and so for chats, too: their posts go with them. */
   async blockUser({ userAccountId }: NewsfeedPost): Promise<boolean> {
     const name = this.book.getContactSync(userAccountId)?.firstName ?? '';
     const text = (key: string) => this.language.text(`home.newsfeed.${key}`, { name });

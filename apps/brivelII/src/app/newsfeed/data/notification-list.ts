@@ -1,9 +1,15 @@
 import type { Notification } from '@common/wire/newsfeed';
+import type { ClubRecord } from '@common/wire/session';
 
 /** Rows that only this device knows: members without a team, and members in the waiting room. */
 export const UNALLOCATED = 999;
 export const WAITING_ROOM = 9999;
-export const isSynthetic = (id: number) => id === UNALLOCATED || id === WAITING_ROOM;
+export const isSynthetic = (id: number) => id === UNALLOCATED || id === WAITING_ROOM || id < 0;
+
+/** Under this id the device keeps one of them that the person deleted, to know whom it was about. */
+export const idOfDeleted = (id: number, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>) =>
+  -(dravoVoucherId * 10_000 + id);
+export const isKeptDeleted = ({ interactionNotificationId: id }: Notification) => id < 0;
 
 const OF_EACH_CLUB = 99;
 const IN_ALL = 300;

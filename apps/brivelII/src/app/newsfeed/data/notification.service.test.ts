@@ -137,6 +137,27 @@ it('tells administrators who waits, again when somebody joins them, and not for 
   expect(item()).toBeUndefined();
 });
 
+it('brings back who was deleted from the list only with somebody who didn’t wait before', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const { service, rows } = await open(device);
+  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
+  const { length } = rows();
+  await service.deleteNot(item()!);
+  await service.waitingRoomCheck();
+  expect(rows()).toHaveLength(length - 1);
+
+  // As many as before, and somebody else.
+  const { world } = device;
+  const [first] = world.members('saltmarsh').filter(({ waiting }) => waiting);
+  const joins = world.join('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
+  joins.waiting = first!.waiting;
+  joins.roles = first!.roles;
+  delete first!.waiting;
+  await service.waitingRoomCheck();
+  expect(item()?.interactionUsers).toHaveLength(3);
+  expect(isUnread(item()!)).toBe(true);
+});
+
 it('tells who waits for a club, though the person has read of as many who wait for another', async () => {
   const world = new World({ alwaysThursday: true });
   const { userAccountId: me } = world.personNamed('Gwenllian Prys-Abercrombie');

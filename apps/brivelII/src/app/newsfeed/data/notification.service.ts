@@ -42,6 +42,7 @@ import { restartWarning } from '../newsfeed.screens';
 import { FavIconService } from './fav-icon.service';
 import {
   buildFakeNotification,
+  idOfDeleted,
   isShownIn,
   isSynthetic,
   isUnread,
@@ -175,7 +176,8 @@ export class NotificationService {
   }
 
   /** False when the server refused, which the person was told. */
-  async deleteNot({ interactionNotificationId }: Notification): Promise<boolean> {
+  async deleteNot(row: Notification): Promise<boolean> {
+    const { interactionNotificationId, dravoVoucher } = row;
     if (!isSynthetic(interactionNotificationId) && (await this.offline.checkNow()).offline) return false;
     try {
       if (!isSynthetic(interactionNotificationId)) {
@@ -186,6 +188,12 @@ export class NotificationService {
       if (!(error instanceof RequestError)) throw error;
       void this.toasts.presentToast(error.message);
       return false;
+    }
+    if (isSynthetic(interactionNotificationId) && dravoVoucher) {
+      const kept = idOfDeleted(interactionNotificationId, dravoVoucher);
+      await this.stored.merge([
+        { ...row, interactionNotificationId: kept, viewedMillis: String(Date.now()) },
+      ]);
     }
     await this.stored.remove(interactionNotificationId);
     return true;
@@ -215,7 +223,8 @@ export class NotificationService {
     const club = this.clubs.getCurrentClub();
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
     if (!this.rights.rights().keepsMembers || !this.isCurrent(club)) return;
-    if (!members.length) return this.stored.remove(UNALLOCATED);
+    const isDeleted = await this.wasDeleted(UNALLOCATED, club, members);
+    if (!members.length || isDeleted) return this.stored.remove(UNALLOCATED);
     await this.forgetElsewhere(UNALLOCATED);
     await this.merge([
       buildFakeNotification({
@@ -253,7 +262,7 @@ export class NotificationService {
       const isOver = !waiting.length && isUnread(known);
       if (isOver || (isOther && (waiting.length || isOld))) await this.stored.remove(WAITING_ROOM);
     }
-    if (!waiting.length) return true;
+    if ((await this.wasDeleted(WAITING_ROOM, club, waiting)) || !waiting.length) return true;
     await this.merge([
       buildFakeNotification({
         interactionNotificationId: WAITING_ROOM,
@@ -264,6 +273,21 @@ export class NotificationService {
       }),
     ]);
     return true;
+  }
+
+  /** Until it is about somebody who wasn't among them, which their number wouldn't tell. */
+  private async wasDeleted(id: number, club: ClubRecord, members: readonly Contact[]): Promise<boolean> {
+    const kept = idOfDeleted(id, club);
+    const before = this.stored.get(kept)?.interactionUsers;
+    if (!before) return false;
+    const known = new Set(before.map((one) => (one as Contact).userAccountId));
+    const isOver = !members.length || members.some(({ userAccountId }) => !known.has(userAccountId));
+    if (isOver) await this.stored.remove(kept);
+    // Who comes back is somebody new.
+    else if (members.length < known.size) {
+      await this.stored.change([kept], { interactionUsers: [...members] });
+    }
+    return !isOver;
   }
 
   /** Who read it about another club hasn't read it about this one. */

@@ -4,8 +4,8 @@ import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Notification } from '@common/wire/newsfeed';
-import { BehaviorSubject, filter, type Observable } from 'rxjs';
-import { isUnread, mergeRows, trim } from './notification-list';
+import { BehaviorSubject, filter, map, type Observable } from 'rxjs';
+import { isKeptDeleted, isUnread, mergeRows, trim } from './notification-list';
 
 const MANY = 100;
 const BETWEEN_CLEARINGS = 120_000;
@@ -21,7 +21,9 @@ export class StoredNotificationsService {
   private lastCleared = 0;
 
   /** Undefined until they were read from the device. */
-  readonly notifications: Observable<Notification[] | undefined> = this.held;
+  readonly notifications: Observable<Notification[] | undefined> = this.held.pipe(
+    map((rows) => rows?.filter((row) => !isKeptDeleted(row))),
+  );
 
   constructor() {
     this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => {

@@ -28,7 +28,13 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import type { Discussion, NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
+import type {
+  Discussion,
+  NewsfeedComment,
+  NewsfeedPost,
+  PostItem,
+  UserReaction,
+} from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { timer } from 'rxjs';
@@ -151,14 +157,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   private readonly items = viewChildren(NewsfeedPostItemComponent, { read: ElementRef<HTMLElement> });
   private readonly ofItems = viewChildren<string, ElementRef<HTMLElement>>('ofItem', { read: ElementRef });
   protected readonly selectedIndex = signal(0);
-  protected readonly showsReactions = signal(false);
-  protected readonly reactions = computed(() => {
-    this.members();
-    return (this.post().userReactions ?? []).map((reaction) => ({
-      type: reactionOf(reaction),
-      member: this.book.getContactSync(reaction.userAccountId),
-    }));
-  });
+  /** Who reacted to it is shown: an item, or -1 for the post. */
+  protected readonly reactedTo = signal<number | undefined>(undefined);
 
   protected readonly target = signal<Target | undefined>(undefined);
   protected readonly answeredAuthor = computed(() => {
@@ -256,6 +256,19 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     };
     if (box?.commentText()) this.refused.push(bringBack);
     else bringBack();
+  }
+
+  protected membersOf(reactions: readonly UserReaction[] = []) {
+    this.members();
+    return reactions.map((reaction) => ({
+      type: reactionOf(reaction),
+      member: this.book.getContactSync(reaction.userAccountId),
+    }));
+  }
+
+  /** The last picture of several that there were keeps what was said to it. */
+  protected hasOwn({ comments, userReactions }: PostItem): boolean {
+    return this.isCollection() || (this.isMembers() && !!(comments?.length || userReactions?.length));
   }
 
   protected setSelectedIndex(index: number): void {

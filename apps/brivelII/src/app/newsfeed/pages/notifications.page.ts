@@ -189,9 +189,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     if (data === 'settings') await this.settings();
   }
 
-  protected async settings(): Promise<void> {
+  protected async settings(section?: string): Promise<void> {
     if (this.inPop()) await this.popovers.dismiss();
-    await this.navigation.navigateForward('/app/settings');
+    await this.navigation.navigateForward('/app/settings', { queryParams: { section } });
   }
 
   protected dismiss(notice: 'reduceApp' | 'reduceTeam'): void {

@@ -1,4 +1,4 @@
-import { Component, computed, inject, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
@@ -76,7 +76,11 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     { section: 'Notifications', label: 'settings.teamNotifications' },
     { section: 'Events', label: 'settings.eventsHeading' },
   ];
-  private readonly chosen = signal<Section>('General');
+  /** Where a link leads. */
+  readonly section = input<string>();
+  private readonly chosen = linkedSignal<Section>(
+    () => this.sections.find(({ section }) => section === this.section())?.section ?? 'General',
+  );
   protected readonly currentSection = computed(() => (this.isManager() ? this.chosen() : 'General'));
 
   /** What the person has changed and the server doesn't know yet. */

@@ -39,7 +39,7 @@ export const tutSlides: readonly OnboardingSlide[] = [
   slide('calendar', { funcName: 'addEvent', appPath: '/app/events' }, 'calendar', 'Calendar'),
   slide('availability', { appPath: '/app/events' }, 'availability', 'Availability'),
   slide('chats', { funcName: 'startChat', appPath: '/app/chats' }, 'chats', 'Chats'),
-  slide('newsfeed', { appPath: '/app/dashboard' }, 'newsfeed', 'Newsfeed'),
+  slide('newsfeed', { funcName: 'newPost' }, 'newsfeed', 'Newsfeed'),
   slide(
     'payments',
     { funcName: 'brivelPay', appPath: '/app/payments' },
