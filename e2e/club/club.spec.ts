@@ -140,6 +140,18 @@ test.describe('Play-Cricket', () => {
     await page.waitForLoadState('networkidle');
     await expect(ask).toHaveCount(0);
   });
+
+  test('asks a mother about advertising, and not her son', async ({ pageOf, server: { world } }) => {
+    const club = world.clubs.get('saltmarsh')!;
+    const settings = { ...club.registrationSettings, ecbOptIn: true };
+    Object.assign(club, { sportCodeId: 1012, registrationSettings: settings });
+    const son = await pageOf('Sami Haddad', 'saltmarsh');
+    await son.goto('/app/dashboard');
+    const mother = await pageOf('Noor Haddad', 'saltmarsh');
+    await mother.goto('/app/dashboard');
+    await expect(mother.locator('app-play-cricket-opt-in')).toBeVisible({ timeout: 30_000 });
+    await expect(son.locator('app-play-cricket-opt-in')).toHaveCount(0);
+  });
 });
 
 test('an administrator switches match reports on, and goes on to the match', async ({ pageOf, server }) => {

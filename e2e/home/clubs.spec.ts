@@ -145,3 +145,18 @@ test('who is taken out of the club that is open is told, and goes on in another'
   await expect(page.getByText('User not linked to this club, Saltmarsh Athletic')).toBeVisible();
   await expect(page.getByText('Walking Netball').filter({ visible: true }).first()).toBeVisible();
 });
+
+test('who is taken into another club while the list of clubs is open comes there at once', async ({
+  page,
+  server: { world },
+}) => {
+  await page.goto('/app/dashboard');
+  await page.getByRole('button', { name: 'Change club' }).first().click();
+  const clubs = page.locator('ion-modal.show-modal', { hasText: 'Switch club' });
+  world.join('hollowood', world.personNamed('Noor Haddad').userAccountId);
+  await clubs.getByRole('button', { name: 'Refresh' }).click();
+  const told = page.locator('ion-modal.show-modal', { hasText: 'New club added!' });
+  await told.getByRole('button', { name: 'Go', exact: true }).click();
+  await expect(page.locator('.band').getByText('Hollowood Harriers')).toBeVisible();
+  await expect(clubs).toBeHidden();
+});

@@ -3,7 +3,7 @@ import { ClubSwitchService, type ClubTarget } from '@app/home/data/club-switch.s
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -15,11 +15,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NewClubPromptComponent extends ModalScreen<void> {
   private readonly clubs = inject(ClubSwitchService);
+  private readonly modals = inject(ModalService);
 
   readonly club = input.required<ClubRecord>();
 
   protected async selectClub(target: ClubTarget): Promise<void> {
-    await this.close();
-    await this.clubs.switchTo(this.club(), target);
+    // It may lie over the list of clubs, or over what somebody is writing there.
+    if (await this.modals.leaveAll()) await this.clubs.switchTo(this.club(), target);
   }
 }

@@ -132,7 +132,12 @@ export class HomeClubComponent {
     currentClub: this.currentClub(),
     showExplainClubDocs: this.isAdmin() && this.firstSteps().includes('explainClubDocs'),
     showClubDocs: !!this.currentClub().clientSettings?.customise?.clubDocuments,
-    adminOptions: ['newArticle', 'pages', 'matchReports', 'teams', 'competitions'],
+    adminOptions: [
+      'newArticle',
+      'pages',
+      ...(this.rights().setsUpClub ? (['matchReports', 'teams'] as const) : []),
+      'competitions',
+    ],
   }));
 
   protected async options(event: Event): Promise<void> {

@@ -6,21 +6,21 @@ import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { isWaiting } from '@common/members';
+import { isOfAge, isWaiting } from '@common/members';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
 
 const CRICKET = 1012;
 
-/** Whom to ask about Play-Cricket: an administrator while the club has no answer, members once it said yes. */
+/** Whom to ask about Play-Cricket: who may answer for the club while the club has no answer, members once it said yes. */
 export function whomToAsk(
   { sportCodeId, countryCode, registrationSettings }: ClubRecord,
-  isAdmin: boolean,
+  setsUpClub: boolean,
 ): 'club' | 'member' | undefined {
   if (sportCodeId !== CRICKET || countryCode !== 'GB') return undefined;
   if (registrationSettings?.['ecbOptIn']) return 'member';
-  return isAdmin && !registrationSettings?.['ecbOptOut'] ? 'club' : undefined;
+  return setsUpClub && !registrationSettings?.['ecbOptOut'] ? 'club' : undefined;
 }
 
 /** Asks cricket clubs in England and Wales for their consents, once while home stands. */
@@ -39,11 +39,11 @@ export class PlayCricketCheckService {
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || !whomToAsk(club, true)) return;
     // In the first seconds the club may not have told yet who runs it.
-    const isAdmin = await this.rights.may('clubAdmin');
-    if (!whomToAsk(club, isAdmin)) return;
+    const setsUpClub = await this.rights.may('setsUpClub');
+    if (!whomToAsk(club, setsUpClub)) return;
     // Somebody may have answered for the club on another device, or just before this start.
     const latest = await this.account.getLatestDravoVoucher(club.club);
-    const whom = latest && whomToAsk(latest, isAdmin);
+    const whom = latest && whomToAsk(latest, setsUpClub);
     if (whom === 'club' && (await this.isBeingSetUp())) return;
     await this.modals.settled();
     // With another question on the screen it waits for the next time.
@@ -59,6 +59,9 @@ export class PlayCricketCheckService {
   private async ecbAdmin(isUser: boolean, currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || this.folders.getFolderCodeId()) return;
     this.ecbAdminDone = true;
+    const { addressBookId } = currentClub;
+    // What the board sends them is advertising.
+    if (isUser && !isOfAge({ ...currentUser, addressBookId })) return;
     if (isUser && (isWaiting(currentUser) || (await this.hasAnswered(currentClub)))) return;
     const answer = await this.modals.open(
       playCricketOptIn,

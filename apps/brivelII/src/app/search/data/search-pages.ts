@@ -67,7 +67,7 @@ export const appPages: readonly PageRecord[] = [
     'join requests new members solicitudes nuevos miembros',
     {
       funcName: 'waitingRoom',
-      managerOnly: true,
+      for: (rights) => rights.keepsMembers,
     },
   ),
   page(

@@ -4,6 +4,7 @@ import { TeamPagesService } from '@app/club/data/team-pages.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { buildLabelTree, flatten } from '@app/contacts/data/label-tree';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
@@ -48,10 +49,12 @@ import { TranslatePipe } from '@ngx-translate/core';
           <div class="card" aria-busy="true"><ion-skeleton-text /><ion-skeleton-text /></div>
         }
       }
-      <ion-button expand="block" fill="outline" (click)="edit()">
-        <ion-icon slot="start" name="create-outline" />
-        {{ 'teamsPage.edit' | translate }}
-      </ion-button>
+      @if (rights().setsUpClub) {
+        <ion-button expand="block" fill="outline" (click)="edit()">
+          <ion-icon slot="start" name="create-outline" />
+          {{ 'teamsPage.edit' | translate }}
+        </ion-button>
+      }
     </ion-content>
   `,
   styles: `
@@ -64,6 +67,7 @@ export class AllTeamsPage {
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   protected readonly pages = inject(TeamPagesService);
+  protected readonly rights = inject(RightsService).rights;
 
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   /** What belongs to no section comes first. */
