@@ -165,3 +165,19 @@ test('a file that is refused says so in its corner, and is tried again while the
   await drop();
   await expect(page.getByText('This folder doesn’t exist')).toBeVisible();
 });
+
+test('a secretary puts the minutes there as Word wrote them', async ({ page }) => {
+  await page.goto('/app/club/documents');
+  await page.locator('app-folder-entry', { hasText: 'Policies' }).getByRole('button').first().click();
+  await expect(page.getByRole('heading', { name: 'Policies' }).last()).toBeVisible();
+  await page
+    .locator('app-club-folders input[type=file]')
+    .last()
+    .setInputFiles({
+      name: 'Minutes of May.docx',
+      mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+      buffer: Buffer.from('PK\u0003\u0004'),
+    });
+  const minutes = page.locator('app-folder-entry', { hasText: 'Minutes of May' });
+  await expect(minutes).toContainText('DOC');
+});

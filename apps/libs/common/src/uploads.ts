@@ -3,6 +3,12 @@ const kinds = {
   image: { types: /^image\/(png|jpe?g|gif|webp|avif|heic|heif|bmp|svg\+xml)$/, megabytes: 50 },
   video: { types: /^video\/(mp4|webm|quicktime|x-matroska|x-m4v|3gpp|ogg)$/, megabytes: 500 },
   document: { types: /^application\/pdf$/, megabytes: 100 },
+  /** Word and Excel, which only the club's folders take. */
+  office: {
+    types:
+      /^application\/(msword|vnd\.ms-excel|vnd\.openxmlformats-officedocument\.(wordprocessingml\.document|spreadsheetml\.sheet))$/,
+    megabytes: 100,
+  },
 } as const;
 
 export type UploadKind = keyof typeof kinds;
@@ -18,17 +24,17 @@ export const largestUpload = (kind: UploadKind): number => kinds[kind].megabytes
 
 export type UploadFault = 'type' | 'tooLarge' | 'empty';
 
-/** Why a file isn't taken. A size of -1 isn't known yet. */
-export function uploadFault(mimeType: string, size: number): UploadFault | undefined {
+/** Why a file isn't taken, there or in a folder of the club. A size of -1 isn't known yet. */
+export function uploadFault(mimeType: string, size: number, inFolder = false): UploadFault | undefined {
   const kind = uploadKind(mimeType);
-  if (!kind) return 'type';
+  if (!kind || (kind === 'office' && !inFolder)) return 'type';
   if (size === 0) return 'empty';
   return size > largestUpload(kind) * 1_000_000 ? 'tooLarge' : undefined;
 }
 
 /** The key of the words that say so, and up to which size such files are taken. */
 export function faultKey(fault: UploadFault, mimeType: string): string {
-  const names = { image: 'Image', video: 'Video', document: 'Document' };
+  const names = { image: 'Image', video: 'Video', document: 'Document', office: 'Document' };
   const kind = uploadKind(mimeType);
   return `upload.${fault}${fault === 'tooLarge' && kind ? names[kind] : ''}`;
 }

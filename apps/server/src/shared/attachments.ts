@@ -80,7 +80,7 @@ export const attachmentPaths = (world: World): Paths => ({
 function announce(asked: Fields<FileSetUp>, session: Session): SetUpResult {
   const { world, userId, clubRecord } = session;
   const { mimeType, fileSize, fileName, isClubDocs, objectData } = asked;
-  const fault = uploadFault(mimeType, fileSize);
+  const fault = uploadFault(mimeType, fileSize, !!isClubDocs);
   if (fault === 'tooLarge') {
     throw new Refusal(`Files may have up to ${largestUpload(uploadKind(mimeType) as UploadKind)} MB`);
   }
@@ -90,18 +90,17 @@ function announce(asked: Fields<FileSetUp>, session: Session): SetUpResult {
   const today = new Date().toLocaleDateString('en-GB');
   const common = {
     sessionFolderId: folder ? folder.sessionFolderId : 0,
-    title: cleanFileName(fileName).replace(/\.pdf$/i, ''),
+    title: cleanFileName(fileName).replace(/\.(pdf|docx?|xlsx?)$/i, ''),
     madeDate: today,
     created: today,
     authorId: userId,
     externalFilePath: '',
   };
-  const record =
-    uploadKind(mimeType) === 'document'
-      ? { session: { ...common, sessionEntityId: world.nextId('sessionEntity') } }
-      : {
-          sketch: { ...common, customPracticeId: world.nextId('customPractice'), mimeType, imageSource: '' },
-        };
+  const record = ['document', 'office'].includes(uploadKind(mimeType) ?? '')
+    ? { session: { ...common, sessionEntityId: world.nextId('sessionEntity') } }
+    : {
+        sketch: { ...common, customPracticeId: world.nextId('customPractice'), mimeType, imageSource: '' },
+      };
   announcedIn(world).add({ userId, mimeType, directory, ...record });
   return { awsDirectoryKey: directory, fullKey: directory, objectData, ...record };
 }

@@ -121,7 +121,7 @@ export class MediaStorage {
       throw new StatusRefusal(409, 'A part of the file is missing');
     }
     const content = Buffer.concat(ordered as Buffer[]);
-    if (uploadFault(type, content.length) || !isWhatItSays(type, content)) {
+    if (uploadFault(type, content.length, true) || !isWhatItSays(type, content)) {
       this.uploads.delete(token);
       throw new StatusRefusal(415, 'The file is not what its name says');
     }
@@ -170,6 +170,7 @@ function isWhatItSays(type: string, content: Buffer): boolean {
   const start = content.subarray(0, 1024).toString('latin1');
   const kind = uploadKind(type);
   if (kind === 'document') return start.includes('%PDF-');
+  if (kind === 'office') return /^(PK\x03\x04|\xd0\xcf\x11\xe0)/.test(start);
   if (kind === 'video') return start.slice(4, 8) === 'ftyp' || /^(\x1aE\xdf\xa3|OggS)/.test(start);
   if (/svg/.test(type)) return /<svg[\s>]/.test(start);
   return /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s.test(start) || start.slice(4, 8) === 'ftyp';

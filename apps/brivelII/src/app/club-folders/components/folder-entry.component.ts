@@ -72,6 +72,11 @@ export class FolderEntryComponent {
     const item = this.item();
     return isDocument(item) && !!item.resourceLocation;
   });
+  protected readonly sheet = computed(() => {
+    const item = this.item();
+    const [, kind = 'pdf'] = /\.(doc|xls)x?$/i.exec((isDocument(item) && item.resourceLocation) || '') ?? [];
+    return kind.toUpperCase();
+  });
   protected readonly isVideo = computed(() => {
     const item = this.item();
     return 'mimeType' in item && item.mimeType.startsWith('video');

@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { AREA_SLOTS } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubSwitchService } from '@app/home/data/club-switch.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
@@ -111,6 +112,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly navigation = inject(NavController);
   private readonly pages = inject(GotoPageService);
   private readonly router = inject(Router);
+  private readonly slots = inject(AREA_SLOTS);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
 
@@ -263,7 +265,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     inject(DestroyRef).onDestroy(() => observer.disconnect());
   }
 
-  protected readonly accepted = 'image/*,video/*,application/pdf';
+  protected readonly accepted = 'image/*,video/*,application/pdf,.doc,.docx,.xls,.xlsx';
   protected readonly byIndex = (index: number) => index;
   protected readonly idOf = (item: FolderItem) =>
     isFolder(item) ? item.sessionFolderId : JSON.stringify(keyOf(item));
@@ -292,6 +294,12 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected learnMore(): Promise<void> {
     return this.pages.open(aboutBrivel);
+  }
+
+  protected async invite(event: Event): Promise<void> {
+    // A card that came later would grow over the buttons below it.
+    await Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? []));
+    this.popover.set({ kind: 'invite', event });
   }
 
   protected changeView(): void {

@@ -54,7 +54,7 @@ export class BackgroundUploader {
     const progress = new BehaviorSubject(0);
     const cancelled = new Subject<void>();
     const work = async () => {
-      const fault = uploadFault(file.type, file.size);
+      const fault = uploadFault(file.type, file.size, true);
       if (fault) throw this.refusal(fault, file);
       await this.turn(cancelled);
       try {

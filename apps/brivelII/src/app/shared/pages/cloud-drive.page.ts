@@ -3,7 +3,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
-import { uploadKind } from '@common/uploads';
+import { uploadFault } from '@common/uploads';
 import type { DriveFile } from '@common/wire/cloud-drive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { KnownComponent } from '../components/known.component';
@@ -85,7 +85,7 @@ export class CloudDrivePage extends ModalScreen<File[]> {
     this.files.set(undefined);
     try {
       // What nobody could send isn't offered.
-      this.files.set((await this.drive.list()).filter(({ type }) => uploadKind(type)));
+      this.files.set((await this.drive.list()).filter(({ type }) => !uploadFault(type, -1)));
     } catch (error) {
       this.files.set(false);
       this.isIn.set(this.drive.isSignedIn);

@@ -14,7 +14,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { faultKey, uploadFault, uploadKind } from '@common/uploads';
+import { faultKey, type UploadFault, uploadFault, uploadKind } from '@common/uploads';
 import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import {
@@ -97,8 +97,9 @@ export class AttachmentPickerService {
     const files = [...(input?.files ?? (picked as Iterable<File>))];
     // The same file may be picked again.
     if (input) input.value = '';
-    const refused = files.filter((file) => uploadFault(file.type, file.size));
-    if (refused.length) void this.tellRefused(refused);
+    const faultOf = ({ type, size }: File) => uploadFault(type, size, !!ids.sessionFolderId);
+    const refused = files.filter(faultOf);
+    if (refused.length) void this.tellRefused(refused, faultOf);
     const added = files.filter((file) => !refused.includes(file)).map((data) => this.pendingFile(ids, data));
     this.pendingFiles.next([...this.pendingFiles.value, ...added]);
     return added;
@@ -340,22 +341,20 @@ export class AttachmentPickerService {
   private pendingFile(ids: TargetIds, data: File): PendingFile {
     const { club } = this.clubs.getCurrentClub();
     const file = { id: crypto.randomUUID(), name: data.name, type: data.type, data, club };
-    const kind = uploadKind(data.type);
+    const isPicture = ['image', 'video'].includes(uploadKind(data.type) ?? '');
     return {
       ...file,
       ids,
       progress: { bytesUploaded: 0, bytesTotal: data.size },
       brivelAttachment: this.uploader.widgetFileToAttachment(file),
-      ...(kind === 'document'
-        ? { brivelIconName: 'document-outline' }
-        : { brivelPreview: URL.createObjectURL(data) }),
+      ...(isPicture ? { brivelPreview: URL.createObjectURL(data) } : { brivelIconName: 'document-outline' }),
     };
   }
 
-  private async tellRefused(files: File[]): Promise<void> {
-    const lines = files.map(({ name, type, size }) => {
-      const reason = this.language.text(faultKey(uploadFault(type, size) ?? 'type', type));
-      return markup`<p><strong>${name}</strong> ${reason}</p>`;
+  private async tellRefused(files: File[], faultOf: (file: File) => UploadFault | undefined): Promise<void> {
+    const lines = files.map((file) => {
+      const reason = this.language.text(faultKey(faultOf(file) ?? 'type', file.type));
+      return markup`<p><strong>${file.name}</strong> ${reason}</p>`;
     });
     const message = lines.reduce((all, line) => markup`${all}${line}`);
     void this.alerts.tell('attachments.notAllowed', message);
