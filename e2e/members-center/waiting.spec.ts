@@ -127,3 +127,13 @@ test('puts a parent back into the waiting room with the child who was let in by 
   await expect(leo.getByRole('button', { name: 'Let in' })).toBeVisible();
   expect(parent.waiting).toBeDefined();
 });
+
+test('gives the emergency number of who waits', async ({ page }) => {
+  await page.goto('/app/notifications/waiting');
+  await page.getByRole('article').filter({ hasText: 'Priyanka' }).getByRole('button').first().click();
+  const profile = page.locator('app-member-profile');
+  await profile.locator('ion-segment-button', { hasText: 'Emergency' }).click();
+  // What can't call copies it.
+  await profile.getByRole('button', { name: /^Call/ }).click();
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/\d{5}/);
+});

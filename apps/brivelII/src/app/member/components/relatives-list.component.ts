@@ -2,6 +2,7 @@ import { Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isDeclined, isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '@common/members';
@@ -21,7 +22,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <ion-label class="clip">
             <h3 class="clip">{{ row.contact.firstName }} {{ row.contact.lastName }}</h3>
             @if (row.relationship) {
-              <p>{{ row.relationship }}</p>
+              <p>{{ roles.nameOf(row.relationship) }}</p>
             }
             @if (row.hasNoRights) {
               <p>{{ 'familyLinks.answersNot' | translate }}</p>
@@ -56,6 +57,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class RelativesListComponent {
   private readonly book = inject(AddressBookService);
+
+  protected readonly roles = inject(RoleNamesService);
 
   readonly contact = input.required<Contact>();
   readonly kind = input.required<'guardians' | 'dependants'>();

@@ -86,7 +86,7 @@ export class MemberAdminService {
     const link = await this.loginLink(userAccountId);
     if (!link) return this.toasts.presentToast('contactDetail.assume.noToken');
     await this.clipboard.write({ string: link });
-    await this.toasts.presentToast('appMK login Copied');
+    await this.toasts.presentToastWithOptions('appMK login Copied');
   }
 
   /** Opens the app as the member in a second window. */

@@ -10,6 +10,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -52,7 +53,8 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   protected readonly view = inject(MemberViewService);
   private readonly alerts = inject(AlertsService);
   private readonly paneMessages = inject(PaneMessagesService);
-  private readonly contacting = inject(MemberContactService);
+  protected readonly contacting = inject(MemberContactService);
+  protected readonly roles = inject(RoleNamesService);
   private readonly decisions = inject(WaitingDecisionService);
   private readonly teams = inject(TeamQuestionService);
   private readonly stack = inject(IonNav, { optional: true });
