@@ -36,6 +36,12 @@ export function contrast(one: string, other: string): number {
   return (light + 0.05) / (dark + 0.05);
 }
 
+/** Neither white nor black, nor a grey between them. */
+export function isColourful(colour: string): boolean {
+  const channels = parseColour(colour);
+  return !!channels && Math.max(...channels) - Math.min(...channels) >= 32;
+}
+
 /** The text colour that somebody chose, where people can read it; else the look takes black or white. */
 export function readableText(text: string | undefined, background: string | undefined): string | undefined {
   return text && background && contrast(text, background) >= 4.5 ? toHex(text) : undefined;

@@ -2,12 +2,14 @@ import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
+  effect,
   ElementRef,
   inject,
   input,
   linkedSignal,
   signal,
   type Type,
+  untracked,
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
@@ -23,7 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { palette as swatches } from '@app/sign-up/data/new-club';
-import { contrast } from '@common/colours';
+import { contrast, isColourful } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -120,15 +122,28 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     branding: this.brandedChat() ? this.branding() : '',
   }));
 
+  private readonly isChosen = computed(() => squares.some(({ key }) => this.branding()[key]));
+  /** A new club that has none gets those of its website, unless it has chosen others by then. */
+  protected readonly awaitsSite = computed(() => !this.isChosen() && !this.sitePalette());
+  protected readonly isSiteGrey = computed(
+    () => this.onBoarding() && !!this.website() && !this.isChosen() && !!this.sitePalette(),
+  );
+
   constructor() {
     super();
+    effect(() => {
+      const [bgColor, highlight] = (this.sitePalette() ?? []).filter(isColourful);
+      if (!bgColor || !this.onBoarding() || this.isChosen()) return;
+      const textColor = contrast('#ffffff', bgColor) < readable ? '#000000' : '#ffffff';
+      untracked(() => this.change({ bgColor, textColor, highlight, tabBarLinks: textColor }));
+    });
     void import('@app/chats/components/chat-message.component').then((m) =>
       this.chatMessage.set(m.ChatMessageComponent),
     );
   }
 
   protected done(): void {
-    void this.close(this.branding());
+    void this.close(this.isChosen() ? this.branding() : undefined);
   }
 
   protected colourOf(key: BrandColour): string {
