@@ -131,3 +131,24 @@ test('an advert whose words are corrected runs as long as before', async ({ page
   await expect.poll(() => kept().caption).toBe('Quiz night');
   expect(kept().expiry).toBe(expiry);
 });
+
+test('films are moved with a mouse, and with the arrow keys while one plays @wide', async ({ page }) => {
+  // With more room all of them are in sight.
+  await page.setViewportSize({ width: 900, height: 800 });
+  await page.goto('/app/manage');
+  const films = page.locator('lib-reel-player .slide');
+  await films.first().scrollIntoViewIfNeeded();
+  const { x, y, width } = (await films.nth(1).boundingBox())!;
+  await page.mouse.move(x + width / 2, y + 50);
+  await page.mouse.down();
+  await page.mouse.move(x - width, y + 50, { steps: 9 });
+  await page.mouse.up();
+  await expect(films.last()).toBeInViewport({ ratio: 0.9 });
+  await films.last().click();
+  const playing = page.locator('.reelsModal .slide');
+  await expect(playing.last()).toBeInViewport({ ratio: 0.9 });
+  await page.keyboard.press('ArrowLeft');
+  await expect(playing.last()).not.toBeInViewport({ ratio: 0.9 });
+  await page.getByRole('button', { name: 'Next', exact: true }).click();
+  await expect(playing.last()).toBeInViewport({ ratio: 0.9 });
+});

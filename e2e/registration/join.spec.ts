@@ -78,6 +78,9 @@ test('who registers by keyboard begins each step at its heading', async ({ page 
   await page.getByLabel('First name').fill('Ana');
   await page.getByLabel('Last name').fill('Ruiz');
   await page.getByLabel('Email').fill('ana@people.example');
+  // Some have no other number.
+  await page.getByLabel('Mobile').fill('020 7946 0123');
+  await expect(page.getByText('That’s a landline')).toBeVisible();
   await press('Next');
   await press('No, I’m the one joining');
   await expect(heading('Your details')).toBeFocused();

@@ -294,6 +294,11 @@ export const Environment = {
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */
   contactAddress: 'hello@brivel.test',
+  /**
+   * Where the networks keep the pictures and films of posts, such as "https://pbs.twimg.com" and "https://*.fbcdn.net". A
+   * browser shows none from elsewhere.
+   */
+  networkMedia: [] as string[],
   /** Keeps copies of pictures from the networks for a month, and makes them when it is asked to. */
   expiryStore: { host: '', copyService: '' },
   /** Who is shown none of the clubs' Instagram posts; 0 for nobody. */

@@ -58,6 +58,14 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     !Environment.sitePreview.startsWith(Environment.webHost),
     { frames: [new URL(Environment.sitePreview).origin] },
   ],
+  [true, { images: Environment.networkMedia, videos: Environment.networkMedia }],
+  ...[Environment.expiryStore.host].filter(Boolean).map((store): [string, Hosts] => {
+    const { origin } = new URL(store);
+    return [store, { images: [origin], videos: [origin], requests: [origin] }];
+  }),
+  ...[Environment.expiryStore.copyService]
+    .filter(Boolean)
+    .map((service): [string, Hosts] => [service, { requests: [new URL(service).origin] }]),
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
   [

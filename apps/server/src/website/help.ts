@@ -176,13 +176,14 @@ function layoutOf(topic: Topic, named = (part: string) => part): PageLayout {
     authorId: '',
     subPages: [
       { id: 'overview', menuText: named('Overview'), blocks: overview.map(block) },
+      { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },
+      { id: 'faq', menuText: named('FAQ'), blocks: answers.map(block) },
+      // Cards name the first three by their place.
       ...(topic.parts ?? []).map(([id, menuText, text]) => ({
         id,
         menuText,
         blocks: [block({ type: 'TEXT' as const, blockData: `<p>${text}</p>` }, 0)],
       })),
-      { id: 'videos', menuText: named('Videos'), blocks: [film].map(block) },
-      { id: 'faq', menuText: named('FAQ'), blocks: answers.map(block) },
     ],
   };
 }

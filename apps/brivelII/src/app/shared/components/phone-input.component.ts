@@ -1,7 +1,18 @@
-import { Component, computed, effect, forwardRef, inject, input, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  forwardRef,
+  inject,
+  input,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import {
   type ControlValueAccessor,
+  FormControl,
   NG_VALIDATORS,
   NG_VALUE_ACCESSOR,
   type ValidationErrors,
@@ -86,6 +97,17 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
       !readPhone(this.text(), this.country()) &&
       (this.left() || validatePhoneNumberLength(this.text(), this.country()) === 'TOO_LONG'),
   );
+
+  private readonly complete = computed(() => readPhone(this.text(), this.country())?.internationalNumber);
+  private readonly kind = resource({
+    params: this.complete,
+    loader: async ({ params: internationalNumber }) => {
+      const { PhoneNumberValidator } = await import('../data/phone-number-validator');
+      return PhoneNumberValidator(new FormControl({ internationalNumber }));
+    },
+  });
+  /** Some have no other, so it is taken all the same. */
+  protected readonly isLandline = computed(() => this.kind.hasValue() && !!this.kind.value());
 
   private tell: (value: PhoneValue | undefined) => void = () => {};
   private touch: () => void = () => {};

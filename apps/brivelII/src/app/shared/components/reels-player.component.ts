@@ -20,6 +20,7 @@ import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { largerThumbnail } from '../data/files/thumbnails';
 import { type Reel, ReelsService, sortReels, videoKinds } from '../data/media/reels.service';
+import { DragScrollDirective } from '../directives/drag-scroll.directive';
 import { StoreImageDirective } from '../directives/store-image.directive';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -30,9 +31,10 @@ type Watched = readonly string[] | undefined;
 /** Short videos side by side, which play one after another over the whole screen. */
 @Component({
   selector: 'lib-reel-player',
-  imports: [ionic, NgTemplateOutlet, SafePipe, StoreImageDirective, TranslatePipe],
+  imports: [ionic, DragScrollDirective, NgTemplateOutlet, SafePipe, StoreImageDirective, TranslatePipe],
   templateUrl: './reels-player.component.html',
   styleUrl: './reels-player.component.css',
+  host: { '(document:keydown.arrowLeft)': 'turn(-1)', '(document:keydown.arrowRight)': 'turn(1)' },
 })
 export class ReelsPlayerComponent implements OnInit {
   private readonly reels = inject(ReelsService);
@@ -113,7 +115,7 @@ export class ReelsPlayerComponent implements OnInit {
 
   protected slideClicked(index: number, from: 'coverflow' | 'inline' | 'other', track?: HTMLElement): void {
     if (from === 'coverflow' && index !== this.current()) {
-      track?.children[index]?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
+      bringIn(track?.children[index]);
       return;
     }
     this.initialSlide = index;
@@ -137,6 +139,12 @@ export class ReelsPlayerComponent implements OnInit {
       const index = slideOf(track);
       if (index !== this.active()) void this.show(index);
     });
+  }
+
+  /** To the one beside it, for who has no finger on the screen. */
+  protected turn(by: 1 | -1): void {
+    const track = this.isModalOpen() && this.modalTrack()?.nativeElement;
+    if (track) bringIn(track.children[slideOf(track) + by]);
   }
 
   protected toggleMuted(): void {
@@ -163,8 +171,7 @@ export class ReelsPlayerComponent implements OnInit {
   protected ended(reel: Reel): void {
     this.recordOnce(reel);
     if (this.resolution.isMobileResolution) this.muted.set(true);
-    const next = this.modalTrack()?.nativeElement.children[this.active() + 1];
-    next?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
+    bringIn(this.modalTrack()?.nativeElement.children[this.active() + 1]);
   }
 
   private async load(): Promise<void> {
@@ -252,6 +259,9 @@ export class ReelsPlayerComponent implements OnInit {
     this.bufferingDetected.set(false);
   }
 }
+
+const bringIn = (slide?: Element) =>
+  slide?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
 
 /** The slide in the middle of a row. */
 function slideOf(track: HTMLElement): number {

@@ -54,6 +54,7 @@ it('marks what a search found, in its own letters', () => {
   expect(highlightSearch('x'.repeat(30) + ' goal', 'goal', { length: 36 })).toBe(
     `...${'x'.repeat(8)} ${hit('goal')}`,
   );
+  expect(highlightSearch('x'.repeat(60) + ' goal', 'goal', { length: 36 })).toContain(hit('goal'));
   // Never half of a sign.
   expect(highlightSearch('Men&#39;s 1sts', 'me', { length: 4 })).toBe(`${hit('Me')}n&#39;...`);
 });

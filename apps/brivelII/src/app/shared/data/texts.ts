@@ -27,8 +27,12 @@ export function highlightSearch(text: string, term: string, { length, secondary 
 
   let shown = found.replace(/<[^>]*>/g, '');
   if (length) {
-    const before = length - signsOf(term).length - 10;
-    if (before > 0 && shown.search(hit) > before) shown = `...${signsOf(shown).slice(before).join('')}`;
+    const { length: long } = signsOf(term);
+    const before = length - long - 10;
+    const { length: at } = signsOf(shown.slice(0, shown.search(hit)));
+    // Far behind, it would be cut off at the end.
+    const start = at + long - before + 3 > length ? at - before : before;
+    if (before > 0 && at > before) shown = `...${signsOf(shown).slice(start).join('')}`;
     const signs = signsOf(shown);
     if (signs.length > length) shown = `${signs.slice(0, length).join('')}...`;
   }

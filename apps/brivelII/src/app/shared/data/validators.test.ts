@@ -1,6 +1,7 @@
 import { FormControl, type ValidatorFn } from '@angular/forms';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { dateInRangeValidator, dateOfBirthValidator, PhoneNumberValidator } from './validators';
+import { PhoneNumberValidator } from './phone-number-validator';
+import { dateInRangeValidator, dateOfBirthValidator } from './validators';
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 5, 12, 15), toFake: ['Date'] }));
 

@@ -1,6 +1,5 @@
-import type { AbstractControl, ValidationErrors, ValidatorFn } from '@angular/forms';
+import type { AbstractControl, ValidatorFn } from '@angular/forms';
 import { isMailAddress } from '@common/mail-address';
-import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 import { DateTime } from 'luxon';
 
 /** Empty stands for none. */
@@ -37,19 +36,4 @@ function birthParts(text: string): number[] {
   if (text.includes('/')) return text.split('/').map(Number).reverse();
   if (text.length === 8) return [text.slice(4), text.slice(2, 4), text.slice(0, 2)].map(Number);
   return [];
-}
-
-/** What the international phone field holds. */
-export interface PhoneValue {
-  internationalNumber?: string;
-  countryCode?: string;
-}
-
-/** A number that gets text messages. What can't be read passes: the server will tell. */
-export function PhoneNumberValidator({ value }: AbstractControl<PhoneValue | null>): ValidationErrors | null {
-  if (!value?.internationalNumber) return null;
-  const country = value.countryCode?.toUpperCase() as CountryCode | undefined;
-  const type = parsePhoneNumberFromString(value.internationalNumber, country)?.getType();
-  const passes = !type || ['MOBILE', 'FIXED_LINE_OR_MOBILE', 'PAGER'].includes(type);
-  return passes ? null : { wrongNumber: type };
 }

@@ -35,11 +35,16 @@ export class DragScrollDirective {
     if (Math.abs(moved) < CLICK && !this.hasMoved) return;
     this.hasMoved = true;
     event.preventDefault();
+    // It would hold the strip where it is.
+    this.strip.style.scrollSnapType = 'none';
+    // Also past the end of the strip.
+    this.strip.setPointerCapture(event.pointerId);
     this.strip.scrollLeft = this.from.left - moved;
   }
 
   protected stop(): void {
     this.from = undefined;
+    this.strip.style.scrollSnapType = '';
   }
 
   /** Where the drag ends, nothing was meant to be chosen. */
