@@ -451,11 +451,11 @@ test('it is seen who reacted to one of several pictures, and what was said to th
   await detail.getByRole('button', { name: 'Comment' }).nth(1).click();
   await detail.getByRole('textbox').fill('What a save!');
   await detail.getByRole('button', { name: 'Send' }).click();
-  await expect(detail.getByText('What a save!')).toBeVisible();
+  await expect(detail.getByRole('article').getByText('What a save!')).toBeVisible();
 
   post.postItems = post.postItems.filter((item) => item.postItemId === postItemId);
   found.edited = Date.now();
   await page.reload();
   await open();
-  await expect(detail.getByText('What a save!')).toBeVisible();
+  await expect(detail.getByRole('article').getByText('What a save!')).toBeVisible();
 });

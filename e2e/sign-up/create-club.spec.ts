@@ -216,10 +216,9 @@ test('who takes the colours of the club’s website has them in the app', async 
   server: { world },
 }) => {
   const code = await makeClub(world);
-  const club = world.clubs.get(code)!;
   const { userAccountId } = world.personNamed('Marta López');
   const attributeId = world.nextId('attribute');
-  const { dravoVoucherId } = club;
+  const { dravoVoucherId } = world.clubs.get(code)!;
   const [created, edited] = [Date.now(), Date.now()];
   const mark = {
     attributeId,
@@ -243,5 +242,6 @@ test('who takes the colours of the club’s website has them in the app', async 
   await colours.getByRole('button', { name: 'Done' }).click();
   await next(page);
   await expect(page.getByRole('heading', { name: 'Set up payments' })).toBeVisible();
-  expect(club.branding).toMatchObject({ bgColor: '#0a6b70', highlight: '#ffce00', textColor: '#ffffff' });
+  const colour = { bgColor: '#0a6b70', highlight: '#ffce00', textColor: '#ffffff' };
+  expect(world.clubs.get(code)?.branding).toMatchObject(colour);
 });

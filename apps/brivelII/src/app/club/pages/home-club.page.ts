@@ -74,6 +74,8 @@ export class HomeClubComponent {
   });
   protected readonly calendarInputs = computed(() => ({ contactLabelIds: this.teamIdsToLoad() }));
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
+  /** Some officers look after other things than teams. */
+  protected readonly setsUpClub = computed(() => this.rights().setsUpClub);
   protected readonly heading = computed(() => {
     // Only the wide page speaks of a school.
     const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL_SPORT;
@@ -135,7 +137,7 @@ export class HomeClubComponent {
     adminOptions: [
       'newArticle',
       'pages',
-      ...(this.rights().setsUpClub ? (['matchReports', 'teams'] as const) : []),
+      ...(this.setsUpClub() ? (['matchReports', 'teams'] as const) : []),
       'competitions',
     ],
   }));

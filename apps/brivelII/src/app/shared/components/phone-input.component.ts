@@ -107,7 +107,9 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
     },
   });
   /** Some have no other, so it is taken all the same. */
-  protected readonly isLandline = computed(() => this.kind.hasValue() && !!this.kind.value());
+  protected readonly isLandline = computed(
+    () => this.kind.hasValue() && this.kind.value()?.['wrongNumber'] === 'FIXED_LINE',
+  );
 
   private tell: (value: PhoneValue | undefined) => void = () => {};
   private touch: () => void = () => {};

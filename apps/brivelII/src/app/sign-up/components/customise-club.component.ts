@@ -72,7 +72,14 @@ export class CustomiseClubComponent {
     );
     if (website === undefined) return;
     if (website) this.creation.websiteDomain.set(website);
-    const currentClub = { ...club, websiteDomain: this.creation.websiteDomain() || club.websiteDomain };
+    // Who comes back to the same website finds what they chose there.
+    const isKept = this.isFromWebsite() && (!website || website === value);
+    const branding = { ...club.branding, ...(isKept && this.creation.branding()) };
+    const currentClub = {
+      ...club,
+      branding,
+      websiteDomain: this.creation.websiteDomain() || club.websiteDomain,
+    };
     const colours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
     if (colours) this.creation.setColours(colours, fromWebsite);
   }
