@@ -166,6 +166,41 @@ test('who comes for free drills gets them, though the code from the mail opens a
   await expect(drills).toBeVisible();
 });
 
+test('who takes the colours of the club’s website has them in the app', async ({
+  pageOf,
+  server: { world },
+}) => {
+  const code = await makeClub(world);
+  const { userAccountId } = world.personNamed('Marta López');
+  const attributeId = world.nextId('attribute');
+  const { dravoVoucherId } = world.clubs.get(code)!;
+  const [created, edited] = [Date.now(), Date.now()];
+  const mark = {
+    attributeId,
+    userAccountId,
+    dravoVoucherId,
+    created,
+    edited,
+    name: 'newClubSetup',
+    value: '2',
+  };
+  marksOf(world).attributes.set(attributeId, mark);
+  const page = await pageOf('Marta López', code);
+  await page.goto('/app/dashboard');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'Take them from our website' }).click();
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('textbox').fill('https://www.littlemarlow.example');
+  await question.getByRole('button', { name: 'Continue' }).click();
+  const colours = page.locator('app-colours');
+  await expect(colours.getByText('From your website')).toBeVisible();
+  await colours.getByRole('button', { name: 'Done' }).click();
+  await next(page);
+  await expect(page.getByRole('heading', { name: 'Set up payments' })).toBeVisible();
+  const colour = { bgColor: '#0a6b70', highlight: '#ffce00', textColor: '#ffffff' };
+  expect(world.clubs.get(code)?.branding).toMatchObject(colour);
+});
+
 async function completeProfile(page: Page) {
   await page.locator('ion-select').click();
   await page.getByRole('radio', { name: 'Female' }).click();
@@ -210,38 +245,3 @@ async function next(page: Page) {
 function lastCode({ outbox }: World): string {
   return /\d{5}/.exec(outbox.letters.at(-1)?.text ?? '')?.[0] ?? 'no code';
 }
-
-test('who takes the colours of the club’s website has them in the app', async ({
-  pageOf,
-  server: { world },
-}) => {
-  const code = await makeClub(world);
-  const { userAccountId } = world.personNamed('Marta López');
-  const attributeId = world.nextId('attribute');
-  const { dravoVoucherId } = world.clubs.get(code)!;
-  const [created, edited] = [Date.now(), Date.now()];
-  const mark = {
-    attributeId,
-    userAccountId,
-    dravoVoucherId,
-    created,
-    edited,
-    name: 'newClubSetup',
-    value: '2',
-  };
-  marksOf(world).attributes.set(attributeId, mark);
-  const page = await pageOf('Marta López', code);
-  await page.goto('/app/dashboard');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('button', { name: 'Take them from our website' }).click();
-  const question = page.getByRole('alertdialog');
-  await question.getByRole('textbox').fill('https://www.littlemarlow.example');
-  await question.getByRole('button', { name: 'Continue' }).click();
-  const colours = page.locator('app-colours');
-  await expect(colours.getByText('From your website')).toBeVisible();
-  await colours.getByRole('button', { name: 'Done' }).click();
-  await next(page);
-  await expect(page.getByRole('heading', { name: 'Set up payments' })).toBeVisible();
-  const colour = { bgColor: '#0a6b70', highlight: '#ffce00', textColor: '#ffffff' };
-  expect(world.clubs.get(code)?.branding).toMatchObject(colour);
-});
