@@ -141,12 +141,12 @@ test('the menu leads to no team or page that visitors don’t find any more, and
   const { labels } = directoryOf(world);
   const { files } = sitesOf(world).get(world.clubs.get('saltmarsh')!.dravoVoucherId)!;
   files.set('menu.json', files.get('menu.json')!.replace('"Matches"', '"Mat"'));
-  const team = labels.get(id)!;
-  labels.set(id, { ...team, sitesData: { ...team.sitesData, public: false } });
+  const ask = asking(world);
+  const sitesData = { ...labels.get(id)!.sitesData, public: false };
+  await ask('Gwenllian Prys-Abercrombie', 'saveUpdateContactLabel', { contactLabelId: id, sitesData });
   await expect.poll(text, late).not.toContain(`teams/team/${id}"`);
   expect(await text()).toContain('Matches');
 
-  const ask = asking(world);
   const contact = pageAt(world, 'contact');
   const show = (visible: 'public' | 'teamOnly') => {
     const sitesPage = { ...contact, data: { ...contact.data, visible } };

@@ -108,8 +108,6 @@ export type Purpose = 'site' | 'render' | 'registration' | 'assume' | 'link';
 /** A page of a club's website while it is drawn, and as visitors have it since then. */
 export interface DrawnPage {
   since: number;
-  /** Everybody whom it may name. */
-  people: Set<number>;
   /**
    * Its record, its text, the settings and the menu of the site, and what its team shows of itself: what somebody has begun
    * to change later isn't for visitors yet.
@@ -208,7 +206,7 @@ export class World {
   /** The same when a team or section gets another name than it had `before`. */
   readonly followRenaming: ((club: string, team: RenamedTeam) => void)[] = [];
   /** The same when one of the club's events is changed, or a venue. */
-  readonly followCalendar: ((club: string, venueId?: number) => void)[] = [];
+  readonly followCalendar: ((club: string) => void)[] = [];
   /** What an area ends together with the server. */
   readonly followEnd: (() => void)[] = [];
 

@@ -119,7 +119,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const isNews = Object.keys(address).some((name) => !['latitude', 'longitude'].includes(name));
     if (known && isNews) {
       if ((saved.deleted ?? -1) === -1) moveEvents(session, saved);
-      for (const follow of world.followCalendar) follow(club, addressId);
+      for (const follow of world.followCalendar) follow(club);
     }
     return { address: saved };
   },

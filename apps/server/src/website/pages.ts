@@ -3,7 +3,6 @@ import { isPublicPage, mayRead } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
-import { aside } from '../aside';
 import { anyOf, isIt, isNone } from '../doors';
 import { allow, type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { areaState, type World } from '../world';
@@ -13,7 +12,6 @@ import { page as pageDoor } from './doors';
 import { isOnline } from './online';
 import { publishedSite } from './published';
 import { readerOf, reports } from './rights';
-import { refreshMenu } from './sites-server';
 
 export const pageHandlers: Pick<
   Handlers<WebsiteMethods>,
@@ -89,11 +87,8 @@ export const pageHandlers: Pick<
       editedTimestamp: Math.max(Date.now(), (known?.editedTimestamp ?? 0) + 1),
     } as SitePage;
     site.pages.set(sitesPageId, saved);
-    // Whoever deletes a page may look at the website next.
-    if (known && isOnline(known) !== isOnline(saved)) {
-      publishedSite(session.world, session.club).outdatePage('partials/promoFeed');
-      aside(() => refreshMenu(session.world, session.club));
-    }
+    // Menus and lists lead nowhere else.
+    if (known && isOnline(known) !== isOnline(saved)) publishedSite(session.world, session.club).change();
     // A text is saved with every pause of who writes it, and read when it is opened.
     if (inLists(saved) !== (known ? inLists(known) : '')) session.push('saveSitesPage', {});
     return { sitesPage: saved };

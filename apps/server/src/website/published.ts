@@ -21,19 +21,15 @@ interface ListWish {
 /** Cards on one page of a list. */
 const onePage = 12;
 
-const minute = 60_000;
-const hour = 60 * minute;
-const menuPath = 'partials/menu.ejs';
-/** Calendars are brought up to date by their script. */
-const upcomingLists = /<ul class="list(?![^"]*list-default)[^"]* upcoming"[^>]*>.*?<\/ul>/gs;
-
 /** What a club has published: templates, with the data of their lists and their pictures. */
 export class PublishedSite {
   private readonly files = new Map<string, string>();
+  /** When each of them was begun. */
   private readonly drawn = new Map<string, number>();
-  /** When visitors last had them drawn anew: what fails isn't tried again for each of them. */
-  private readonly tried = new Map<string, number>();
-  private eventsChanged = 0;
+  /** When something changed in the club that its pages may show. */
+  private changed = 0;
+  /** When somebody left, or refused to be seen as before. Nobody gets what was drawn until then. */
+  private hidden = 0;
   /** By their paths: the page that each shows where a link to it is shared. */
   private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
   /** To which page the data belongs that its scripts read. */
@@ -42,16 +38,8 @@ export class PublishedSite {
   redirects?: ReadonlyMap<string, string>;
   /** The menu as it was published. */
   menu?: string;
-  /** The same as it was drawn last, without what was gone then. */
-  drawnMenu?: string;
   /** Of what the pages were made, by their addresses. */
   private readonly origins = new Map<string, DrawnPage>();
-  /** Who isn't to be seen as before, and since when. */
-  private readonly hidden = new Map<number, number>();
-  /** Pages that name one of them. Nobody gets these before they are drawn again. */
-  private readonly withheld = new Set<string>();
-  /** Pages that show what isn't so any more. They stay online until they are drawn again. */
-  private readonly stale = new Set<string>();
   /** Pages as visitors got them, until something is published. */
   private readonly served = new Map<string, string>();
 
@@ -61,24 +49,14 @@ export class PublishedSite {
   put(files: readonly PublishFile[], origin?: DrawnPage): void {
     const paths = files.map(({ outputFilename }) => plain(outputFilename));
     const page = paths.find((path) => path.endsWith('.ejs') && !path.startsWith('partials/'));
-    // Somebody may have changed their mind while it was drawn.
-    const { people = [], since = 0 } = origin ?? {};
-    const isOld = [...people].some((id) => (this.hidden.get(id) ?? 0) >= since);
     for (const { outputFilename, content } of files) {
       const path = plain(outputFilename);
       this.files.set(path, content);
       if (page && path.endsWith('-data.json')) this.dataOf.set(path, urlOf(page));
-      this.drawn.set(path, Date.now());
-      this.tried.delete(path);
-      this.stale.delete(urlOf(path));
+      this.drawn.set(path, origin?.since ?? Date.now());
     }
-    if (paths.includes(menuPath)) [this.menu, this.drawnMenu] = [origin?.menu, origin?.drawnMenu];
-    if (page && origin) {
-      this.origins.set(urlOf(page), origin);
-      if (isOld) this.withheld.add(urlOf(page));
-      else this.withheld.delete(urlOf(page));
-    }
-    if (isOld) this.dropOffers();
+    if (paths.includes('partials/menu.ejs')) this.menu = origin?.menu;
+    if (page && origin) this.origins.set(urlOf(page), origin);
     this.served.clear();
   }
 
@@ -93,20 +71,15 @@ export class PublishedSite {
     return record?.sitesPageId === sitesPageId && record.editedTimestamp < editedTimestamp;
   }
 
-  /** Somebody has left, or doesn't want to be seen as before. */
-  withhold(userAccountId: number): void {
-    this.hidden.set(userAccountId, Date.now());
-    for (const [url, { people }] of this.origins) if (people.has(userAccountId)) this.withheld.add(url);
-    for (const [path, { url }] of this.pictures) if (this.withheld.has(url)) this.pictures.delete(path);
-    this.dropOffers();
-    this.served.clear();
+  change(): void {
+    this.changed = Date.now();
   }
 
-  /** Parts that pages share name members only where visitors write to them, and are drawn again before the next visit. */
-  private dropOffers(): void {
-    for (const [path, text] of this.files) {
-      if (path.startsWith('partials/') && text.includes('targetid=')) this.files.delete(path);
-    }
+  /** Somebody has left, or doesn't want to be seen as before. */
+  hide(): void {
+    this.hidden = Date.now();
+    this.pictures.clear();
+    this.served.clear();
   }
 
   /** Of what a page is to be made that is drawn again, but not published anew. */
@@ -136,18 +109,33 @@ export class PublishedSite {
     return this.files.has(templateOf(url));
   }
 
-  /** Whether the page shows how something was before this time. */
-  isBefore(url: string, time: number): boolean {
-    return (this.drawn.get(templateOf(url)) ?? time) < time;
+  private isHidden(path: string): boolean {
+    return (this.drawn.get(path) ?? Infinity) <= this.hidden;
   }
 
-  /** Whether the page has to be drawn before somebody sees it. */
-  isDue(url: string): boolean {
-    return !this.hasPage(url) || this.stale.has(url) || this.withheld.has(url);
+  /** Whether visitors may have the page as it is. */
+  isShown(url: string): boolean {
+    return this.hasPage(url) && !this.isHidden(templateOf(url));
   }
 
-  outdatePage(url: string): void {
-    this.stale.add(url);
+  /** Whether the page was drawn before something changed, or before this time. */
+  isDue(url: string, since = 0): boolean {
+    return this.isOld(templateOf(url), since) || this.refreshOf(url) < Date.now();
+  }
+
+  /** The parts that the page puts in of which that is so, and those that nobody has published yet. */
+  dueParts(url: string, since = 0): string[] {
+    return this.partsOf(url).filter((path) => this.isOld(path, since));
+  }
+
+  private isOld(path: string, since: number): boolean {
+    return (this.drawn.get(path) ?? 0) <= Math.max(this.changed, this.hidden, since);
+  }
+
+  /** The games of the day say until when they hold. */
+  private refreshOf(url: string): number {
+    const page = this.files.get(templateOf(url)) ?? '';
+    return Number(/class="refreshDue"[^>]* refresh="(\d+)"/.exec(page)?.[1] ?? Infinity);
   }
 
   /** What was published stays as it was, but for whom visitors write to. */
@@ -163,45 +151,26 @@ export class PublishedSite {
 
   leaveClub(userAccountId: number): void {
     this.dropContact(userAccountId);
-    this.withhold(userAccountId);
+    this.hide();
   }
 
-  /** Who was taken off a team is on its pages until they are drawn again. */
   leaveTeam(userAccountId: number, teamId: number): void {
     this.dropContact(userAccountId, teamId);
-    for (const [url, { people }] of this.origins) {
-      if (people.has(userAccountId) && isOfTeam(url, teamId)) this.outdatePage(url);
-    }
+    this.change();
   }
 
-  /** The menu, the team's own pages and what lists events show the new name once they are drawn again. */
   renameTeam(team: RenamedTeam): void {
     this.menu &&= renamedInMenu(this.menu, team);
-    this.stale.add(urlOf(menuPath));
-    for (const url of this.pages) {
-      if (isOfTeam(url, team.teamId)) this.outdatePage(url);
-    }
-    this.outdateEvents();
-  }
-
-  /** A venue has another address or name: the pages that lead there tell it once they are drawn again. */
-  moveVenue(addressId: number): void {
-    for (const [url, { record }] of this.origins) {
-      // The first page names the home ground without being told to.
-      if (record?.template === 'home' || record?.data.locations?.includes(addressId)) this.outdatePage(url);
-    }
-    this.stale.add('partials/home-header');
-    this.outdateEvents();
+    this.change();
   }
 
   /** What was deleted for good is no longer on published pages either. */
   changeTexts(change: (text: string) => string): void {
     for (const [url, origin] of this.origins) {
       const text = origin.text && change(origin.text);
-      if (text === origin.text) continue;
-      this.origins.set(url, { ...origin, text });
-      this.outdatePage(url);
+      if (text !== origin.text) this.origins.set(url, { ...origin, text });
     }
+    this.change();
   }
 
   deletePage(url: string): void {
@@ -211,10 +180,9 @@ export class PublishedSite {
 
   /** Whether a page offers to write to whom this stands for. */
   offers(contact: string, isGone: (url: string) => boolean): boolean {
-    const isHidden = (url: string) => this.withheld.has(url) || isGone(url);
     return [...this.files].some(([path, text]) => {
-      const isShown = path.endsWith('.ejs') && (path.startsWith('partials/') || !isHidden(urlOf(path)));
-      return isShown && text.includes(`"${contact}"`);
+      const isThere = path.startsWith('partials/') || !isGone(urlOf(path));
+      return path.endsWith('.ejs') && isThere && !this.isHidden(path) && text.includes(`"${contact}"`);
     });
   }
 
@@ -231,58 +199,6 @@ export class PublishedSite {
     return templates.map(urlOf);
   }
 
-  /** The parts that a page puts in and that nobody has published yet. */
-  missingParts(url: string): string[] {
-    return this.partsOf(url).filter((path) => !this.files.has(path));
-  }
-
-  /** An event was changed: what lists events is to be drawn again. */
-  outdateEvents(): void {
-    this.eventsChanged = Date.now();
-    this.tried.clear();
-  }
-
-  /** What a page shows of the club's events and was drawn too long ago, and parts that aren't right any more. */
-  outdated(url: string, now = Date.now()): string[] {
-    const page = templateOf(url);
-    const due = this.dueOf(url);
-    const isOldList = (path: string) => {
-      const drawn = this.drawn.get(path) ?? Infinity;
-      return (drawn <= this.eventsChanged || now - drawn > hour) && this.listsEvents(path);
-    };
-    const old = [page, ...this.partsOf(url)].filter(
-      (path) =>
-        now - (this.tried.get(path) ?? 0) > minute &&
-        (isOldList(path) || (path === page ? due < now : this.stale.has(urlOf(path)))),
-    );
-    for (const path of old) this.tried.set(path, now);
-    return old.map((path) => (path === page ? `page=${url}&np=true` : `partial=${path}`));
-  }
-
-  /** When the games of the day are to be drawn again. */
-  private dueOf(url: string): number {
-    const page = this.files.get(templateOf(url)) ?? '';
-    return Number(/class="refreshDue"[^>]* refresh="(\d+)"/.exec(page)?.[1] ?? Infinity);
-  }
-
-  /** Whether visitors would read of something as to come, or as being played, that was over when the page was drawn. */
-  announcesPast(url: string, now = Date.now()): boolean {
-    if (this.dueOf(url) < now) return true;
-    return [templateOf(url), ...this.partsOf(url)].some((path) => {
-      const lists = this.files.get(path)?.match(upcomingLists) ?? [];
-      return Array.from(lists.join('').matchAll(/datetime="([^"]+)"/g), ([, time = '']) => time).some(
-        // Without an hour it is to come until its day is over, wherever the club is.
-        (time) => Date.parse(time) + (time.includes('T') ? 1 : 36) * hour < now,
-      );
-    });
-  }
-
-  private listsEvents(path: string): boolean {
-    const isPart = /^partials\/(promoFeed|home(Upcoming|Results)|(team|comp)\/fixtures\/.*)\.ejs$/.test(path);
-    // A calendar, or the matches of a competition.
-    return isPart || / caldata=|class="comp-match"/.test(this.files.get(path) ?? '');
-  }
-
   private partsOf(url: string): string[] {
     const template = this.files.get(templateOf(url)) ?? '';
     const paths = Array.from(template.matchAll(/include\(viewPath \+ '([^']+)'/g), ([, path = '']) => path);
@@ -295,7 +211,7 @@ export class PublishedSite {
     { listPage = 1, tag = '', isGone = () => false }: Partial<ListWish> = {},
   ): string | undefined {
     const template = this.files.get(templateOf(url));
-    if (template === undefined || this.withheld.has(url)) return undefined;
+    if (template === undefined || !this.isShown(url)) return undefined;
     const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListItem[];
     const listed = all.filter((item) => !isGone(item.url));
     // What all of them have would tell nothing apart.
@@ -316,7 +232,8 @@ export class PublishedSite {
   }
 
   private part(path: string): string {
-    return path === 'global/latestJS.ejs' ? latestScripts : (this.files.get(path) ?? '');
+    if (path === 'global/latestJS.ejs') return latestScripts;
+    return (!this.isHidden(path) && this.files.get(path)) || '';
   }
 }
 
@@ -324,13 +241,10 @@ export class PublishedSite {
 const sites = areaState((world) => {
   const known = new Map<string, PublishedSite>();
   world.followLeaving.push((club, userAccountId) => known.get(club)?.leaveClub(userAccountId));
-  world.followHiding.push((club, userAccountId) => known.get(club)?.withhold(userAccountId));
+  world.followHiding.push((club) => known.get(club)?.hide());
   world.followTeams.push((club, userAccountId, teamId) => known.get(club)?.leaveTeam(userAccountId, teamId));
   world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
-  world.followCalendar.push((club, venueId) => {
-    if (venueId === undefined) known.get(club)?.outdateEvents();
-    else known.get(club)?.moveVenue(venueId);
-  });
+  world.followCalendar.push((club) => known.get(club)?.change());
   return known;
 });
 
@@ -341,7 +255,6 @@ export function publishedSite(world: Parameters<typeof sites>[0], club: string):
 }
 
 const tagsOf = ({ tags = '', tagTitles = tags.split(',') }: ListItem) => tagTitles;
-const isOfTeam = (url: string, teamId: number) => `${url}/`.startsWith(`teams/team/${teamId}/`);
 const plain = (path: string) => path.replace(/^\/+/, '');
 /** Addresses have no leading "/", but for the first page and the one for what isn't found. */
 const urlOf = (path: string) => {

@@ -1,5 +1,6 @@
 import { type Drawing, readDrawing, writeDrawing } from '@common/drawing';
 import { unescaped } from '@common/read-address';
+import { DateTime } from 'luxon';
 import { aside, later } from '../aside';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
@@ -7,9 +8,8 @@ import { File, insist, type Paths, Redirect, Refusal, Session, StatusRefusal, up
 import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
-import { withoutGone } from './menu-text';
 import { escapeText, noClubHere, notice } from './notice';
-import { eventAt, isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
+import { isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
 import { type PublishedSite, publishedSite } from './published';
 import { mayEditSite, mayPublish, reports } from './rights';
 import { complain, type Order, rendererOf } from './site-renderer';
@@ -17,7 +17,7 @@ import { sitePolicy, staticPaths } from './static';
 
 /** In bytes. */
 const LONGEST_ORDER = 1_000_000;
-/** Milliseconds that a visitor waits for lists that are out of date; then the old ones have to do. */
+/** Milliseconds that a visitor waits for what has changed; then the page has to do as it was. */
 const PATIENCE = 5000;
 
 const eventRoute = /^page=(events\/event\/\d+)(&|$)/;
@@ -60,7 +60,7 @@ export const sitesServerPaths = (world: World): Paths => ({
       case 'publish': {
         const events = routes.flatMap((route) => eventRoute.exec(route)?.[1] ?? []);
         // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
-        if (!publishNow) for (const url of events) publishedSite(world, club).outdatePage(url);
+        if (events.length) publishedSite(world, club).change();
         // Whoever deletes an event names its page as well.
         const isNone = ({ page, partials }: Drawing) =>
           !partials.length && (showsEvent(world, club, page) ?? teamSiteAt(world, club, page)) === false;
@@ -84,7 +84,7 @@ export const sitesServerPaths = (world: World): Paths => ({
             ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
             : [],
         );
-        if (events.length) refreshSoon(world, club, site, events.at(-1) ?? '');
+        if (events.length) drawSoon(world, club, site, events.at(-1) ?? '');
         if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
         return 'done';
       }
@@ -128,14 +128,10 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (old !== undefined) return new Redirect(`/sites/${club}${old}`);
 
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
-    await bring(world, club, site, url);
-    // On a Monday nobody reads Saturday's matches as those to come.
-    if (published.announcesPast(url)) {
-      await new Promise<void>((done) => {
-        aside(() => refresh(world, club, url).finally(done));
-        later(PATIENCE, done);
-      });
-    }
+    await new Promise<void>((done) => {
+      aside(() => bring(world, club, site, url).finally(done));
+      if (published.isShown(url)) later(PATIENCE, done);
+    });
     const isLive = !isGone(world, club, site, url) && recordsAt(site, url).length > 0;
     const target = isLive
       ? undefined
@@ -148,10 +144,7 @@ export const sitesServerPaths = (world: World): Paths => ({
           isGone: (item) => isGone(world, club, site, item),
         })
       : undefined;
-    if (found) {
-      aside(() => refresh(world, club, url));
-      return sitePage(found);
-    }
+    if (found) return sitePage(found);
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
     // It couldn't be drawn just now: neither visitors nor search engines may take it for gone.
     const isLate = isHere && (published.hasPage(url) || wasPublished(world, club, site, url));
@@ -186,20 +179,19 @@ function writerOf(world: World, club: string): number {
 
 const coming = new WeakMap<World, Map<string, Promise<void>>>();
 
-/** What the demo clubs published before this server started is drawn when somebody first asks for it. */
+/** Draws a page anew once something has changed in its club, or the day is over; and what was published before this server started. */
 async function bring(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
-  const event = eventAt(world, club, url);
-  // Its venue may have moved, or somebody changed it who publishes nothing.
-  if (event && published.isBefore(url, event.editedDate)) published.outdatePage(url);
+  const { lastEditedTimestamp = 0, timezone } = world.clubs.get(club) ?? {};
+  const since = Math.max(lastEditedTimestamp, +DateTime.now().setZone(timezone).startOf('day'));
   const noPartials = published.has('partials/menu.ejs');
   // One that moved isn't at its new address before somebody publishes it there.
   const isKept = published.hasPage(url) && !isGone(world, club, site, url);
-  if (published.isDue(url) && (isKept || wasPublished(world, club, site, url))) {
+  if (published.isDue(url, since) && (isKept || wasPublished(world, club, site, url))) {
     await drawOnce(world, club, writeDrawing({ page: url, partials: [], noPartials }));
   }
   // Only a page that is there says which parts it needs.
-  const [parts] = together(published.missingParts(url).map((path) => `partial=${path}`));
+  const [parts] = together(published.dueParts(url, since).map((path) => `partial=${path}`));
   if (parts) await drawOnce(world, club, parts);
 }
 
@@ -221,48 +213,14 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
   await drawn;
 }
 
-/** What links of the menu's file stand in. */
-const menuParts = ['menu', 'header', 'home-header', 'footer'].map((name) => `partials/${name}.ejs`);
+const drawing = new WeakMap<PublishedSite, NodeJS.Timeout>();
 
-/** Takes links to pages that are gone out of what was published, and brings them back with their pages. */
-export async function refreshMenu(world: World, club: string): Promise<void> {
-  const [site, published] = [siteFor(world, club), publishedSite(world, club)];
-  const { menu, drawnMenu } = published;
-  if (!site || !menu || withoutGone(menu, (url) => isGone(world, club, site, url)) === drawnMenu) return;
-  const shown = menuParts.filter((path) => published.has(path));
-  await drawOnce(world, club, shown.map((path) => `partial=${path}`).join('&'));
-}
-
-/**
- * Brings matches and calendars up to date, and the menu with names of teams and pages that have changed. Nobody waits for
- * it: the next visitor has it.
- */
-async function refresh(world: World, club: string, url: string): Promise<void> {
-  await refreshMenu(world, club);
+/** The last of many events is ready before somebody follows the link to it that is shared just now. */
+function drawSoon(world: World, club: string, site: Site, event: string): void {
   const published = publishedSite(world, club);
-  for (const route of together(published.outdated(url))) {
-    await render(world, club, route).catch((error: unknown) =>
-      complain(world, `${club} ${route} stays as it was: ${reasonOf(error)}`),
-    );
-  }
-}
-
-const refreshing = new WeakMap<PublishedSite, NodeJS.Timeout>();
-
-/**
- * The first page tells of events, too. Many changes at once are one, and the last event is ready before somebody
- * follows the link to it that is shared just now.
- */
-function refreshSoon(world: World, club: string, site: Site, event: string): void {
-  const published = publishedSite(world, club);
-  published.outdateEvents();
-  clearTimeout(refreshing.get(published));
-  const draw = async () => {
-    if (!world.origin) return;
-    await bring(world, club, site, event);
-    await refresh(world, club, '/');
-  };
-  refreshing.set(published, later(2000, draw));
+  clearTimeout(drawing.get(published));
+  const draw = async () => void (world.origin && (await bring(world, club, site, event)));
+  drawing.set(published, later(2000, draw));
 }
 
 function wasPublished(world: World, club: string, site: Site, url: string): boolean {

@@ -221,7 +221,7 @@ it('names a coach who is off the team no longer as its contact, nor where it was
   const site = publishedSite(world, 'saltmarsh');
   const teams = new Map([[teamId, label().sitesData]]);
   const files = [{ outputFilename: `${url}.ejs`, content: 'Our coaches' }];
-  site.put(files, { since: Date.now(), people: new Set([coach!]), teams });
+  site.put(files, { since: Date.now(), teams });
   const { addressLabelId } = world
     .membership('saltmarsh', coach!)!
     .roles.find((role) => role.teamId === teamId)!;
@@ -656,7 +656,7 @@ it('has no page offer a document that was deleted, neither online nor in the edi
   files.set('broken.json', broken);
   files.set('lights.json', text([gone], [gone, stays]));
   const site = publishedSite(world, 'saltmarsh');
-  const origin = { since: Date.now(), people: new Set<number>(), text: text([stays], [gone]) };
+  const origin = { since: Date.now(), text: text([stays], [gone]) };
   site.put([{ outputFilename: 'lights.ejs', content: 'Lights' }], origin);
   expect(site.isDue('lights')).toBe(false);
   await ask(gwen, 'deleteSiteDoc', { id: gone!.id });
@@ -677,7 +677,7 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   const menu = { mainMenu: [entry('Where Ada plays', [entry('Women’s 2nds')]), entry('Join in')] };
   files.set('menu.json', JSON.stringify(menu));
   const site = publishedSite(world, 'saltmarsh');
-  const origin = { since: Date.now(), people: new Set<number>(), menu: JSON.stringify(menu) };
+  const origin = { since: Date.now(), menu: JSON.stringify(menu) };
   site.put([{ outputFilename: 'partials/menu.ejs', content: '' }], origin);
   const content = `<%- include(viewPath + 'partials/menu.ejs' ) %>`;
   site.put([{ outputFilename: `${page}/squad.ejs`, content }], origin);
@@ -688,7 +688,7 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   expect(above.subMenuItems).toMatchObject([{ anchorText: 'Women’s Reserves' }]);
   expect(other).toEqual(entry('Join in'));
   expect(site.menu).toContain('Women’s Reserves');
-  expect(site.outdated(`${page}/squad`)).toEqual(['partial=partials/menu.ejs']);
+  expect(site.dueParts(`${page}/squad`)).toEqual(['partials/menu.ejs']);
   expect(site.isDue(`${page}/squad`)).toBe(true);
 });
 
@@ -698,8 +698,7 @@ it('draws a team’s page anew once somebody on it was taken off the team', asyn
   const player = world.members('saltmarsh').find(({ roles }) => roles.some((one) => one.teamId === teamId))!;
   const site = publishedSite(world, 'saltmarsh');
   const url = `teams/team/${teamId}/squad`;
-  const origin = { since: Date.now(), people: new Set([player.userAccountId]) };
-  site.put([{ outputFilename: `${url}.ejs`, content: 'The squad' }], origin);
+  site.put([{ outputFilename: `${url}.ejs`, content: 'The squad' }]);
   expect(site.isDue(url)).toBe(false);
   const { addressLabelId } = player.roles.find((one) => one.teamId === teamId)!;
   await ask(gwen, 'unLabelUser', { addressLabelId });
