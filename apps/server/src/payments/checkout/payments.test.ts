@@ -1,3 +1,4 @@
+import { deferral } from '@common/auto-pay';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it, vi } from 'vitest';
@@ -334,8 +335,9 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
 it('takes what parents put off, also for a child, once the club’s time for that is over', async () => {
   const { world, ask, id, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
-  const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true };
+  const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true, autoPay: true };
   const ball = await save({ ...kind, title: 'Ball', cost: 10 });
+  const waits = (one: Invoice) => deferral(kept(one), world.clubs.get('saltmarsh')!, false).isDeferred;
   card('Noor Haddad');
   card('Wren Ito', withoutMoney);
   const [own] = await charge(ball, 'Noor Haddad');
@@ -348,10 +350,13 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   expect(deferredBalances).toMatchObject([{ balance: 20 }]);
   clockOf(world).goOn(29 * day);
   expect(kept(own!)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
+  // Nobody asks for it meanwhile.
+  expect([own!, childs!, other!].filter(waits)).toHaveLength(3);
   clockOf(world).goOn(2 * day);
   for (const invoice of [own!, childs!]) expect(kept(invoice)).toMatchObject({ paymentType: 'STRIPE' });
   const failed = { goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' };
   expect(kept(other!)).toMatchObject({ ...failed, paidTimestamp: -1 });
+  expect(waits(other!)).toBe(false);
 });
 
 it('leaves what was put off as it is when a card is refused, and puts off nothing with it', async () => {

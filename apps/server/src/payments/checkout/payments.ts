@@ -201,8 +201,8 @@ function putOff(
     goCardlessStatus: 'DEFERRED',
     deferred: Date.now(),
     deferredById: session.userId,
-    // What went wrong an earlier time says nothing about this one.
-    overdueScanned: 0,
+    // Nobody is reminded of what they may pay later, and what went wrong an earlier time says nothing about this one.
+    overdueScanned: undefined,
     stripeChargeError: undefined,
     handlerChargeError: undefined,
   };

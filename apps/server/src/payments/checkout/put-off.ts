@@ -49,7 +49,12 @@ function take(invoices: KeptInvoice[], session: Session): boolean {
     if (!(error instanceof Refusal)) throw error;
     handlerChargeError = error.message;
   }
-  const failed = { goCardlessStatus: 'DEFERRED', stripeChargeError: undefined, handlerChargeError };
+  const failed = {
+    goCardlessStatus: 'DEFERRED',
+    overdueScanned: 1,
+    stripeChargeError: undefined,
+    handlerChargeError,
+  };
   for (const { stripeInvoiceId } of invoices) ledger.note(stripeInvoiceId, failed);
   return false;
 }

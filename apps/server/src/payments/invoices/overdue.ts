@@ -29,9 +29,12 @@ export function remindOf(invoices: KeptInvoice[], { world, club }: { world: Worl
       if (!invoice.awaitsMonth) ledger.note(stripeInvoiceId, { awaitsMonth: true });
       continue;
     }
-    ledger.note(stripeInvoiceId, { overdueScanned: overdueScanned + 1, awaitsMonth: false });
     // The club lets them pay it later.
-    if (isComing(invoice)) continue;
+    if (isComing(invoice)) {
+      ledger.note(stripeInvoiceId, { awaitsMonth: false });
+      continue;
+    }
+    ledger.note(stripeInvoiceId, { overdueScanned: overdueScanned + 1, awaitsMonth: false });
     const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
     // Nobody's doing, but the club's.
     for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {
