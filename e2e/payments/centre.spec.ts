@@ -1,3 +1,5 @@
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { asking } from '../../apps/server/src/testing/asking';
@@ -213,4 +215,25 @@ test('a table whose members don’t come says so, and asks for them again', asyn
     await table.getByRole('button', { name: 'Try again' }).click();
     await expect(table.getByText(row).first()).toBeVisible();
   }
+});
+
+test('a treasurer who comes back to the disputes sees what another has settled meanwhile', async ({
+  page,
+  server: { world },
+}, { project }) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  await page.goto('/app/manage/md/paymentCenter/autoPayDisputes');
+  const disputes = page.locator('app-auto-pay-disputes');
+  const unresolved = disputes.locator('ion-segment-button', { hasText: 'Unresolved' });
+  await unresolved.click();
+  await expect(disputes.getByText('Noor Haddad')).toBeVisible();
+  await page.locator('[data-tab="chats"]').click();
+  await expect(disputes).toBeHidden();
+  const isOpen = ({ disputed, resolved }: AutoPayStatement) => disputed > 0 && resolved <= 0;
+  for (const { autoPayStatementId, paymentDue } of [...statementsOf(world).values()].filter(isOpen)) {
+    const settled = { autoPayStatementId, paymentDue };
+    await asking(world)('Bo Li', 'resolveAutoPayStatement', settled, { club: 'saltmarsh' });
+  }
+  await page.goBack();
+  await expect(disputes.getByText('There is nothing to settle.')).toBeVisible();
 });

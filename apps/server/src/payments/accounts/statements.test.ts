@@ -3,6 +3,8 @@ import type { Method } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../../answering';
 import { chatsOf } from '../../chats/state';
+import { day } from '../../demo/tools';
+import { asking } from '../../testing/asking';
 import { whole } from '../../testing/whole';
 import { World } from '../../world';
 import { statementsOf } from './statements';
@@ -62,4 +64,25 @@ it('brings an objection as it was typed to who answers for the monthly payments'
     ({ messages }) => messages.at(-1)?.message === 'I paid the &#60;first&#62; one',
   );
   expect(chat?.members.map((member) => member.userAccountId)).toContain(handler.userAccountId);
+});
+
+it('keeps the day that a treasurer has agreed with a member when another settles the same dispute', async () => {
+  const world = new World();
+  const [{ autoPayStatementId, paymentDue } = { autoPayStatementId: 0, paymentDue: 0 }] = [
+    ...statementsOf(world).values(),
+  ].filter(({ disputed, resolved }) => disputed > 0 && resolved <= 0);
+  const settle = (name: string, due: number) =>
+    asking(world)(
+      name,
+      'resolveAutoPayStatement',
+      { autoPayStatementId, paymentDue: due },
+      { club: 'saltmarsh' },
+    );
+  const agreed = paymentDue + 40 * day;
+  await settle('Bo Li', agreed);
+  await expect(settle('Gwenllian Prys-Abercrombie', paymentDue)).rejects.toThrow(
+    'Bo Li has already settled this dispute',
+  );
+  // Only the answer may have got lost.
+  expect(await settle('Bo Li', paymentDue)).toMatchObject({ autoPayStatement: { paymentDue: agreed } });
 });

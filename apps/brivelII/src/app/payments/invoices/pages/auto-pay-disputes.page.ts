@@ -1,5 +1,6 @@
 import { Component, computed, effect, inject, linkedSignal, resource, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -22,8 +23,10 @@ import { within } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter, merge } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, hasOpenLines } from '../../accounts/data/statements';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens';
 
 type Page = 'Disputes' | 'Failed';
@@ -122,6 +125,13 @@ export class AutoPayDisputesPage {
       this.openStatementId.set(-1);
       if (currentPage) void this.pane.begin(autoPayDisputesInfo, { currentPage });
     });
+    // A colleague may have settled one meanwhile.
+    const isHere = (event: unknown) =>
+      event instanceof NavigationEnd && event.urlAfterRedirects.includes('/autoPayDisputes');
+    const cameBack = inject(Router).events.pipe(filter(isHere));
+    merge(cameBack, inject(ClubInvoicesService).invoicesSettled)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.loading.reload());
     inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())
       .subscribe((message) => {

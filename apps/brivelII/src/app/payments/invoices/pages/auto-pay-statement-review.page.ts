@@ -32,6 +32,7 @@ import {
 } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
+import { ClubInvoicesService } from '../data/club-invoices.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { postponePaymentDate } from '../invoices.screens';
 
@@ -60,6 +61,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   private readonly book = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly products = inject(ClubProductsService);
+  private readonly invoices = inject(ClubInvoicesService);
 
   readonly statement = input.required<AutoPayStatement>();
   /** Whose it is. */
@@ -161,7 +163,8 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     this.isSaving.set(true);
     try {
       const resolved = await this.autoPay.resolveStatement(this.shown(), this.postponeDate());
-      if (!resolved) return;
+      // A colleague was quicker, or only the answer got lost.
+      if (!resolved) return this.invoices.invoicesChanged();
       this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: resolved });
       await this.leave(resolved);
     } finally {
