@@ -134,8 +134,11 @@ export class AutoPayStatementsComponent {
   protected readonly autoPayPending = signal<MembersStatement[]>([]);
   protected readonly autoPayOutstanding = signal<MembersOutstanding[]>([]);
   private readonly allDeferred = signal<PutOff[]>([]);
+  /** A child's is put off by who pays for it. */
   protected readonly sortedDeferred = computed(() =>
-    this.allDeferred().filter(({ userAccountId }) => userAccountId === this.target()),
+    this.allDeferred().filter((balance) =>
+      [balance, ...balance.invoices].some(({ userAccountId }) => userAccountId === this.target()),
+    ),
   );
 
   protected readonly isOwn = computed(() => this.target() === this.currentUser().userAccountId);
