@@ -172,7 +172,10 @@ test('an administrator gives a product its account in the club’s books', async
   await expect.poll(codes).toContain('090');
 });
 
-test('what students pay altogether follows the number of instalments', async ({ page, server }) => {
+test('students pay the same altogether, in however many parts the membership is paid', async ({
+  page,
+  server,
+}) => {
   const { products } = shopOf(server.world)('saltmarsh');
   const adult = [...products.values()].find(({ title }) => title === 'Adult membership')!;
   const student = { ...adult.concessionaryProducts[0]!, cost: 30, costCash: 30, instalmentCost: 30 };
@@ -180,9 +183,18 @@ test('what students pay altogether follows the number of instalments', async ({ 
   products.set(adult.stripeProductId, { ...adult, ...plan, concessionaryProducts: [student] });
   await page.goto(`/app/manage/products/edit-product/${adult.stripeProductId}`);
   const total = page.locator('app-concession-rows').getByRole('textbox', { name: 'Total cost' });
+  const first = page.locator('app-concession-rows').getByRole('textbox', { name: '1st instalment cost' });
   await expect(total).toHaveValue('90.00');
   await page.getByRole('textbox', { name: 'Number of instalments' }).fill('4');
-  await expect(total).toHaveValue('120.00');
+  await expect(first).toHaveValue('22.50');
+  await expect(total).toHaveValue('90.00');
+  // Until somebody gives them a price of their own.
+  const students = page.getByRole('region', { name: 'Student' });
+  await students.getByRole('button', { name: 'Edit: Student' }).click();
+  await first.fill('30');
+  await students.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Number of instalments' }).fill('3');
+  await expect(first).toHaveValue('30.00');
 });
 
 test('nobody sends the money of what is sold already to another account', async ({ page, server }) => {

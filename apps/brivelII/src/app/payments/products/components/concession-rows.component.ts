@@ -15,19 +15,22 @@ import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { ConcessionType, Product } from '@common/wire/payments/products';
+import type { Concession, ConcessionType, Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   type ConcessionRow,
   entryOf,
   hasCashPrices,
+  hasOtherPrices,
   hasTwins,
   isAskedFor,
   isChanged,
   isRowValid,
   newRow,
+  pricesOf,
   rowOf,
+  sharedOut,
   withCash,
 } from '../data/concession-rows';
 import { balanced, isAmount, type PlanPrices, tidied, typedNumber } from '../data/plan-prices';
@@ -89,24 +92,33 @@ export class ConcessionRowsComponent implements OnInit {
   readonly isValid = computed(() => this.rows().every(isRowValid));
   protected readonly isRowValid = isRowValid;
   protected readonly isAmount = isAmount;
-  private readonly count = computed(() => Math.max(this.base().instalmentCount, 1));
+
+  /** As the product had them, until somebody gives them other prices. */
+  private readonly untouched = new Map(this.rows().map(({ key, entry }) => [key, entry]));
 
   constructor() {
-    // In another number of parts they come to another total.
     effect(() => {
-      const count = this.count();
-      const { currency } = untracked(this.base);
-      untracked(() =>
-        this.rows.update((rows) =>
-          rows.map((row) => ({ ...row, ...balanced(row, count, 'count', currency) })),
-        ),
-      );
+      const product = this.base();
+      untracked(() => this.rows.update((rows) => rows.map((row) => this.inPlan(row, product))));
     });
   }
 
   ngOnInit(): void {
     const name = this.selectedConcession();
     if (name) this.addAnother(name);
+  }
+
+  /** In another number of parts it costs what it did before. What somebody has typed stays, and comes to another total. */
+  private inPlan(row: ConcessionRow, product: Product): ConcessionRow {
+    const before = this.untouched.get(row.key);
+    const next = { ...row };
+    if (row.entry && before) {
+      const [shared = before] = sharedOut([before], this.localProduct, product);
+      const entry: Concession = { ...row.entry, ...pricesOf(shared) };
+      if (!hasOtherPrices(row, product)) Object.assign(next, pricesOf(rowOf(entry, product)));
+      next.entry = entry;
+    }
+    return { ...next, ...balanced(next, Math.max(product.instalmentCount, 1), 'count', product.currency) };
   }
 
   protected labelOf(field: Price): string {
@@ -201,6 +213,7 @@ export class ConcessionRowsComponent implements OnInit {
 
   private lock(changed: readonly ConcessionRow[]): void {
     const keys = new Set(changed.map(({ key }) => key));
+    for (const row of changed) if (hasOtherPrices(row, this.base())) this.untouched.delete(row.key);
     this.rows.update((rows) =>
       rows.map((row) =>
         keys.has(row.key)

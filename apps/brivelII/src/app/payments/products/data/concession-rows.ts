@@ -67,6 +67,20 @@ export function isChanged(row: ConcessionRow, product: Product): boolean {
   return JSON.stringify({ ...before, key, saved, entry }) !== JSON.stringify(row);
 }
 
+type Prices<Amount> = { cost: Amount } & {
+  [field in 'costCash' | 'instalmentCost' | 'instalmentCostCash']?: Amount | undefined;
+};
+
+/** Of an entry in the product, or of its row in the form. */
+export const pricesOf = <Amount>(of: Prices<Amount>): Prices<Amount> => {
+  const { cost, costCash, instalmentCost, instalmentCostCash } = of;
+  return { cost, costCash, instalmentCost, instalmentCostCash };
+};
+
+/** Than it had when it was last saved in the form. */
+export const hasOtherPrices = (row: ConcessionRow, product: Product): boolean =>
+  !row.entry || JSON.stringify(pricesOf(row)) !== JSON.stringify(pricesOf(rowOf(row.entry, product)));
+
 const blank = {
   stripeProductId: -1,
   baseProductId: -1,
