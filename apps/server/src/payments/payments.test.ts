@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product, ProductGroup, SentProduct } from '@common/wire/payments/products';
+import type { Concession, Product, ProductGroup, SentProduct } from '@common/wire/payments/products';
 import { expect, it, vi } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
@@ -84,6 +84,27 @@ it('keeps concessions apart by their names', async () => {
   await expect(rename(second!.concessionType.toUpperCase())).rejects.toThrow('has this name');
   const renamed = await rename(first!.concessionType.toUpperCase());
   expect(renamed.stripeConcession.concessionType).toBe(first!.concessionType.toUpperCase());
+});
+
+it('gives a lower price to others when its type is changed, and keeps one that was deleted meanwhile', async () => {
+  const { ask, save } = await setUp();
+  const price = { displayname: null, cost: 6 };
+  const made = await save({ title: 'Ball', stripeProductTypeId: ProductType.Merchandise, cost: 9 }, [
+    { ...price, stripeConcessionId: -1, concessionType: 'Student' },
+  ]);
+  const { stripeProductId, concessionaryProducts } = made;
+  const [{ concession, stripeProductId: id }] = concessionaryProducts as [Concession];
+  const change = async (type: { stripeConcessionId: number; concessionType: string }) => {
+    const { concessionaryProducts: rows } = await save({ stripeProductId }, [
+      { ...price, ...type, stripeProductId: id },
+    ]);
+    return rows.map((row) => row.concession);
+  };
+  await ask(treasurer, 'editConcession', { ...concession, delete: true });
+  expect(await change({ stripeConcessionId: -1, concessionType: 'Student' })).toEqual([concession]);
+  expect(await change({ stripeConcessionId: -1, concessionType: 'Under 16' })).toMatchObject([
+    { concessionType: 'Under 16' },
+  ]);
 });
 
 it('says once who bought several of a thing, and names all guests', async () => {

@@ -153,7 +153,13 @@ function concessionOf(session: Session, product: Product, sent: Fields<SentConce
     isIt(sent.stripeProductId, stripeProductId),
   );
   insist(known || isNone(sent.stripeProductId), 'There is no such concession');
-  const concession = known?.concession ?? typeOf(session, sent);
+  // A type that the club has deleted since stays, and is known by its name only.
+  const { stripeConcessionId: typeId, concessionType: type = '' } = sent;
+  const isSame =
+    known &&
+    (isIt(typeId, known.concession.stripeConcessionId) ||
+      [known.concession.concessionType, ''].includes(type.trim()));
+  const concession = isSame ? known.concession : typeOf(session, sent);
   const { cost = known?.cost ?? product.cost, displayname } = sent;
   const row: Concession = {
     stripeProductId: known?.stripeProductId ?? shop.nextProductId(),
