@@ -558,7 +558,8 @@ export class PaymentCentreReportsPage {
     const { keepsMoney } = this.rights();
     const [types, products, cards, debits] = await Promise.all([
       this.cps.getProductTypes(true),
-      this.cps.getProducts(-1, false, true),
+      // Also what is sold no more.
+      this.cps.getProducts(-1, true),
       keepsMoney && this.cards.getClubConnectedAccounts(),
       keepsMoney && this.debits.getClubConnectedAccounts(),
     ]);
