@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { directoryOf } from '../contacts/state';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 
@@ -23,4 +24,20 @@ it('has who runs a section put up the club’s notice, and change nothing else',
   ]);
   expect(world.clubs.get('saltmarsh')!.partnerData).toMatchObject({ alertTicker, brivelLottery: lottery });
   await expect(putUp({ title: 'Mine' })).rejects.toThrow('Your role');
+});
+
+it('has a treasurer change the club’s fundraising, and passes over what else the app sends with it', async () => {
+  const world = new World();
+  const ask = asking(world);
+  const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
+  const { partnerData } = world.clubs.get('saltmarsh')!;
+  const ended = { ...partnerData, brivelKindred: { ...partnerData!.brivelKindred!, live: false } };
+  const end = () =>
+    ask('Bo Li', 'updateClub', { dravoVoucher: { partnerData: { ...ended, clubAdverts: [] } } });
+  await expect(end()).rejects.toThrow('Your role');
+  const clubAccesses = { access: { isTreasurer: true, noClubAdmin: true, noTeamAdmin: true } };
+  member.administrator = true;
+  directoryOf(world).addresses.set(member.addressId, { clubAccesses });
+  await end();
+  expect(world.clubs.get('saltmarsh')!.partnerData).toEqual(ended);
 });
