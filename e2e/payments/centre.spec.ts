@@ -1,4 +1,3 @@
-import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
@@ -229,11 +228,12 @@ test('a treasurer who comes back to the disputes sees what another has settled m
   await expect(disputes.getByText('Noor Haddad')).toBeVisible();
   await page.locator('[data-tab="chats"]').click();
   await expect(disputes).toBeHidden();
-  const isOpen = ({ disputed, resolved }: AutoPayStatement) => disputed > 0 && resolved <= 0;
-  for (const { autoPayStatementId, paymentDue } of [...statementsOf(world).values()].filter(isOpen)) {
-    const settled = { autoPayStatementId, paymentDue };
-    await asking(world)('Bo Li', 'resolveAutoPayStatement', settled, { club: 'saltmarsh' });
-  }
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const isHers = (one: { disputed: number; userAccountId: number }) =>
+    one.disputed > 0 && one.userAccountId === userAccountId;
+  const { autoPayStatementId, paymentDue } = [...statementsOf(world).values()].find(isHers)!;
+  const settled = { autoPayStatementId, paymentDue };
+  await asking(world)('Bo Li', 'resolveAutoPayStatement', settled, { club: 'saltmarsh' });
   await page.goBack();
   await expect(disputes.getByText('There is nothing to settle.')).toBeVisible();
 });
