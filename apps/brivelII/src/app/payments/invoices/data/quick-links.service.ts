@@ -96,8 +96,7 @@ export class QuickLinksService {
 
   /** Explains why that isn't possible, with a way forward. True once what was missing has been made. */
   async noAccess(kind: Refusal, title = '', isSold = false): Promise<boolean> {
-    const isAdministrator = this.rights().clubAdmin;
-    const refused = { ...refusal(kind, title, isAdministrator), isSold };
+    const refused = { ...refusal(kind, title, this.rights().keepsMoney), isSold };
     if ((await this.modals.open(sorryPage, { refused }, sheet)) !== 'product') return false;
     return !!(await this.modals.open(productEditor, { productInput: refused.product }, panel));
   }

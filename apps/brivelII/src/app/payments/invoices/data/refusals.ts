@@ -21,7 +21,7 @@ export interface Refused {
   kind: Refusal;
   /** What they wanted, such as "Allocate fines" or "Ticket". */
   title: string;
-  /** What an administrator can make instead. */
+  /** What who keeps the club's money can make instead. */
   product?: ProductInput;
   /** The club sells it: only administrators look through what it brought in. */
   isSold?: boolean;
@@ -49,6 +49,6 @@ const products: Partial<Record<Refusal, ProductInput>> = {
   'match-fee-admin': 'matchFee',
 };
 
-export function refusal(kind: Refusal, title: string, isAdministrator: boolean): Refused {
-  return { kind, title, product: isAdministrator ? products[kind] : undefined };
+export function refusal(kind: Refusal, title: string, keepsMoney: boolean): Refused {
+  return { kind, title, product: keepsMoney ? products[kind] : undefined };
 }
