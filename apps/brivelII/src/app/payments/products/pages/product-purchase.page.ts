@@ -11,6 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { type Instalments, PaymentPlanService } from '@app/shared/data/payment-plan.service';
 import '@app/shared/icons';
@@ -44,6 +45,7 @@ import type { PurchaseResult } from '../products.screens';
     ModalHeadComponent,
     LongTextComponent,
     MoneyPipe,
+    NumberInputComponent,
     PaymentStringPipe,
     ProductGalleryComponent,
     TranslatePipe,
@@ -89,10 +91,16 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       options.find(({ stripeProductId }) => stripeProductId === before?.value)?.stripeProductId ??
       (this.hasOptions() ? -1 : this.product().stripeProductId),
   });
-  protected readonly productInBasket = computed<Price>(
+  private readonly option = computed<Price>(
     () =>
       this.options().find(({ stripeProductId }) => stripeProductId === this.selectedProductId()) ??
       this.product(),
+  );
+  /** A donation without a price is one of any amount. */
+  protected readonly isAnyAmount = computed(() => this.kind() === 'donation' && !this.option().cost);
+  protected readonly amount = signal(0);
+  protected readonly productInBasket = computed<Price>(() =>
+    this.isAnyAmount() ? { ...this.option(), cost: this.amount() } : this.option(),
   );
   protected readonly title = computed(() => this.productInBasket().title.replace(/ Fixed$/, ''));
   protected readonly terms = computed(() => termsOf(this.product(), this.productInBasket(), this.quantity()));
@@ -101,7 +109,10 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     () => this.product().displayOptions?.selectionPrompt || this.language.text('productEditor.pleaseSelect'),
   );
   protected readonly assignee = signal<Contact | undefined>(undefined);
-  protected readonly isChosen = computed(() => this.selectedProductId() !== -1 && !this.productPreview());
+  protected readonly isChosen = computed(
+    () =>
+      this.selectedProductId() !== -1 && !this.productPreview() && !(this.isAnyAmount() && !this.amount()),
+  );
 
   protected readonly buy = new Task(() => this.buyNow());
   protected readonly assign = new Task(() => this.assignNow());
@@ -161,7 +172,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       'productPurchase.assign.yes',
     );
     if (!isSure) return;
-    const received = await this.askReceived(firstName);
+    const received = this.kind() === 'merchandise' && (await this.askReceived(firstName));
     if (received === undefined) return;
     const seller = this.currentUser();
     const wish = this.wish(userAccountId, 'soldBy', fullName(seller));
@@ -182,7 +193,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private wish(userAccountId: number, how: 'purchasedBy' | 'soldBy', name: string): CreateInvoicesRequest {
     const description = this.language.text(`payments.memberships.${how}`, { name });
     const { currentStripeInvoiceProductId: stripeInvoiceProductId } = this.productInBasket();
-    const item = { stripeInvoiceProductId, userAccountId, notes: description };
+    const amount = this.isAnyAmount() && { amount: this.amount() };
+    const item = { stripeInvoiceProductId, userAccountId, notes: description, ...amount };
     return {
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,
@@ -205,8 +217,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   private async offerOrders(): Promise<void> {
     const { url } = this.router;
+    const list = this.kind() === 'donation' ? 'donation' : 'fixed';
     // There the new one stands in the list already.
-    if (url.includes('teamPayments') && url.includes('fixed')) {
+    if (url.includes('teamPayments') && url.includes(list)) {
       return this.toasts.presentToast('productPurchase.orders.made');
     }
     const isWanted = await this.alerts.confirm(
@@ -216,7 +229,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       'productPurchase.no',
     );
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    if (isWanted) await this.navigation.navigateForward(`/app/teamPayments/${pane}fixed/-1`);
+    if (isWanted) await this.navigation.navigateForward(`/app/teamPayments/${pane}${list}/-1`);
   }
 
   private optionTitle(): string {
