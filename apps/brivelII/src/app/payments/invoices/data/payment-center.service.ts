@@ -58,7 +58,7 @@ export class PaymentCenterService {
   private readonly clubSection = this.clubs.hold<ContactLabel[]>();
   private readonly exclusions = this.clubs.hold<ContactLabel[]>();
   private readonly shownSections = toSignal(this.clubSection);
-  private readonly excludedSections = toSignal(this.exclusions);
+  readonly excludedSections = toSignal(this.exclusions);
   /** For the button with which that is chosen: what was chosen for one table holds for the others. */
   readonly sectionChoice = computed(() => {
     const [shown, excluded] = [this.shownSections(), this.excludedSections()].map((sections) =>

@@ -15,6 +15,7 @@ import { ionic } from '@app/shared/ionic';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
+import { labelsById, withLabelsBelow } from '@common/members';
 import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
@@ -65,9 +66,7 @@ export class MatchFeeTicketsPage {
     params: stable(() => this.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
   });
-  protected readonly sectionNames = computed(() =>
-    (this.sections() ?? []).map(({ name }) => name).join(', '),
-  );
+  protected readonly sectionChoice = this.centre.sectionChoice;
 
   protected readonly ticketType = signal<Report>('matchFee');
   protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
@@ -75,12 +74,20 @@ export class MatchFeeTicketsPage {
   protected readonly dateChanges = signal(false);
   private readonly lastSearch = signal<Known<EventFeeSummary[]>>(undefined);
   protected readonly hasFailed = computed(() => this.lastSearch() === false);
+  /** Without the sections that are left out. What belongs to none, such as a committee's, stays. */
+  private readonly found = computed(() => {
+    const excluded = (this.centre.excludedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
+    const leftOut = withLabelsBelow(excluded, labelsById(this.labels() ?? []));
+    return (this.lastSearch() || undefined)?.filter(
+      ({ contactLabel }) => !leftOut.has(contactLabel.contactLabelId),
+    );
+  });
   private readonly chosenTeam = signal(0);
   protected readonly openEvent = signal(0);
   protected readonly limit = signal(BLOCK);
 
   protected readonly teams = computed(() => {
-    const teams = (this.lastSearch() || []).map(({ contactLabel }) => contactLabel);
+    const teams = (this.found() ?? []).map(({ contactLabel }) => contactLabel);
     return [...new Map(teams.map((team) => [team.contactLabelId, team])).values()];
   });
   /** 0 for all, also when the chosen one has nothing in the new range. */
@@ -94,9 +101,7 @@ export class MatchFeeTicketsPage {
   });
   protected readonly rows = computed(() => {
     const team = this.team();
-    return (this.lastSearch() || undefined)?.filter(
-      ({ event }) => !team || event.contactLabelIds.includes(team),
-    );
+    return this.found()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
   });
   /** Events with several teams have a row for each. */
   protected readonly shared = computed(() => {
