@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type Markup, markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -29,6 +30,7 @@ export class SetMembershipService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly clubInvoices = inject(ClubInvoicesService);
+  private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly progress = inject(ProgressService);
@@ -259,8 +261,10 @@ export class SetMembershipService {
   private instalments(option: MembershipOption): string {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
     if (count < 2) return '';
-    const total = this.price(option);
-    return ` ${this.language.text('payments.memberships.plan', { total, count, period, unit })}`;
+    const days = option.displayOptions?.fixedInstalmentDates ?? [];
+    const dates = days.map((day) => this.dates.toFormat(day, 'd MMM yyyy')).join(', ');
+    const values = { total: this.price(option), count, period, unit, dates };
+    return ` ${this.language.text(`payments.memberships.${dates ? 'planOnDates' : 'plan'}`, values)}`;
   }
 
   private price(option: MembershipOption): string {
