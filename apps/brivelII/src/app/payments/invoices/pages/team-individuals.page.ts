@@ -365,6 +365,7 @@ export class TeamPaymentsIndividualsPage {
     const text = (key: string) => this.language.text(`teamPayments.csv.${key}`);
     const isSettled = this.currentSection() === 'Settled';
     const isOrders = this.feeType() === 'fixed';
+    const isMade = this.currentSection() !== 'Outstanding';
     const hasAutoPay = this.hasAutoPay() && !isSettled && this.feeType() !== 'fixed';
     const hasMethods = !isOrders && this.rows().some(({ contact }) => this.methodOf(contact));
     const methodOf = (member: Contact) => {
@@ -374,12 +375,13 @@ export class TeamPaymentsIndividualsPage {
     const rows = this.rows().map(({ contact, amount, autoPay, order }) => [
       fullName(contact),
       ...(order ? [orderedOf(order)] : []),
-      amount.toFixed(2),
+      // What was handed out may not be paid yet.
+      (isMade && order?.paidTimestamp === -1 ? 0 : amount).toFixed(2),
       ...(order ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : ''] : []),
       ...(hasAutoPay ? [autoPay.toFixed(2)] : []),
       ...(hasMethods ? [methodOf(contact)] : []),
     ]);
-    const amount = text(isSettled || isOrders ? 'made' : 'outstanding');
+    const amount = text(isMade ? 'made' : 'outstanding');
     const head = [
       this.teamName(),
       ...(isOrders ? [text('products'), amount, text('fulfilled')] : [amount]),
