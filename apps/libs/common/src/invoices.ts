@@ -4,6 +4,9 @@ import { ProductType } from './product-type';
 import type { Invoice, InvoiceProduct, ShownSum } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
+/** Each is an invoice of its own. */
+export const MOST_INSTALMENTS = 60;
+
 /** What is paid in the end for something that is paid in instalments. */
 export const planTotal = ({
   cost,

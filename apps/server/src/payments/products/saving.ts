@@ -1,3 +1,4 @@
+import { MOST_INSTALMENTS } from '@common/invoices';
 import { isPrice } from '@common/money';
 import type { ClubMedia } from '@common/wire/media';
 import type { Concession, Price, Product, SentConcession, SentProduct } from '@common/wire/payments/products';
@@ -11,9 +12,6 @@ import { clubAccountsOf } from '../accounts/club-accounts';
 import { concession as concessionDoor, product as productDoor } from '../doors';
 import { productTypes } from './demo';
 import { invoicedProduct, isLive, isRequired, nameOf, type Shop, shopOf } from './shop';
-
-/** Each is an invoice of its own. */
-const MOST_INSTALMENTS = 60;
 
 const periods: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'];
 

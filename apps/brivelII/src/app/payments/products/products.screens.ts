@@ -26,8 +26,10 @@ export const seasonOptIn: Modal<
 > = () => import('./pages/season-opt-in-settings.page').then((m) => m.SeasonOptInSettingsComponent);
 
 /** For whom something is to cost less. Closes with the name of the reason. */
-export const chooseConcession: Modal<{ allConcessions: ConcessionType[] }, string> = () =>
-  import('./pages/choose-concession.page').then((m) => m.ChooseConcessionPage);
+export const chooseConcession: Modal<
+  { allConcessions: ConcessionType[]; productType: string },
+  string
+> = () => import('./pages/choose-concession.page').then((m) => m.ChooseConcessionPage);
 
 /** What was chosen of a product: the price, by its id, how many, and what one of them costs. */
 export interface BasketLine {

@@ -20,6 +20,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   type ConcessionRow,
+  concessionWords,
   entryOf,
   hasCashPrices,
   hasOtherPrices,
@@ -59,6 +60,7 @@ export class ConcessionRowsComponent implements OnInit {
   readonly allContactLabels = input.required<ContactLabel[]>();
   readonly currentClub = input.required<ClubRecord>();
   readonly productType = input.required<string>();
+  protected readonly words = computed(() => concessionWords(this.productType()));
   /** A product whose price is still being changed. */
   readonly pricedLike = input<Product>();
   /** The last one is gone. */
@@ -126,7 +128,10 @@ export class ConcessionRowsComponent implements OnInit {
   }
 
   protected async selectConcession(): Promise<void> {
-    const name = await this.modals.open(chooseConcession, { allConcessions: this.filteredConcessions() });
+    const name = await this.modals.open(chooseConcession, {
+      allConcessions: this.filteredConcessions(),
+      productType: this.productType(),
+    });
     if (name) this.addAnother(name);
   }
 
@@ -243,13 +248,13 @@ export class ConcessionRowsComponent implements OnInit {
 
   private async refuseTwins(): Promise<boolean> {
     if (!hasTwins(this.rows())) return false;
-    void this.alerts.tell(undefined, 'productEditor.twins');
+    void this.alerts.tell(undefined, `${this.words()}twins`);
     return true;
   }
 
   private concessionWarning(): Promise<boolean> {
     return this.alerts.confirm(
-      'productEditor.deleteConcession',
+      `${this.words()}deleteConcession`,
       'productEditor.deleteConcessionMessage',
       'productEditor.delete',
     );

@@ -26,7 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import type { ReceivingAccounts } from '@common/invoices';
+import { MOST_INSTALMENTS, type ReceivingAccounts } from '@common/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
@@ -78,6 +78,7 @@ export class PaymentFieldsComponent {
   readonly allowPlan = input(false);
   readonly submitted = output();
 
+  protected readonly most = MOST_INSTALMENTS;
   protected readonly units = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'] as const;
   protected readonly localProduct: Product;
   protected readonly productType: string;
@@ -278,6 +279,7 @@ export class PaymentFieldsComponent {
     form.patchValue(balanced(form.getRawValue(), this.count(), changed, this.localProduct.currency));
     // A field that nobody has touched says nothing about what is wrong.
     if (this.isBelowZero()) form.controls.cost.markAsTouched();
+    if (this.isTooMany()) form.controls.instalmentCount.markAsTouched();
     const days = this.fixedInstalmentDates();
     if (days && days.length !== this.count()) this.fixedInstalmentDates.set(fitted(days, this.count()));
   }
@@ -305,6 +307,10 @@ export class PaymentFieldsComponent {
   /** The later payments alone are more than the total. */
   protected isBelowZero(): boolean {
     return this.selectedPayment() > 1 && typedNumber(this.values().cost) < 0;
+  }
+
+  protected isTooMany(): boolean {
+    return typedNumber(this.values().instalmentCount) > MOST_INSTALMENTS;
   }
 
   /** Whoever pays all with the first instalment is rarely meant to. */
@@ -366,7 +372,7 @@ export class PaymentFieldsComponent {
 
   private count(): number {
     const count = Math.round(typedNumber(this.paymentDetailForm().getRawValue().instalmentCount));
-    return Math.min(Math.max(count || 0, 2), 60);
+    return Math.min(Math.max(count || 0, 2), MOST_INSTALMENTS);
   }
 }
 

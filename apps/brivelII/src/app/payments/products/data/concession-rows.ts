@@ -25,6 +25,10 @@ export interface ConcessionRow {
   entry?: Concession;
 }
 
+/** What is sold in sizes or colours costs nobody less. */
+export const concessionWords = (productType: string): string =>
+  `productEditor.${productType === 'fixed' ? 'ofGoods.' : ''}`;
+
 let lastKey = 0;
 
 export const isAskedFor = ({ deletedTimestamp }: Pick<Concession, 'deletedTimestamp'>): boolean =>

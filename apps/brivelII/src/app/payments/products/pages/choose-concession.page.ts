@@ -4,13 +4,14 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ConcessionType } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
+import { concessionWords } from '../data/concession-rows';
 
 /** For whom a product costs less: a reason that the club knows, or a new one. Closes with its name. */
 @Component({
   selector: 'app-choose-concession',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-modal-head [title]="'productEditor.chooseConcession' | translate" />
+    <app-modal-head [title]="words() + 'chooseConcession' | translate" />
     <ion-content>
       @if (allConcessions().length) {
         <ion-list>
@@ -26,8 +27,8 @@ import { TranslatePipe } from '@ngx-translate/core';
           labelPlacement="stacked"
           autocapitalize="sentences"
           maxlength="60"
-          [label]="'productEditor.newConcession' | translate"
-          [placeholder]="'productEditor.newConcessionHint' | translate"
+          [label]="words() + 'newConcession' | translate"
+          [placeholder]="words() + 'newConcessionHint' | translate"
           [value]="name()"
           (ionInput)="name.set($event.detail.value ?? '')"
         />
@@ -46,6 +47,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class ChooseConcessionPage extends ModalScreen<string> {
   readonly allConcessions = input.required<ConcessionType[]>();
+  readonly productType = input.required<string>();
+
+  protected readonly words = computed(() => concessionWords(this.productType()));
 
   protected readonly name = signal('');
   protected readonly wanted = computed(() => this.name().trim());

@@ -1,4 +1,4 @@
-import { Component, input, viewChild } from '@angular/core';
+import { Component, computed, input, viewChild } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ConcessionType } from '@common/wire/payments/products';
@@ -6,6 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConcessionRowsComponent } from '../components/concession-rows.component';
 import { StepHeaderComponent } from '../components/step-header.component';
+import { concessionWords } from '../data/concession-rows';
 import { EditorStep } from './editor-step';
 
 /** The same product for less: for students, for children, for goalkeepers. */
@@ -13,7 +14,7 @@ import { EditorStep } from './editor-step';
   selector: 'app-concessions',
   imports: [ionic, ConcessionRowsComponent, StepHeaderComponent, TranslatePipe],
   template: `
-    <app-step-header title="productEditor.addConcessions" (back)="back()" />
+    <app-step-header [title]="words() + 'addConcessions'" (back)="back()" />
     <ion-content>
       <app-concession-rows
         [allConcessions]="allConcessions()"
@@ -41,6 +42,7 @@ export class ConcessionsComponent extends EditorStep {
   /** Begins with a new one of this name. */
   readonly selectedConcession = input<string>();
 
+  protected readonly words = computed(() => concessionWords(this.productType()));
   protected readonly rows = viewChild.required(ConcessionRowsComponent);
 
   protected async saveAllConcessions(): Promise<void> {

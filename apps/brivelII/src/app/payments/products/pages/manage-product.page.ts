@@ -207,7 +207,10 @@ export class ManageProductPage extends ModalScreen<Product> {
     const product = this.product();
     if (!product) return;
     const { stripeConcessions, allContactLabels } = this.around();
-    const selected = await this.modals.open(chooseConcession, { allConcessions: stripeConcessions });
+    const selected = await this.modals.open(chooseConcession, {
+      allConcessions: stripeConcessions,
+      productType: this.key() ?? '',
+    });
     if (!selected) return;
     this.forms.fullProduct.next(product);
     await this.openConcessions(stripeConcessions, allContactLabels, selected);
