@@ -19,7 +19,7 @@ import { FundraisingLeaderboardService } from '../data/fundraising-leaderboard.s
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { pounds, targetText } from '../data/pounds';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { rewardsOf, RewardsService } from '../data/rewards.service';
+import { hasBegun, rewardsOf, RewardsService } from '../data/rewards.service';
 import { getInvolved, leaderboardModal } from '../fundraising.screens';
 import { FundraisingPictureComponent } from './fundraising-picture.component';
 import { LeaderboardGraphComponent } from './leaderboard-graph.component';
@@ -86,11 +86,11 @@ export class LeaderboardsComponent {
       .filter((team) => amountOf(team, isSixWeeks) > 0)
       .slice(0, 3);
   });
-  /** Administrators see what it will be like, once it is known that nothing has come in. */
+  /** Administrators see what it will be like before it begins, once it is known that nothing has come in. */
   protected readonly isPreview = computed(() => {
     const payments = this.paymentData();
     const isKnown = Object.keys(payments).length > 0;
-    return isKnown && !payments.totalPayment && this.rights().clubAdmin;
+    return isKnown && !payments.totalPayment && !hasBegun(this.scheme()) && this.rights().clubAdmin;
   });
 
   constructor() {

@@ -107,7 +107,9 @@ export class LotteryHubComponent extends LinkedModalScreen {
     ),
   );
 
-  protected readonly mails: LotteryMail[] = ['club', 'marketing'];
+  protected readonly mails = computed<LotteryMail[]>(() =>
+    lotteryOf(this.club())?.emailImageUrl ? ['club', 'marketing'] : ['club'],
+  );
   protected readonly link = computed(() => ticketPage(this.club()));
   /** What the poster shows, as a picture. */
   protected readonly code = resource({
