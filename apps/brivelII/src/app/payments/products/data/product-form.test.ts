@@ -119,6 +119,7 @@ it('forgets what another kind of product has no use for', () => {
     canDefer: true,
     concessionaryProducts: [{ treasurerProduct: false }],
   });
+  expect(withoutUnwanted(before, 'pass')).toMatchObject({ requiredByTeams: false });
   expect(withoutUnwanted(before, 'fine')).toMatchObject({
     concessionaryProducts: [],
     requiredByTeams: false,

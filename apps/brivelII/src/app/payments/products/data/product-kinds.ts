@@ -64,9 +64,9 @@ export function withoutUnwanted(product: Product, key: ProductKey): Product {
     ...product,
     ...(key !== 'membership' && {
       ...open,
+      requiredByTeams: false,
       concessionaryProducts: product.concessionaryProducts.map((row) => ({ ...row, ...open })),
     }),
-    ...(key !== 'membership' && key !== 'pass' && { requiredByTeams: false }),
     ...(key !== 'matchfee' && key !== 'ticket' && { canDefer: false }),
     ...(key === 'ticket' && { contactLabelIds: [] }),
     ...((key === 'ticket' || isPlain) && { boughtContactLabelIds: [] }),

@@ -33,7 +33,7 @@ export interface ProductSection {
   all: Product[];
 }
 
-/** A season's products by their kind. Groups without two products at least show no member anything, but can be changed. */
+/** A season's products by their kind. A group of several kinds stands in each of them. Groups without two products at least show no member anything, but can be changed. */
 export function sectionsOf(products: readonly Product[], groups: readonly ProductGroup[]): ProductSection[] {
   const { matchedGroups, newProductList } = removeMatchingProducts(groups, products);
   const others = groups.filter(
@@ -41,15 +41,15 @@ export function sectionsOf(products: readonly Product[], groups: readonly Produc
   );
   const isOf = (key: SectionKey) => (product: Product | undefined) =>
     product?.productType?.key === typeOfSection[key];
-  const firstOf = ({ linkedProducts }: ProductGroup) =>
-    products.find(({ stripeProductId }) =>
+  const inGroup = ({ linkedProducts }: ProductGroup) =>
+    products.filter(({ stripeProductId }) =>
       linkedProducts.some((link) => link.stripeProductId === stripeProductId),
     );
   return sectionKeys.map((key) => ({
     key,
     groups: [...matchedGroups, ...others].filter((group) => {
-      const first = firstOf(group);
-      return first ? isOf(key)(first) : key === 'memberships';
+      const linked = inGroup(group);
+      return linked.length ? linked.some(isOf(key)) : key === 'memberships';
     }),
     products: newProductList.filter(isOf(key)),
     all: products.filter(isOf(key)),

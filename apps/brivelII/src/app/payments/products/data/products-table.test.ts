@@ -42,6 +42,14 @@ it('lets a group stand for its products, and keeps one that has too few in sight
   ]);
 });
 
+it('shows a group of several kinds wherever one of its products would stand', () => {
+  const sections = sectionsOf([product(1, 'membership'), product(2, 'fixed')], [group(1, [1, 2])]);
+  expect(sections.flatMap(({ key, groups }) => (groups.length ? key : []))).toEqual([
+    'memberships',
+    'merchandise',
+  ]);
+});
+
 it('writes a row for each product, with as many cells as the most concessions need', () => {
   const student = {
     stripeProductId: 9,

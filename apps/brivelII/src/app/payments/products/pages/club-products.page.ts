@@ -133,7 +133,7 @@ export class ClubProductsPage {
   protected readonly productsVisible = computed(() => {
     const filter = this.setFilter();
     const counted = this.shown();
-    if (filter === 'productGroups') return counted.reduce((sum, { groups }) => sum + groups.length, 0);
+    if (filter === 'productGroups') return new Set(counted.flatMap(({ groups }) => groups)).size;
     return counted.reduce((sum, { all }) => sum + all.length, 0);
   });
   /** Clubs that take payments later know it already. */
