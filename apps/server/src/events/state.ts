@@ -76,7 +76,7 @@ export class Calendar {
     return this.invite(event.eventFixtureId, places);
   }
 
-  /** Whom a list names, and nobody else. */
+  /** These places, and no others. */
   invite(eventFixtureId: number, places: readonly EventUser[]): Map<number, EventUser> {
     const list = new Map(places.map((place) => [place.userAccountId, place]));
     const before = [...(this.invited.get(eventFixtureId)?.values() ?? [])];
