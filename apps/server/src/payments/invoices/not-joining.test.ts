@@ -58,6 +58,13 @@ it('asks nobody for money whom the club has declined, and tells who keeps its mo
 it('asks who may join after all for nothing by itself, nor for what was given back', async () => {
   const { ask, decline, isOwed, isPaid, putBack, stripeInvoiceId, told } = await applicant();
   await decline();
+  vi.advanceTimersByTime(3000);
+  await putBack();
+  vi.advanceTimersByTime(1000);
+  // Each decision has time for second thoughts of its own.
+  await decline();
+  vi.advanceTimersByTime(6000);
+  expect(isOwed()).toBe(true);
   vi.advanceTimersByTime(9000);
   await putBack();
   expect([isOwed(), told(treasurer).length]).toEqual([false, 1]);
