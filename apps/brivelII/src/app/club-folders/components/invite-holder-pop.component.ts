@@ -1,7 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, inject } from '@angular/core';
-import { AREA_SLOTS } from '@app/area-slots';
-import { pagePart } from '@app/shared/data/page-part';
+import { Component, input, type Type } from '@angular/core';
 
 /** The way into the club, to share it with members. */
 @Component({
@@ -14,9 +12,6 @@ import { pagePart } from '@app/shared/data/page-part';
   `,
 })
 export class InviteHolderPopComponent {
-  private readonly slots = inject(AREA_SLOTS);
-
-  protected readonly panels = pagePart(() =>
-    Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? [])),
-  );
+  /** Loaded before: a popover finds its place by what is in it from the beginning. */
+  readonly panels = input.required<readonly Type<unknown>[]>();
 }

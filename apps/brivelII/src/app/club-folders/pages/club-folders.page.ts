@@ -8,6 +8,7 @@ import {
   inject,
   input,
   signal,
+  type Type,
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
@@ -220,6 +221,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   });
 
   protected readonly popover = signal<Opened | undefined>(undefined);
+  protected readonly invitePanels = signal<readonly Type<unknown>[]>([]);
 
   /** Administrators add things, except to packs and while they pick a file. */
   protected readonly canAdd = computed(
@@ -297,8 +299,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 
   protected async invite(event: Event): Promise<void> {
-    // A card that came later would grow over the buttons below it.
-    await Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? []));
+    this.invitePanels.set(await Promise.all(this.slots.flatMap(({ home }) => home?.invite?.() ?? [])));
     this.popover.set({ kind: 'invite', event });
   }
 

@@ -39,6 +39,8 @@ import { JoinLinkService } from '../data/join-link.service';
       <p>
         {{ 'addMember.code' | translate }} <strong>{{ code.value() }}</strong>
       </p>
+    } @else if (code.isLoading()) {
+      <p aria-hidden="true">&nbsp;</p>
     }
     <ion-button expand="block" (click)="shareClubLink()">
       <ion-icon slot="start" name="share-outline" aria-hidden="true" />
