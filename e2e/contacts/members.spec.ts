@@ -308,6 +308,7 @@ test.describe('an administrator', () => {
     const { addressId } = world.membership('saltmarsh', world.personNamed('Nora Gil').userAccountId)!;
     expect(directoryOf(world).addresses.get(addressId)?.inactive).toBeGreaterThan(0);
     // Whoever has just added her still finds her.
+    await page.getByPlaceholder(/^Search \d+ members/).fill('nora gil');
     await expect(row(page, 'Nora Gil')).toBeVisible();
   });
 });

@@ -16,7 +16,7 @@ export interface PendingContactUpdates {
 /** What somebody needs no more whose place in an event is taken back before it was ever saved. */
 const undone: Partial<Record<SelectionUpdate['action'], SelectionUpdate['action'][]>> = {
   unselected: ['selected', 'positionChange'],
-  removeFrom: ['selected', 'positionChange', 'unselected', 'added', 'makeAvailable'],
+  removeFrom: ['selected', 'positionChange', 'added', 'makeAvailable'],
 };
 
 /** Adds what was confirmed for a person to what waits already. Of two positions in one event the later holds. */
