@@ -97,3 +97,23 @@ test('those who can play are in sight, though the club’s members still came @w
   await expect(team.getByRole('button', { name: 'Benedict Diallo' }).first()).toBeInViewport(late);
   await expect(team.getByRole('heading', { name: 'Available 7' })).toBeInViewport();
 });
+
+test('asks before a noted move is lost, and moves two who are marked together @wide', async ({
+  page,
+  isMobile,
+}) => {
+  await page.goto('/app/manage/selectionManager');
+  await show(page, isMobile);
+  const [from, to] = [column(page, 'Men’s 2nds'), column(page, 'Men’s 1sts')];
+  const select = to.getByRole('button', { name: /^Select for Men’s 1sts/ });
+  await from.getByRole('button', { name: 'Benedict Diallo' }).first().click();
+  await page.getByRole('button', { name: 'Change selections', exact: true }).click();
+  await select.click();
+  await from.locator('button[aria-pressed=false]').first().click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
+  await expect(page.getByRole('heading', { name: '2 players' })).toBeVisible();
+  await select.click();
+  await page.locator('app-multi-select').getByRole('button', { name: 'Confirm changes' }).click();
+  await expect(to.getByText('Not saved', { exact: true })).toHaveCount(2);
+  await expect(select).toBeHidden();
+});
