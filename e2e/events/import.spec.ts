@@ -71,6 +71,10 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   await page.locator('app-choose-product').getByText('Junior match fee', { exact: true }).click();
   await page.locator('app-choose-product').getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByText('Allow Check-in from Event', { exact: true }).click();
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  const meeting = page.getByLabel('Meet, minutes before the start');
+  await expect(meeting).toHaveValue('45');
+  await meeting.fill('20');
 
   server.trouble('saveEvent', { refuse: 'Not today' });
   await page.getByRole('button', { name: 'Save 4 matches' }).click();
@@ -87,6 +91,9 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   for (const { stripeProductIds, responseOptions } of made) {
     expect([stripeProductIds?.length, responseOptions?.kestroFromEvent]).toEqual([1, true]);
   }
+
+  const timed = made.find(({ opponent }) => opponent === 'Quay Street');
+  expect(timed?.meetTime).toBe((timed?.matchTime ?? 0) - 20 * 60_000);
 
   // The league has swapped one of them since.
   const again = page.waitForEvent('filechooser');

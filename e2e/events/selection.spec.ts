@@ -1,9 +1,17 @@
 import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
+import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
 const match = /Women’s 2nds.*Hillside Rovers/;
+const nextMatch = (world: World) =>
+  [...eventsOf(world)('saltmarsh').values()].find(
+    ({ opponent, startDate, contactLabelIds: [team = 0] }) =>
+      opponent === 'Hillside Rovers' &&
+      startDate > Date.now() &&
+      world.teams.get(team)?.name === 'Women’s 2nds',
+  )!;
 
 test('who is picked finds herself in the team', async ({ page, pageOf, server }) => {
   // Two people's apps start.
@@ -28,12 +36,7 @@ test('a player who isn’t told the team finds herself among the answers, and th
   server,
 }) => {
   const events = eventsOf(server.world)('saltmarsh');
-  const next = [...events.values()].find(
-    ({ opponent, startDate, contactLabelIds: [team = 0] }) =>
-      opponent === 'Hillside Rovers' &&
-      startDate > Date.now() &&
-      server.world.teams.get(team)?.name === 'Women’s 2nds',
-  )!;
+  const next = nextMatch(server.world);
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   calendarOf(server.world, 'saltmarsh').placesOf(next).get(userAccountId)!.selected = Date.now();
   events.set(next.eventFixtureId, { ...next, publishOptions: { teamsheetVisible: false } });
@@ -86,6 +89,30 @@ test('a team is picked beside other dates, also when those came only at the seco
   await table.getByRole('button', { name: /^Select \d+ players?$/ }).click();
   await expect(table).toBeHidden();
   expect(server.received('draftForEvent')).not.toHaveLength(0);
+});
+
+test('a large squad is looked through to its last player, with the dates in sight @wide', async ({
+  page,
+  server: { world },
+}) => {
+  const { eventFixtureId, contactLabelIds } = nextMatch(world);
+  for (const member of world.members('saltmarsh').slice(0, 120)) {
+    world.assign(member, contactLabelIds[0]!, 'Player');
+  }
+  await page.goto(`/app/events/details/${eventFixtureId}`);
+  await page.getByRole('button', { name: 'Select several', exact: true }).click();
+  await page.getByRole('button', { name: 'Other dates', exact: true }).click();
+  const table = page.locator('app-long-term-availability').getByRole('table');
+  const players = table.locator('tbody').getByRole('rowheader');
+  await expect(players.first()).toBeVisible();
+  expect(await players.count()).toBeLessThan(60);
+  const last = Number(await table.getAttribute('aria-rowcount')) - 4;
+  await table.hover();
+  await expect(async () => {
+    await page.mouse.wheel(0, 2000);
+    await expect(table.locator(`[aria-rowindex="${last}"]`)).toBeInViewport({ timeout: 500 });
+  }).toPass();
+  await expect(table.locator('th.now')).toBeInViewport();
 });
 
 test('who is picked without a network is in the team, and it says that nobody knows yet', async ({

@@ -170,9 +170,11 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     body: this.body,
     covered: () => HEAD,
   });
+  // Once: the page is measured for each.
   protected readonly nameWidth = inLetters(NAME);
+  private readonly dateWidths = { shown: inLetters(DATE), choosing: inLetters(CHOOSING) };
   protected readonly widthOf = (at: number) =>
-    inLetters(at === this.thisDate() && this.selecting() ? CHOOSING : DATE);
+    this.dateWidths[at === this.thisDate() && this.selecting() ? 'choosing' : 'shown'];
   protected readonly width = computed(() => {
     const dates = this.theDates().reduce((sum, _, at) => sum + this.widthOf(at), 0);
     return this.nameWidth * (this.showGoToSeasonEnd() ? 2 : 1) + dates;
