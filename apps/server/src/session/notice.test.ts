@@ -40,4 +40,9 @@ it('has a treasurer change the club’s fundraising, and passes over what else t
   directoryOf(world).addresses.set(member.addressId, { clubAccesses });
   await end();
   expect(world.clubs.get('saltmarsh')!.partnerData).toEqual(ended);
+  // Who wants to change another part hears that they can't.
+  const dravoVoucher = { partnerData: { ...ended, clubAdverts: [] } };
+  await expect(ask('Bo Li', 'updateClub', { dravoVoucher, before: { partnerData: ended } })).rejects.toThrow(
+    'Your role',
+  );
 });
