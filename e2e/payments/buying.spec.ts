@@ -348,3 +348,34 @@ test.describe('a treasurer', () => {
     await expect(page.getByRole('heading', { name: 'Choose members' })).toBeVisible();
   });
 });
+
+test.describe('who keeps the club’s money', () => {
+  test.use({ as: 'Bo Li', club: 'saltmarsh' });
+
+  test('asks a member for a donation of an amount that is named', async ({ page, server: { world } }) => {
+    const { products } = shopOf(world)('saltmarsh');
+    const lights = [...products.values()].find(({ title }) => title === 'New floodlights')!;
+    products.set(lights.stripeProductId, { ...lights, cost: 0, costCash: 0 });
+    await page.goto('/app/dashboard');
+    await page.locator('#quickLinksBut').click();
+    const donations = page.locator('app-payment-request section', { hasText: 'Donations' });
+    await donations.getByRole('button').last().click();
+    await page.locator('app-sell-merchandise').getByText('New floodlights').click();
+    await page.getByRole('button', { name: 'Assign', exact: true }).click();
+    const sale = page.locator('app-product-purchase-modal');
+    await sale.getByText('Choose a member').click();
+    const members = page.locator('app-select-contact-modal');
+    await members.locator('input').first().fill('Noor Haddad');
+    await members.getByText('Noor Haddad', { exact: true }).click();
+    const ask = sale.getByRole('button', { name: 'Generate invoice' });
+    await expect(ask).toBeDisabled();
+    await sale.locator('app-number-input input').pressSequentially('2500');
+    await ask.click();
+    await page.getByRole('button', { name: 'Continue', exact: true }).click();
+    // Nobody asks whether it was handed out.
+    await expect(page.getByText('Review Orders')).toBeVisible();
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const asked = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId);
+    expect(asked.at(-1)).toMatchObject({ amount: 25, invoiceProducts: [{ title: 'New floodlights' }] });
+  });
+});

@@ -237,3 +237,19 @@ test('a treasurer who comes back to the disputes sees what another has settled m
   await page.goBack();
   await expect(disputes.getByText('There is nothing to settle.')).toBeVisible();
 });
+
+test('match fees are shown without a section that is left out', async ({ page }, { project }) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  await page.goto('/app/manage/md/paymentCenter/matchFees');
+  const fees = page.locator('app-match-fee-tickets');
+  await fees.getByRole('button', { name: 'Show the whole season', exact: true }).click();
+  const juniors = fees.getByText(/Otters|Herons|Sprats/);
+  await expect(juniors.first()).toBeAttached();
+  await fees.getByRole('button', { name: 'Sections of the club' }).click();
+  await page.locator('ion-modal ion-item', { hasText: 'Juniors' }).locator('ion-select').click();
+  await page.locator('ion-popover').getByText('Left out', { exact: true }).click();
+  await page.locator('ion-modal').getByRole('button', { name: 'Show', exact: true }).click();
+  await expect(fees.getByRole('button', { name: /Left out: Juniors/i })).toBeVisible();
+  await expect(fees.getByText('Men’s 1sts').first()).toBeAttached();
+  await expect(juniors).toHaveCount(0);
+});
