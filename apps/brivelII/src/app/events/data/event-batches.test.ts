@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
+import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { isCancelled } from '@common/events';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
@@ -93,6 +94,33 @@ describe('a series that breaks off', () => {
     await choosing;
     const counts = choose.mock.calls[0]?.[2].map(({ value }) => (value as EventFixture[]).length);
     expect(counts).toEqual([0, 2]);
+  });
+
+  it('gives a photo that was chosen for one event to the others, too, and uploads it once', async () => {
+    const { series, made } = await begin();
+    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+      for (const item of items) await work(item);
+      return true;
+    });
+    const making = TestBed.inject(EventBatchesService).createMultiple({ ...series, series: 'Corners' });
+    await vi.advanceTimersByTimeAsync(5000);
+    await making;
+    const [first, ...others] = made().map(({ eventFixtureId }) =>
+      TestBed.inject(EventFixtureService).find(eventFixtureId)!,
+    );
+    const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(others);
+    const sent = vi.spyOn(TestBed.inject(CropDeliveryService), 'sendEventImage');
+    sent.mockResolvedValue('/storage/corner.png');
+    const edits = { imageData: 'data:image/png;base64,AA' };
+    const changes = TestBed.inject(EventChangesService);
+    const saving = changes
+      .chooseBatch(first!, edits)
+      .then((chosen) => changes.updateAll({ ...first!, ...edits }, edits, chosen!));
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(await saving).toBe(true);
+    expect([choose.mock.calls.length, sent.mock.calls.length]).toEqual([1, 1]);
+    const pictures = made().map(({ imageUrl }) => imageUrl);
+    expect(pictures.slice(1)).toEqual(['/storage/corner.png', '/storage/corner.png']);
   });
 
   it('says why when the server doesn’t answer', async () => {
