@@ -236,9 +236,14 @@ test('says which matches have no room in a picture, and has them in a reel', asy
   const events = eventsOf(server.world)('saltmarsh');
   const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
   const today = DateTime.now().setZone('Europe/London').startOf('day');
-  const saturday = today.plus({ days: (13 - today.weekday) % 7, hours: 14 }).toMillis();
-  for (let eventFixtureId = 9000; eventFixtureId < 9010; eventFixtureId++) {
-    events.set(eventFixtureId, { ...match, eventFixtureId, startDate: saturday, matchTime: saturday });
+  const saturday = today.plus({ days: (13 - today.weekday) % 7, hours: 14 });
+  for (const [id, { startDate }] of events) if (startDate > Date.now()) events.delete(id);
+  for (let index = 0; index < 13; index++) {
+    const [eventFixtureId, startDate] = [
+      9000 + index,
+      saturday.plus({ days: index < 12 ? 0 : 1 }).toMillis(),
+    ];
+    events.set(eventFixtureId, { ...match, eventFixtureId, startDate, matchTime: startDate });
   }
   await page.goto('/app/vimbly');
   await page.getByRole('button', { name: 'Fixtures', exact: true }).click();
