@@ -36,11 +36,19 @@ function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
 }
 
 /** Who looks after the team that moves, and plays with none of them, is no player because of that. */
-function leads(member: Contact, ticked: readonly Contact[]): boolean {
+function leads(
+  member: Contact,
+  ticked: readonly Contact[],
+  current: ReadonlyMap<number, ContactLabel>,
+): boolean {
   const playsThere = ({ addressLabels }: Contact, { contactLabelId: id }: AddressLabel) =>
     addressLabels.some((one) => isLive(one) && one.contactLabelId === id && one.clubRole.isPlayer);
+  // What somebody was in a season that is over says nothing of this one.
   const shared = member.addressLabels.filter(
-    (place) => isLive(place) && ticked.some((other) => other !== member && playsThere(other, place)),
+    (place) =>
+      isLive(place) &&
+      current.has(place.contactLabelId) &&
+      ticked.some((other) => other !== member && playsThere(other, place)),
   );
   return (
     shared.some(({ clubRole }) => clubRole.isManager) && !shared.some((place) => playsThere(member, place))
@@ -88,7 +96,7 @@ export class SquadsService {
     const ticked = this.selectedUsers();
     const newcomers = ticked.filter((member) => !isOn(member, label));
     const others = newcomers.filter((member) => !comesAlong(member, ticked));
-    const leaders = others.filter((member) => leads(member, ticked));
+    const leaders = others.filter((member) => leads(member, ticked, this.table.labels()));
     const members = others.filter((member) => !leaders.includes(member));
     const [along, leading] = [newcomers.length - others.length, leaders.length];
     const { name, contactLabelId } = label;

@@ -46,7 +46,7 @@ it('keeps what a colleague changes of a member while others are put on a team', 
   const wren = inBoth()
     .slice(0, 1)
     .flatMap((one) => one ?? []);
-  const table = { selectedUsers: () => wren, tick: () => {} };
+  const table = { selectedUsers: () => wren, labels: () => new Map(), tick: () => {} };
   const page = createEnvironmentInjector(
     [SquadsService, { provide: MembersTableService, useValue: table }],
     TestBed.inject(EnvironmentInjector),
@@ -94,9 +94,14 @@ it('makes no player of who only leads the team that moves, unless they are ticke
   const player = { dob: '1/5/1990', dependants: {}, addressLabels: [on(1, true)] };
   const coach = { dependants: {}, addressLabels: [on(1, false), on(2, true)] };
   const playingCoach = { dependants: {}, addressLabels: [on(1, false), on(1, true)] };
+  // Team 9 is that of last season, where the coach still played, and another one coached.
+  const veteran = { ...player, addressLabels: [on(1, true), on(9, true)] };
+  const formerPlayer = { dependants: {}, addressLabels: [on(1, false), on(9, true)] };
+  const formerCoach = { dependants: {}, addressLabels: [on(2, true), on(9, false)] };
+  const labels = () => new Map([1, 2].map((id) => [id, {}]));
   const asked = async (...ticked: object[]) => {
     const page = createEnvironmentInjector(
-      [SquadsService, { provide: MembersTableService, useValue: { selectedUsers: () => ticked } }],
+      [SquadsService, { provide: MembersTableService, useValue: { selectedUsers: () => ticked, labels } }],
       TestBed.inject(EnvironmentInjector),
     );
     await page.get(SquadsService).allocate({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
@@ -105,4 +110,6 @@ it('makes no player of who only leads the team that moves, unless they are ticke
   expect(await asked(player, { ...player }, coach)).toBe('squads.add.question squads.leading');
   expect(await asked(player, playingCoach)).toBe('squads.add.question');
   expect(await asked(coach)).toBe('squads.add.question');
+  expect(await asked(veteran, formerPlayer)).toBe('squads.add.question squads.leading');
+  expect(await asked(veteran, formerCoach)).toBe('squads.add.question');
 });
