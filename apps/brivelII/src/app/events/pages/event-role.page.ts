@@ -70,7 +70,9 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
         : this.isManager() && teamManager
           ? 'team'
           : this.isManager()
-            ? 'role'
+            ? this.defaultManager()
+              ? 'fixtures'
+              : 'role'
             : teamManager
               ? 'limited'
               : 'none';
