@@ -1664,10 +1664,15 @@ it('goes on in the season that runs, also when the next one can be seen already'
 });
 
 it.each([true, false])('sells the next season’s prices at what is planned for it', async (isCopiedAtOnce) => {
-  const { ask, charge, clubSeasonId, world, named, products } = await setUp();
-  const [pass, ball] = [await named('10-session training pass'), await named('Winter ball ticket')];
+  const { ask, charge, clubSeasonId, world, named, products, save } = await setUp();
+  const [{ stripeProductId }, ball] = [
+    await named('10-session training pass'),
+    await named('Winter ball ticket'),
+  ];
   const { events } = calendarOf(world, 'saltmarsh');
   const startDate = Date.now() + 10 * 86_400_000;
+  // The season begins before its passes have to be paid.
+  const pass = await save({ stripeProductId, paymentDueDateTimestamp: startDate });
   const ids = [pass, ball].map(({ stripeProductId }) => stripeProductId);
   const [before, after, charged] = [...events.values()].slice(0, 3);
   events.set(before!.eventFixtureId, { ...before!, stripeProductIds: ids, startDate: startDate - 1 });
@@ -1698,6 +1703,7 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
 it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: boolean]>([
   ['is on sale now', { availableFromTimestamp: -10, availableUntilTimestamp: 9 }, 15, false, true],
   ['is due before it', { paymentDueDateTimestamp: 12 }, 15, false, true],
+  ['was due a week later in the last season', { paymentDueDateTimestamp: -70 }, 15, false, false],
   ['somebody was charged for', {}, 15, true, true],
   ['nobody was charged for', {}, 15, false, false],
 ])(
