@@ -287,6 +287,8 @@ function words(dictionaries, code) {
   const named = new Set([
     ...code.match(/[a-z][\w-]*(\.[\w-]+)+/gi),
     ...[...code.matchAll(/(["'`])((?:(?!\1)[^\n\\]){1,80})\1/g)].map(([, , text]) => text),
+    // An apostrophe in a text shifts those pairs: between the next quotes then stands what is no text.
+    ...code.match(/(?<=(["'`]))[^"'`\n\\]{1,80}(?=\1)/g),
   ]);
   const begun = new Set(code.match(/(?<=["'`])[a-z][\w-]*(\.[\w-]+)*\.(?=["'`]|\$\{)/gi));
   const pick = (texts, path) =>

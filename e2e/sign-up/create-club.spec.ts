@@ -1,3 +1,4 @@
+import { brandPresets } from '@common/branding';
 import type { Locator, Page } from '@playwright/test';
 import { marksOf } from '../../apps/server/src/sign-up/marks';
 import type { World } from '../../apps/server/src/world';
@@ -171,6 +172,9 @@ test('who takes the colours of the club’s website has them in the app', async 
   server: { world },
 }) => {
   const code = await makeClub(world);
+  // The app makes a club in grey.
+  const { bgColor, textColor, highlight } = brandPresets[0]!;
+  Object.assign(world.clubs.get(code)!.branding, { bgColor, textColor, highlight });
   const { userAccountId } = world.personNamed('Marta López');
   const attributeId = world.nextId('attribute');
   const { dravoVoucherId } = world.clubs.get(code)!;

@@ -18,6 +18,7 @@ import { NewClubStepComponent } from './new-club-step.component';
 
 const fromWebsite = 10;
 const fromKit = 11;
+const noColours = { bgColor: undefined, textColor: undefined, highlight: undefined };
 
 /** Gives the new club its colours, and its names on other networks. */
 @Component({
@@ -74,7 +75,8 @@ export class CustomiseClubComponent {
     if (website) this.creation.websiteDomain.set(website);
     // Who comes back to the same website finds what they chose there.
     const isKept = this.isFromWebsite() && (!website || website === value);
-    const branding = { ...club.branding, ...(isKept && this.creation.branding()) };
+    // Else those of the website take the place of the grey in which the app makes a club.
+    const branding = { ...club.branding, ...(isKept ? this.creation.branding() : noColours) };
     const currentClub = {
       ...club,
       branding,

@@ -80,7 +80,7 @@ export class AutoPayDisputesPage {
   private readonly sheets = inject(SheetsService);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  private readonly members = toSignal(this.book.viewAddressBook);
+  protected readonly members = toSignal(this.book.viewAddressBook);
   /** Begins where something waits. */
   private readonly start = resource({
     params: stable(() => this.currentClub().club || undefined),
