@@ -275,14 +275,19 @@ test('a list of matches loses none while a date is typed, and has those of days 
   const lines = builder.locator('app-vimbly-events app-fixture-line');
   await expect(lines).toHaveCount(2);
   const until = builder.locator('app-vimbly-events').getByLabel('To');
-  const goal = saturday.plus({ days: 8 });
-  await until.click();
-  // To the month, which comes first.
-  for (let part = 0; part < 3; part++) await page.keyboard.press('ArrowLeft');
-  await page.keyboard.type(goal.toFormat('MMddyyyy'), { delay: 50 });
+  const type = async (days: number) => {
+    await until.click();
+    // To the month, which comes first.
+    for (let part = 0; part < 3; part++) await page.keyboard.press('ArrowLeft');
+    await page.keyboard.type(saturday.plus({ days }).toFormat('MMddyyyy'), { delay: 50 });
+  };
+  await type(8);
   await until.blur();
-  await expect(until).toHaveValue(goal.toISODate()!);
+  await expect(until).toHaveValue(saturday.plus({ days: 8 }).toISODate()!);
   await expect(lines).toContainText(['Oxley', 'Hilltop', 'Tolver']);
+  await type(0);
+  await page.keyboard.press('Enter');
+  await expect(lines).toHaveCount(1);
 });
 
 test('offers a post again that was never saved when the app was closed', async ({ page, server }) => {

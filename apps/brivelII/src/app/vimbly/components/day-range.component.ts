@@ -8,7 +8,10 @@ export interface DayRange {
   to: string;
 }
 
-/** Two days, as "2026-06-13". What somebody types counts once they leave the field: each key makes a date of its own. */
+/**
+ * Two days, as "2026-06-13". What somebody types counts once they leave the field or press Enter: each key makes a date of
+ * its own.
+ */
 @Component({
   selector: 'app-day-range',
   imports: [ionic, TranslatePipe],
@@ -20,6 +23,7 @@ export interface DayRange {
       [label]="'Vimbly.builder.components.events.from' | translate"
       [value]="from()"
       (keydown)="isTyping = true"
+      (keydown.enter)="left(first.value, last.value)"
       (ionChange)="picked(first.value, last.value)"
       (ionBlur)="left(first.value, last.value)"
       #first
@@ -32,6 +36,7 @@ export interface DayRange {
       [label]="'Vimbly.builder.components.events.to' | translate"
       [value]="to()"
       (keydown)="isTyping = true"
+      (keydown.enter)="last.value = left(first.value, last.value)"
       (ionChange)="picked(first.value, last.value)"
       (ionBlur)="last.value = left(first.value, last.value)"
       #last
