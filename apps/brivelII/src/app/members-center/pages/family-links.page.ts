@@ -15,6 +15,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -49,6 +50,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly links = inject(FamilyLinksService);
   private readonly modals = inject(ModalService);
+  protected readonly roles = inject(RoleNamesService);
   private readonly stack = inject(IonNav, { optional: true });
 
   readonly userAccountId = input.required<number>();
