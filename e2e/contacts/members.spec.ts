@@ -310,5 +310,13 @@ test.describe('an administrator', () => {
     // Whoever has just added her still finds her.
     await page.getByPlaceholder(/^Search \d+ members/).fill('nora gil');
     await expect(row(page, 'Nora Gil')).toBeVisible();
+    // So does whoever puts her on a team.
+    const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;
+    await page.goto(`/app/club/team/${teamId}`);
+    await page.locator('app-team').getByRole('button', { name: 'Add members' }).click();
+    await page.getByRole('button', { name: 'Add Players from contacts' }).click();
+    const picker = page.locator('app-add-players-to-event');
+    await picker.getByPlaceholder('Name or team').fill('Nora Gil');
+    await expect(picker.getByRole('checkbox', { name: 'Nora Gil' })).toBeVisible();
   });
 });

@@ -28,7 +28,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import { countsAsActive, isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -48,8 +48,6 @@ import {
 import { refuses } from '../data/published-people.service';
 import { chooseRole, createPlayer, importPlayers, teamList } from '../vimbly.screens';
 
-/** Milliseconds in which somebody who was entered but never invited counts as new, also while inactive. */
-const NEW = 1_210_000_000;
 /** More than that nobody ticks at once by mistake. */
 const AT_ONCE = 20;
 
@@ -261,7 +259,10 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
         contacts.filter(
           (contact) =>
             !isDeletedMember(contact) &&
-            (isListed(contact, club) || (mayBeNew && isNew(contact) && !isWaiting(contact))) &&
+            !isWaiting(contact) &&
+            (mayBeNew
+              ? countsAsActive(contact, club.registrationSettings?.newMembersInactive)
+              : isListed(contact, club)) &&
             !this.isExcluded(contact),
         ),
       );
@@ -295,9 +296,4 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private withoutGuardians(contacts: Contact[], labels?: ContactLabel[]): Contact[] {
     return this.showGuardians() ? contacts : contacts.filter((contact) => playsItself(contact, labels));
   }
-}
-
-function isNew({ address }: Contact): boolean {
-  const { contactAccount, invitationDateTimestamp, inactive } = address;
-  return contactAccount && invitationDateTimestamp === -1 && inactive > Date.now() - NEW;
 }
