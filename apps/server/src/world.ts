@@ -108,6 +108,8 @@ export type Purpose = 'site' | 'render' | 'registration' | 'assume' | 'link';
 /** A page of a club's website while it is drawn, and as visitors have it since then. */
 export interface DrawnPage {
   since: number;
+  /** Everybody whom it may name. */
+  people: Set<number>;
   /**
    * Its record, its text, the settings and the menu of the site, and what its team shows of itself: what somebody has begun
    * to change later isn't for visitors yet.

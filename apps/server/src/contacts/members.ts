@@ -112,6 +112,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
           .filter((contact) => view.seesDetails(contact) || hidesEmails)
       : [];
     const known = [...asked, ...named].filter((contact) => view.knows(contact));
+    for (const { userAccountId } of known) session.pass?.drawn?.people.add(userAccountId);
     return {
       contacts: known.map((contact) => {
         const isNamed = hidesEmails && names.has(contact.email.toLowerCase());

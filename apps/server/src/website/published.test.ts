@@ -79,7 +79,7 @@ it('lists an article that is back, also when another one went meanwhile', () => 
   expect(site.serve('news', { isGone: (url) => url === 'fair' })).toBe('cup');
 });
 
-it('gives nobody a page that was drawn before somebody refused to be named, or left', async () => {
+it('gives nobody a page that names who refused or left since, and leaves all others online', async () => {
   const world = new World();
   const ask = asking(world);
   const wren = world.personNamed('Wren Ito').userAccountId;
@@ -90,8 +90,11 @@ it('gives nobody a page that was drawn before somebody refused to be named, or l
   };
   const site = publishedSite(world, 'saltmarsh');
   const put = (since = Date.now()) => {
-    site.put([{ outputFilename: 'about.ejs', content: `Wren${include('footer')}` }], { since });
-    site.put([{ outputFilename: 'partials/footer.ejs', content: ' Ito' }], { since });
+    const people = new Set([wren]);
+    site.put([{ outputFilename: 'about.ejs', content: `Wren${include('footer')}` }], { since, people });
+    site.put([{ outputFilename: 'partials/footer.ejs', content: ' Ito' }], { since, people });
+    site.put([{ outputFilename: 'rules.ejs', content: 'Play fair' }], { since, people: new Set() });
+    site.put([{ outputFilename: 'contact.ejs', content: include('footer') }]);
   };
   await says({ publicationConsent: true });
   for (const change of [
@@ -105,6 +108,9 @@ it('gives nobody a page that was drawn before somebody refused to be named, or l
     pass();
     await change();
     expect([site.serve('about'), site.isDue('about')]).toEqual([undefined, true]);
+    expect([site.serve('rules'), site.isDue('rules')]).toEqual(['Play fair', false]);
+    // The foot of all pages names her, too.
+    expect([site.isShown('contact'), site.dueParts('contact')]).toEqual([false, ['partials/footer.ejs']]);
     // This one was begun while she could still be named.
     put(begun);
     expect(site.serve('about')).toBeUndefined();

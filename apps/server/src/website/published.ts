@@ -24,12 +24,12 @@ const onePage = 12;
 /** What a club has published: templates, with the data of their lists and their pictures. */
 export class PublishedSite {
   private readonly files = new Map<string, string>();
-  /** When each of them was begun. */
-  private readonly drawn = new Map<string, number>();
+  /** When each of them was begun, and whom it may name. */
+  private readonly drawn = new Map<string, Pick<DrawnPage, 'since' | 'people'>>();
   /** When something changed in the club that its pages may show. */
   private changed = 0;
-  /** When somebody left, or refused to be seen as before. Nobody gets what was drawn until then. */
-  private hidden = 0;
+  /** Who has left, or refused to be seen as before, and when. Nobody gets what was drawn until then and names them. */
+  private readonly hidden = new Map<number, number>();
   /** By their paths: the page that each shows where a link to it is shared. */
   private readonly pictures = new Map<string, { url: string; picture: Buffer }>();
   /** To which page the data belongs that its scripts read. */
@@ -53,7 +53,7 @@ export class PublishedSite {
       const path = plain(outputFilename);
       this.files.set(path, content);
       if (page && path.endsWith('-data.json')) this.dataOf.set(path, urlOf(page));
-      this.drawn.set(path, origin?.since ?? Date.now());
+      this.drawn.set(path, origin ?? { since: Date.now(), people: new Set() });
     }
     if (paths.includes('partials/menu.ejs')) this.menu = origin?.menu;
     if (page && origin) this.origins.set(urlOf(page), origin);
@@ -76,9 +76,9 @@ export class PublishedSite {
   }
 
   /** Somebody has left, or doesn't want to be seen as before. */
-  hide(): void {
-    this.hidden = Date.now();
-    this.pictures.clear();
+  hide(userAccountId: number): void {
+    this.hidden.set(userAccountId, Date.now());
+    for (const [path, { url }] of this.pictures) if (!this.isShown(url)) this.pictures.delete(path);
     this.served.clear();
   }
 
@@ -110,12 +110,14 @@ export class PublishedSite {
   }
 
   private isHidden(path: string): boolean {
-    return (this.drawn.get(path) ?? Infinity) <= this.hidden;
+    const { since = 0, people = [] } = this.drawn.get(path) ?? {};
+    return [...people].some((id) => (this.hidden.get(id) ?? -1) >= since);
   }
 
-  /** Whether visitors may have the page as it is. */
+  /** Whether visitors may have the page as it is, with all its parts. */
   isShown(url: string): boolean {
-    return this.hasPage(url) && !this.isHidden(templateOf(url));
+    const paths = [templateOf(url), ...this.partsOf(url)];
+    return paths.every((path) => this.files.has(path) && !this.isHidden(path));
   }
 
   /** Whether the page was drawn before something changed, or before this time. */
@@ -129,7 +131,7 @@ export class PublishedSite {
   }
 
   private isOld(path: string, since: number): boolean {
-    return (this.drawn.get(path) ?? 0) <= Math.max(this.changed, this.hidden, since);
+    return (this.drawn.get(path)?.since ?? 0) <= Math.max(this.changed, since) || this.isHidden(path);
   }
 
   /** The games of the day say until when they hold. */
@@ -151,7 +153,7 @@ export class PublishedSite {
 
   leaveClub(userAccountId: number): void {
     this.dropContact(userAccountId);
-    this.hide();
+    this.hide(userAccountId);
   }
 
   leaveTeam(userAccountId: number, teamId: number): void {
@@ -211,7 +213,7 @@ export class PublishedSite {
     { listPage = 1, tag = '', isGone = () => false }: Partial<ListWish> = {},
   ): string | undefined {
     const template = this.files.get(templateOf(url));
-    if (template === undefined || !this.isShown(url)) return undefined;
+    if (template === undefined || this.isHidden(templateOf(url))) return undefined;
     const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListItem[];
     const listed = all.filter((item) => !isGone(item.url));
     // What all of them have would tell nothing apart.
@@ -241,7 +243,7 @@ export class PublishedSite {
 const sites = areaState((world) => {
   const known = new Map<string, PublishedSite>();
   world.followLeaving.push((club, userAccountId) => known.get(club)?.leaveClub(userAccountId));
-  world.followHiding.push((club) => known.get(club)?.hide());
+  world.followHiding.push((club, userAccountId) => known.get(club)?.hide(userAccountId));
   world.followTeams.push((club, userAccountId, teamId) => known.get(club)?.leaveTeam(userAccountId, teamId));
   world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
   world.followCalendar.push((club) => known.get(club)?.change());

@@ -147,7 +147,7 @@ export class SiteRenderer {
       }),
     );
     const drawnMenu = site && menu && withoutGone(menu, (address) => isGone(this.world, club, site, address));
-    return { since: Date.now(), record, text, settings, menu, drawnMenu, teams };
+    return { since: Date.now(), people: new Set(), record, text, settings, menu, drawnMenu, teams };
   }
 
   /**

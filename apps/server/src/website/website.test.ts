@@ -221,7 +221,7 @@ it('names a coach who is off the team no longer as its contact, nor where it was
   const site = publishedSite(world, 'saltmarsh');
   const teams = new Map([[teamId, label().sitesData]]);
   const files = [{ outputFilename: `${url}.ejs`, content: 'Our coaches' }];
-  site.put(files, { since: Date.now(), teams });
+  site.put(files, { since: Date.now(), people: new Set([coach!]), teams });
   const { addressLabelId } = world
     .membership('saltmarsh', coach!)!
     .roles.find((role) => role.teamId === teamId)!;
@@ -656,7 +656,7 @@ it('has no page offer a document that was deleted, neither online nor in the edi
   files.set('broken.json', broken);
   files.set('lights.json', text([gone], [gone, stays]));
   const site = publishedSite(world, 'saltmarsh');
-  const origin = { since: Date.now(), text: text([stays], [gone]) };
+  const origin = { since: Date.now(), people: new Set<number>(), text: text([stays], [gone]) };
   site.put([{ outputFilename: 'lights.ejs', content: 'Lights' }], origin);
   expect(site.isDue('lights')).toBe(false);
   await ask(gwen, 'deleteSiteDoc', { id: gone!.id });
@@ -677,7 +677,7 @@ it('shows a team by its new name, but for words that the webmaster chose', async
   const menu = { mainMenu: [entry('Where Ada plays', [entry('Women’s 2nds')]), entry('Join in')] };
   files.set('menu.json', JSON.stringify(menu));
   const site = publishedSite(world, 'saltmarsh');
-  const origin = { since: Date.now(), menu: JSON.stringify(menu) };
+  const origin = { since: Date.now(), people: new Set<number>(), menu: JSON.stringify(menu) };
   site.put([{ outputFilename: 'partials/menu.ejs', content: '' }], origin);
   const content = `<%- include(viewPath + 'partials/menu.ejs' ) %>`;
   site.put([{ outputFilename: `${page}/squad.ejs`, content }], origin);
