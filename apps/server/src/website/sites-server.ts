@@ -128,10 +128,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (old !== undefined) return new Redirect(`/sites/${club}${old}`);
 
     const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
-    await new Promise<void>((done) => {
-      aside(() => bring(world, club, site, url).finally(done));
-      if (published.isShown(url)) later(PATIENCE, done);
-    });
+    await bringSoon(world, club, site, url);
     const isLive = !isGone(world, club, site, url) && recordsAt(site, url).length > 0;
     const target = isLive
       ? undefined
@@ -151,7 +148,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (isLate) return sitePage(notice('soon', record), 503);
     // Without a first page there is no way on from the page that says that something is missing.
     const hasStart = published.hasPage('/') || wasPublished(world, club, site, '/');
-    if (hasStart) await bring(world, club, site, '/404');
+    if (hasStart) await bringSoon(world, club, site, '/404');
     if (!hasStart) return sitePage(notice('notYet', record), 404);
     return sitePage(published.serve('/404') ?? notice('missing', record), 404);
   },
@@ -193,6 +190,14 @@ async function bring(world: World, club: string, site: Site, url: string): Promi
   // Only a page that is there says which parts it needs.
   const [parts] = together(published.dueParts(url, since).map((path) => `partial=${path}`));
   if (parts) await drawOnce(world, club, parts);
+}
+
+/** For a visitor, who waits long only for what can't be shown as it is. */
+async function bringSoon(world: World, club: string, site: Site, url: string): Promise<void> {
+  await new Promise<void>((done) => {
+    aside(() => bring(world, club, site, url).finally(done));
+    if (publishedSite(world, club).isShown(url)) later(PATIENCE, done);
+  });
 }
 
 /** Several visitors may wait for the same. */
