@@ -80,9 +80,9 @@ it('keeps the day that a treasurer has agreed with a member when another settles
     );
   const agreed = paymentDue + 40 * day;
   await settle('Bo Li', agreed);
-  await expect(settle('Gwenllian Prys-Abercrombie', paymentDue)).rejects.toThrow(
-    'Bo Li has already settled this dispute',
-  );
+  // Also who has settled it on another device hears that the day stays.
+  for (const name of ['Gwenllian Prys-Abercrombie', 'Bo Li'])
+    await expect(settle(name, paymentDue)).rejects.toThrow('Bo Li has already settled this dispute');
   // Only the answer may have got lost.
-  expect(await settle('Bo Li', paymentDue)).toMatchObject({ autoPayStatement: { paymentDue: agreed } });
+  expect(await settle('Bo Li', agreed)).toMatchObject({ autoPayStatement: { paymentDue: agreed } });
 });
