@@ -126,8 +126,10 @@ export class PaymentsDueComponent {
     const [invoices, { card, debit }] = [this.payable(), this.ways()];
     const way = await this.payments.askWay(card, debit);
     if (!way) return;
-    await this.payments.payBy(way, invoices, true);
-    await this.getPayments(true);
+    const isPaid = await this.payments.payBy(way, invoices, true);
+    const reading = this.getPayments(true);
+    // Without a network nothing was begun, and a button at work would say that money is on its way.
+    if (isPaid) await reading;
   });
 
   constructor() {
