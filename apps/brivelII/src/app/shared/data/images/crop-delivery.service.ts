@@ -111,7 +111,9 @@ export class CropDeliveryService {
   /** Gives an event the picture that was cut before it was made. Answers with its address. */
   async sendEventImage(eventFixtureId: number, imageData: string): Promise<string | undefined> {
     const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
-    const result = await this.upload(eventImages, { eventFixtureId, imageData: image });
+    const fields = { eventFixtureId, imageData: image };
+    // The form in which it was chosen closes.
+    const result = await this.upload(eventImages, fields, undefined, 'crop.failedEvent');
     return result?.data && eventImageOf(result.data);
   }
 
@@ -170,6 +172,7 @@ export class CropDeliveryService {
     address: string,
     fields: Record<string, string | number>,
     hold = 40_000,
+    failure?: string,
   ): Promise<CropResult | undefined> {
     // Proves who asks; what the picture belongs to may be another's.
     const userHash = encodeURIComponent(this.account.getCurrentUser().userHash);
@@ -183,15 +186,15 @@ export class CropDeliveryService {
         return answer;
       });
       const data = (await held).trim();
-      return data && data !== 'error' ? { data } : await this.failed();
+      return data && data !== 'error' ? { data } : await this.failed(failure);
     } catch (error) {
       console.warn('A picture could not be saved', error);
-      return this.failed();
+      return this.failed(failure);
     }
   }
 
-  private async failed(): Promise<undefined> {
-    void this.alerts.tell('crop.failed', 'crop.failedMessage');
+  private async failed(text = 'crop.failedMessage'): Promise<undefined> {
+    void this.alerts.tell('crop.failed', text);
   }
 }
 
