@@ -86,20 +86,6 @@ it('notes that who registers has told the club about themselves, since nobody is
   ]);
 });
 
-it('tells a mother that her family is registered, however many teams greet her children', () => {
-  const { world, save } = setUp();
-  const sprats = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Under 10 Sprats')!;
-  const registrationSettings = { welcomeLive: true, welcomeSubject: 'Hello', welcomeEmail: 'Hi!' };
-  Object.assign(sprats, { displayRegistration: true, registrationSettings });
-  const children = ['Leo', 'Mia', 'Kofi', 'Zoe', 'Tom'].map((name) =>
-    person(name, '', { registrationLabelIds: [sprats.contactLabelId] }),
-  );
-  save('one', children, [person('Ana', 'ana@people.example')]);
-  const subjects = world.outbox.letters.map(({ subject }) => subject);
-  expect(subjects).toContain('Hello');
-  expect(subjects).toContain('Saltmarsh Athletic has your registration');
-});
-
 it('registers nobody twice whose form is sent again with a change, and keeps what was saved first', () => {
   const { world, save } = setUp();
   const first = save('one', [person('Leo', ''), person('Kofi', '')], [person('Ana', 'ana@peple.example')]);

@@ -360,13 +360,6 @@ class Registration {
     const [registrant] = isOwnWay ? players : [...guardians, ...players];
     const sender = { world, club: club.club, userId: this.userId };
     const choice = { invites: true };
-    const link = `${world.origin}/welcome?club=${club.club}`;
-    // Before the greetings of many teams: nobody gets more than a few letters from a club that is new to them.
-    if (registrant) {
-      const { userAccountId } = registrant;
-      const letter = world.membership(asked.club, userAccountId)?.waiting ? registeredLetter : welcomeLetter;
-      writeTo(sender, [userAccountId], letter, { link }, choice);
-    }
     players.forEach(({ userAccountId }, place) => {
       const first = teamsOf[place]?.find((id) => !hopedFor.get(userAccountId)?.includes(id));
       const label = labels.find(({ contactLabelId }) => contactLabelId === first);
@@ -382,6 +375,12 @@ class Registration {
       const own = { subject: merge(welcomeSubject), text: merge(markupToText(welcomeEmail)) };
       writeTo(sender, [userAccountId], asWritten, own, choice);
     });
+    const link = `${world.origin}/welcome?club=${club.club}`;
+    if (registrant) {
+      const { userAccountId } = registrant;
+      const letter = world.membership(asked.club, userAccountId)?.waiting ? registeredLetter : welcomeLetter;
+      writeTo(sender, [userAccountId], letter, { link }, choice);
+    }
     // Who registers in a browser isn't signed in by it, and so can't note that themselves.
     if (registrant?.gender) noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
     const registered = players.map(({ userAccountId }) => ({
