@@ -155,7 +155,6 @@ test('a mother reads what she accepts, and the club gets her address', async ({ 
   await next.click();
   await page.getByLabel(/^Relación/).fill('Madre');
   await page.getByLabel('Código postal').fill('45600');
-  await page.getByRole('button', { name: 'Escribir la dirección' }).click();
   await page.getByLabel('Dirección, línea 1').fill('Calle Mayor, 12');
   await page.getByLabel('Localidad').fill('Talavera de la Reina');
   await next.click();

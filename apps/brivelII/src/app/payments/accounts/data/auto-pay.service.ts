@@ -35,7 +35,6 @@ export class AutoPayService extends AutoPayStatements {
   private readonly book = inject(AddressBookService);
   private readonly clubAttributes = inject(ClubAttributesService);
   private readonly cls = inject(ContactLabelService);
-  private readonly contacts = inject(StoredContactsService);
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
   private readonly injector = inject(Injector);
@@ -103,7 +102,7 @@ export class AutoPayService extends AutoPayStatements {
   /** What may be taken for a member each month, in whole units of the currency; 0 for nothing. */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
     this.known();
-    const target = userAccountId ? this.contacts.get(userAccountId) : member;
+    const target = userAccountId ? this.book.getContactSync(userAccountId, true) : member;
     return autoPayLimit(club, autoPayAccount(this.accountOf(club)), target, this.payerOf(target));
   }
 
@@ -115,7 +114,7 @@ export class AutoPayService extends AutoPayStatements {
 
   private payerOf(member?: Contact): Contact | undefined {
     const payerId = member?.address.autoPayerId ?? 0;
-    return payerId === member?.userAccountId ? member : this.contacts.get(payerId);
+    return payerId === member?.userAccountId ? member : this.book.getContactSync(payerId, true);
   }
 
   /** Whether a member is in one of the sections for which the club collects monthly; without any, all are. */
