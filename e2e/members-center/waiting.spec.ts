@@ -128,12 +128,19 @@ test('puts a parent back into the waiting room with the child who was let in by 
   expect(parent.waiting).toBeDefined();
 });
 
-test('gives the emergency number of who waits', async ({ page }) => {
+test('calls the emergency number of who waits, or copies it where nothing can call', async ({
+  page,
+  isMobile,
+}) => {
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Page.enable');
+  const called: string[] = [];
+  browser.on('Page.frameRequestedNavigation', ({ url }) => called.push(url));
   await page.goto('/app/notifications/waiting');
   await page.getByRole('article').filter({ hasText: 'Priyanka' }).getByRole('button').first().click();
   const profile = page.locator('app-member-profile');
   await profile.locator('ion-segment-button', { hasText: 'Emergency' }).click();
-  // What can't call copies it.
   await profile.getByRole('button', { name: /^Call/ }).click();
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/\d{5}/);
+  if (isMobile) await expect.poll(() => called).toContainEqual(expect.stringMatching(/^tel:\d{5}/));
+  else await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/\d{5}/);
 });
