@@ -132,7 +132,11 @@ test('an advert whose words are corrected runs as long as before', async ({ page
   expect(kept().expiry).toBe(expiry);
 });
 
-test('films are moved with a mouse, and with the arrow keys while one plays @wide', async ({ page }) => {
+test('films are moved with a mouse, and with the arrow keys while one plays @wide', async ({
+  page,
+  isMobile,
+}) => {
+  test.skip(isMobile, 'A finger moves them');
   // With more room all of them are in sight.
   await page.setViewportSize({ width: 900, height: 800 });
   await page.goto('/app/manage');
