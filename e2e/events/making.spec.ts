@@ -73,14 +73,14 @@ test('a coach learns that nobody can answer any more before she invites people f
   await expect(settings.getByText('Nobody can answer any more')).toBeVisible();
 });
 
-test('a photo is on a match once the form is saved, and not before', async ({ page, server }) => {
+test('a photo is on a match once the form is saved, and not before', async ({ page, server, isMobile }) => {
   const { eventFixtureId, imageUrl } = nextMatch(server.world);
   const photo = () => eventsOf(server.world)('saltmarsh').get(eventFixtureId)?.imageUrl;
   const choose = async () => {
     await editMatch(page, server.world);
     const chooser = page.waitForEvent('filechooser');
     await form(page).getByText('Add a photo').click();
-    await page.getByRole('button', { name: 'Choose a picture' }).click();
+    if (isMobile) await page.getByRole('button', { name: 'Choose a picture' }).click();
     const buffer = await page.screenshot();
     await (await chooser).setFiles({ name: 'photo.png', mimeType: 'image/png', buffer });
     const crop = page.locator('app-image-crop');

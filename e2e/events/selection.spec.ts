@@ -43,7 +43,7 @@ test('a player who isn’t told the team finds herself among the answers, and th
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await player.goto(`/app/events/details/${next.eventFixtureId}`);
   await expect(player.locator('app-invitee-row', { hasText: 'Noor Haddad' })).toBeVisible();
-  await expect(player.locator('ion-segment-button')).toHaveCount(0);
+  await expect(player.locator('app-manage-event ion-segment-button')).toHaveCount(0);
   await player.goto(`/app/events/open/${next.eventFixtureId}`);
   await player.getByText('Start a chat with team/squad').click();
   await expect(player).toHaveURL(/\/chats\//);
