@@ -113,8 +113,10 @@ export class AutoPayService extends AutoPayStatements {
   }
 
   private payerOf(member?: Contact): Contact | undefined {
-    const payerId = member?.address.autoPayerId ?? 0;
-    return payerId === member?.userAccountId ? member : this.book.getContactSync(payerId, true);
+    const payerId = member?.address.autoPayerId;
+    // Most members have none, and who isn't found at once is looked for in the whole club.
+    if (!payerId) return undefined;
+    return payerId === member.userAccountId ? member : this.book.getContactSync(payerId, true);
   }
 
   /** Whether a member is in one of the sections for which the club collects monthly; without any, all are. */
