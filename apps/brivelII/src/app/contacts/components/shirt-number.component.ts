@@ -12,7 +12,7 @@ import type { Contact } from '@common/wire/contacts';
         <span class="shirt"
           ><app-shirt /><b>{{ position.shirtNo }}</b></span
         >
-        @if (isManager() && position.position && !hasEventPosition()) {
+        @if (isManager() && position.position) {
           <small class="clip">{{ position.position }}</small>
         }
       }
@@ -24,8 +24,6 @@ export class ShirtNumberComponent {
   readonly contact = input<Contact>();
   readonly player = input(true);
   readonly isManager = input(false);
-  /** The member is selected for an event with a position there, which is shown elsewhere. */
-  readonly hasEventPosition = input(false);
 
   protected readonly position = computed(() => this.player() && this.contact()?.address.position);
 }

@@ -25,6 +25,8 @@ import { startWith } from 'rxjs';
 
 type Part = 'day' | 'month' | 'year';
 
+const FIRST_YEAR = 1930;
+
 /**
  * A form control for a day that is known rather than looked up, such as a birthday. Its value is "1990-06-12". Half a
  * date, such as "-6-12", is kept as it is and makes the control invalid, as one does that doesn't exist.
@@ -44,7 +46,6 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   private readonly dates = inject(DateTimeService);
 
   readonly label = input.required<string>();
-  readonly firstYear = input(1930);
   readonly lastYear = input(new Date().getFullYear());
   readonly focusGained = output<Part>();
 
@@ -59,7 +60,7 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   /** False for the 31st of June, not while a part is missing. */
   protected readonly isValid = computed(() => !this.isComplete() || this.read().isValid);
   protected readonly options = computed(() => {
-    const years = Array.from({ length: this.lastYear() - this.firstYear() + 1 }, (_, at) =>
+    const years = Array.from({ length: this.lastYear() - FIRST_YEAR + 1 }, (_, at) =>
       String(this.lastYear() - at),
     );
     const numbers = (count: number) => Array.from({ length: count }, (_, at) => String(at + 1));

@@ -53,8 +53,6 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   readonly label = input('');
   /** Two-letter codes that lead the list. */
   readonly preferredCountries = input<string[]>(['gb']);
-  /** All that are offered; every country when empty. */
-  readonly onlyCountries = input<string[]>([]);
   /** The country where the person is, when known. Else they are near their club. */
   readonly near = input('');
   /** Shows what a number of that country looks like. */
@@ -84,12 +82,11 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected readonly isPreferred = computed(() =>
     this.preferred().some(({ code }) => code === this.country()),
   );
-  protected readonly countries = computed(() => {
-    const codes = this.onlyCountries().map((code) => code.toUpperCase());
-    return (codes.length ? codes : getCountries())
+  protected readonly countries = computed(() =>
+    getCountries()
       .map((code) => this.named(code))
-      .sort((one, other) => one.name.localeCompare(other.name));
-  });
+      .sort((one, other) => one.name.localeCompare(other.name)),
+  );
   /** Nobody is told off for a number that may still become one. */
   protected readonly wrong = computed(
     () =>
