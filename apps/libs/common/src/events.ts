@@ -1,4 +1,4 @@
-import { isLabelManager } from './members';
+import { isCurrent, isLabelManager, isLive } from './members';
 import { keepsFixtures } from './rights';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from './wire/events';
@@ -204,6 +204,22 @@ export function isOver(
 /** Whether it has begun: then there are results and fees. */
 export const hasStarted = (event: Pick<EventFixture, 'startDate' | 'matchTime'>, now = Date.now()) =>
   startOf(event) < now;
+
+/** Whether the labels include every section of a club that has several. */
+export function hasAllSections(contactLabelIds: readonly number[], labels: readonly ContactLabel[]): boolean {
+  const sections = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
+  return (
+    sections.length > 1 && sections.every(({ contactLabelId }) => contactLabelIds.includes(contactLabelId))
+  );
+}
+
+/** Whether this is a group for people who have joined the club and aren't on a team yet. */
+export const isNewMemberGroup = (label: ContactLabel): boolean =>
+  isLive(label) &&
+  isCurrent(label) &&
+  label.displayRegistration &&
+  !label.displayTeam &&
+  !label.displayAddressBook;
 
 /** The event's teams, in their order. */
 export function calcEvContactLabels(

@@ -326,7 +326,29 @@ it('asks somebody alone for another team’s match without the part that they ha
   await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
   await ask(coach, 'addEventFixtureUser', { ...who, sendPrompts: false });
   const place = calendarOf(world, 'saltmarsh').placesOf(match).get(id(son));
-  expect(place).toMatchObject({ draftSelection: -1, userType: null });
+  // By this the app knows that he is asked though he isn't on the team.
+  expect(place).toMatchObject({ draftSelection: -1, userType: null, roleInTeam: 'Guest' });
+});
+
+it('asks nobody to play who only helps the team', async () => {
+  const { ask, team, world } = setUp();
+  const helper = world.personNamed('Tomasz Quill');
+  const member = world.membership('saltmarsh', helper.userAccountId)!;
+  world.assign(member, team('Women’s 2nds'), 'Member');
+  const startDate = Date.now() + 5 * 86_400_000;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await ask(manager, 'saveEvent', {
+    eventFixtureId: -1,
+    localId: 1,
+    sendPrompts: true,
+    updateFields: { eventType: 'Fixture', title: 'vs Oxley', startDate, matchTime: startDate },
+    contactLabelIds: [team('Women’s 2nds')],
+  });
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  const readers = world.outbox.letters.map(({ to }) => to);
+  expect(readers).toContain(world.personNamed(player).email);
+  expect(readers).not.toContain(helper.email);
 });
 
 it('asks who has answered for themselves about their child as if nobody had', async () => {
@@ -1658,8 +1680,9 @@ it('shares no page of what its managers still plan', async () => {
 it('lets a coach invite whole teams of others to a social only', async () => {
   const { ask, team } = setUp();
   const startDate = Date.now() + 5 * 86_400_000;
+  const ofAnotherTeam = 'Jana Almeida';
   const plan = (eventType: 'Training' | 'Social', fields: Partial<EventFixture> = {}) =>
-    ask(manager, 'saveEvent', {
+    ask(ofAnotherTeam, 'saveEvent', {
       eventFixtureId: -1,
       localId: 1,
       sendPrompts: false,
@@ -1670,7 +1693,7 @@ it('lets a coach invite whole teams of others to a social only', async () => {
   const { eventFixtureId } = (await plan('Social')).eventFixture;
   const change = { eventFixtureId, localId: 1, sendPrompts: false };
   const toTraining = { ...change, updateFields: { eventType: 'Training' as const } };
-  await expect(ask(manager, 'saveEvent', toTraining)).rejects.toThrow('managers of the team');
+  await expect(ask(ofAnotherTeam, 'saveEvent', toTraining)).rejects.toThrow('managers of the team');
   await expect(plan('Social', { startDate: 1e300 })).rejects.toThrow('startDate');
 });
 

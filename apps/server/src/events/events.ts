@@ -276,7 +276,10 @@ function withOthersResult(
   };
 }
 
-/** Socials are for everybody. To all else managers invite teams of theirs, beside those that were asked before. */
+/**
+ * Any manager may invite anybody to a social. To matches and trainings managers invite their own teams, beside those that
+ * were invited before.
+ */
 function insistMayInvite(
   view: EventView,
   event: KeptEvent,
@@ -284,12 +287,9 @@ function insistMayInvite(
 ) {
   const { contactLabelIds: teams, eventType } = event;
   const before = known.eventType === eventType ? known.contactLabelIds : [];
+  if (eventType === 'Social') return;
   const added = teams.filter((id) => !before.includes(id));
-  if (!added.length) return;
-  const mayInvite =
-    eventType === 'Social'
-      ? view.managesTeams(teams, eventType)
-      : added.every((id) => view.managesTeams([id], eventType));
+  const mayInvite = added.every((id) => view.managesTeams([id], eventType));
   insist(mayInvite, 'Only managers of the team can do this');
 }
 

@@ -9,6 +9,7 @@ import { type Handlers, insist, type Named, type Session } from '../handlers';
 import { soldPlaces } from '../payments/invoices/places';
 import { insistFew } from '../shapes';
 import { textOf } from '../values';
+import type { Member } from '../world';
 import { concerned, hideFrom, now, readQuestions } from './events';
 import { takeBackQuestions, tellOfAnswer } from './reminders';
 import { type Calendar, type KeptEvent, leaveChat, membersOn, runs, sameWith, told } from './state';
@@ -124,7 +125,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const guest = member(session, targetUserAccountId, 'see');
     insist(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
-    const said = put(view, event, known ?? { ...view.calendar.add(event, guest), player: true });
+    const said = put(view, event, known ?? inviteByName(view, session, event, guest));
     if (sendPrompts && !known) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
     return said;
   },
@@ -248,6 +249,20 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     return { selectedEventUsers: places.filter(isSelected) };
   },
 };
+
+/** A member of another team comes as a guest: the role on their own team says nothing about this event. */
+function inviteByName(
+  { calendar }: EventView,
+  session: Session,
+  event: KeptEvent,
+  member: Member,
+): EventUser {
+  const place = { ...calendar.add(event, member), player: true };
+  const isOnTeam = membersOn(session, event.contactLabelIds, event.eventType === 'Social').some(
+    ({ userAccountId }) => userAccountId === member.userAccountId,
+  );
+  return isOnTeam ? place : { ...place, roleInTeam: 'Guest' };
+}
 
 /** Whoever manages the event, or answers for the same child, sees what was said. */
 function answer(view: EventView, session: Session, event: KeptEvent, place: EventUser) {

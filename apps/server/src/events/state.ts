@@ -181,7 +181,7 @@ export class Calendar {
   }
 
   /** Not who only brings a child or is an umpire: the app has no answer for them. To a social everybody is asked. */
-  private isAsked(event: KeptEvent, place: EventUser): boolean {
+  isAsked(event: KeptEvent, place: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = place;
     if (event.eventType === 'Social') return true;
     // Their role may be on a team below the section that is asked.

@@ -115,8 +115,13 @@ export function tell(
   const notificationText = ownWords(session, event, news, reason, old);
   const from = old && { matchTime: old.matchTime, startDate: old.startDate };
   const { contentType, eventFixtures: noted } = aboutEvent(event, notificationText, from);
-  const concerned = withoutCompanions(view, session, event, asked);
   const isPrompt = news === 'invited' || news === 'lastCall';
+  // Helpers can't answer, so nobody asks them whether they come.
+  const mayBeAsked = (id: number) => {
+    const place = places.get(id);
+    return !isPrompt || (!!place && view.calendar.isAsked(event, place));
+  };
+  const concerned = withoutCompanions(view, session, event, asked).filter(mayBeAsked);
   const isTooLate = isPrompt && deadlinePassed(event);
   const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
   for (const reader of readersOf(session, concerned, choice)) {

@@ -18,6 +18,8 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
     const { PaymentCenterService } = await import('@app/payments/invoices/data/payment-center.service');
     const centre = this.injector.get(PaymentCenterService);
     if (this.paneMessages.selectionManagerHasNotPending) {
+      // Moves that are noted in the pane are lost, too.
+      if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmLoss())) return false;
       setTimeout(() => centre.setCurrentClubSection([]), BEFORE_RESET);
       return true;
     }

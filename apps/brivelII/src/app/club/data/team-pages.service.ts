@@ -52,6 +52,16 @@ export class TeamPagesService {
     if (this.resolution.isMobileResolution) return false;
     const stacks = document.querySelectorAll<HTMLIonNavElement>('.clubBase');
     const stack = [...stacks].find(({ offsetWidth, offsetHeight }) => offsetWidth && offsetHeight);
-    return !!(await stack?.push(await page(), inputs));
+    if (!stack || !(await stack.push(await page(), inputs))) return false;
+    await this.openToWayBack(stack);
+    return true;
+  }
+
+  /** The browser's way back takes the new page off the stack before it leaves the dashboard. */
+  private async openToWayBack(stack: HTMLIonNavElement): Promise<void> {
+    const pushed = (await stack.getActive())?.element;
+    if (!pushed) return;
+    Object.assign(pushed, { close: () => stack.pop() });
+    pushed.dispatchEvent(new CustomEvent('pageCovered', { bubbles: true }));
   }
 }

@@ -18,7 +18,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventTicketService } from '../data/event-ticket.service';
-import { placesLeft, type TicketState } from '../data/event-tickets';
+import { passesOnSale, placesLeft, type TicketState } from '../data/event-tickets';
 import { TicketBookingComponent } from './ticket-booking.component';
 
 interface Loaded {
@@ -154,17 +154,21 @@ export class EventTicketsComponent {
       return names ? [{ product, names }] : [];
     });
   });
+  private readonly passesOnSale = computed(() => {
+    const state = this.state();
+    return state ? passesOnSale(state) : [];
+  });
   /** Nobody needs one for an event that is full, or when all of the family are coming. */
   protected readonly offeredPasses = computed(() => {
     const state = this.state();
     const isWanted = !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
-    return isWanted ? withoutFormerPasses(state.passProducts) : [];
+    return isWanted ? withoutFormerPasses(this.passesOnSale()) : [];
   });
   private readonly dateLoader = resource({
     params: stable(
       () =>
-        this.state()
-          ?.passProducts.map(({ stripeProductId }) => stripeProductId)
+        this.passesOnSale()
+          .map(({ stripeProductId }) => stripeProductId)
           .join() || undefined,
     ),
     loader: async ({ params }) => {
@@ -178,7 +182,7 @@ export class EventTicketsComponent {
     this.dateLoader.hasValue() ? this.dateLoader.value() : new Map<number, EventFixture[]>(),
   );
   private readonly cardLoader = resource({
-    params: stable(() => this.state()?.passProducts.length || undefined),
+    params: stable(() => this.passesOnSale().length || undefined),
     loader: () => passCard(),
   });
   protected readonly card = computed(() =>

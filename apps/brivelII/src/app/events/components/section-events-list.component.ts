@@ -107,6 +107,9 @@ export class SectionEventsListComponent {
     return `${events}/open${this.isMobile ? '' : '-md'}`;
   });
 
+  protected readonly showMatchFees = computed(() =>
+    this.rights.marksMatchFees(this.section.viewEvents() ?? []),
+  );
   private readonly list = viewChild(CalendarListComponent);
   protected readonly startOfToday = this.dates.startOfToday;
   protected readonly currentDate = signal(Date.now());

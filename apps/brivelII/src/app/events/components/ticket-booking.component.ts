@@ -59,6 +59,7 @@ import {
   type CoveredPerson,
   type HeldTicket,
   numbered,
+  passesOnSale,
   placesLeft,
   type TicketState,
 } from '../data/event-tickets';
@@ -125,6 +126,7 @@ export class TicketBookingComponent {
       return bookingRows(people, product, isSame ? before.value : [], hasNone && (this.free() ?? 0) > 0);
     },
   });
+  protected readonly passesOnSale = passesOnSale;
   protected readonly left = computed(() => placesLeft(this.event(), this.state().paidCount, this.rows()));
   protected readonly isFull = computed(() => placesLeft(this.event(), this.state().paidCount) === 0);
   /** Those that others have taken don't count who is ticked here. */

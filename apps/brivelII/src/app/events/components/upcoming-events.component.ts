@@ -32,7 +32,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { watchWhole } from '@app/shared/whole-in-sight';
-import { answerNow, isLiveEvent, startOf } from '@common/events';
+import { answerNow, isLiveEvent, isSelected, startOf } from '@common/events';
 import { labelsById, managerLabelIds, managesAny, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -188,11 +188,15 @@ export class UpcomingEventsComponent {
   });
   /** Who runs a club plans events in which neither they nor their children take part. */
   protected readonly ofOthers = computed(() => this.soon().length);
-  /** Nor does who runs a section take part in those of its teams. */
+  /** The head of a section takes no part in the events of its teams. On its page only these count. */
   protected readonly ofManaged = computed(() => {
     const managed = managerLabelIds(this.rights.currentUser().addressLabels);
     const labels = labelsById(this.rights.allLabels() ?? []);
-    return this.soon().filter(({ contactLabelIds }) => managesAny(managed, contactLabelIds, labels)).length;
+    const page = this.contactLabelId();
+    const isHere = (teams: number[]) => !page || managesAny(new Set([page]), teams, labels);
+    return this.soon().filter(
+      ({ contactLabelIds: teams }) => managesAny(managed, teams, labels) && isHere(teams),
+    ).length;
   });
 
   /** Who runs a club may be on none of its teams. */
@@ -304,10 +308,12 @@ export class UpcomingEventsComponent {
     return index >= first && index <= last;
   }
 
-  /** The answer of the first of the family who is asked. */
+  /** Whether somebody of the family comes, once all of them have answered or were picked. */
   protected answerOf({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
-    const answer = answerNow(people[0]?.place);
-    return answer === 'Yes' ? 'yes' : answer === 'No' ? 'no' : 'maybe';
+    const answers = people.map(({ place }) => (isSelected(place) ? 'Yes' : answerNow(place)));
+    if (!answers.every(Boolean)) return 'maybe';
+    if (answers.includes('Yes')) return 'yes';
+    return answers.includes('Maybe') ? 'maybe' : 'no';
   }
 
   protected teamOf({ event }: FamilyEvent): ContactLabel | undefined {

@@ -3,9 +3,11 @@ import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-i
 import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import type { SocketRequest } from '@app/session/data/request-queue';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import { foldText } from '@app/shared/data/words';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
@@ -73,6 +75,7 @@ function markIn(request: SocketRequest): [string, boolean][] {
 @Injectable()
 export class AttendanceRegisterService {
   private readonly events = inject(EventFixtureService);
+  private readonly loader = inject(LoaderService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly dates = inject(DateTimeService);
@@ -226,7 +229,11 @@ export class AttendanceRegisterService {
     if (!id) return;
     const look = ++this.looks;
     const before = new Set(this.kestroData());
-    const checkIns = await this.kestro.getCheckInData('', -1, -1, id);
+    const request = this.kestro.getCheckInData('', -1, -1, id);
+    // Without a network people can still be checked in, and the list comes later.
+    const answer = await orWaits(request, () => this.loader.isConnected());
+    if (answer === 'waits') this.kestroData.update((rows) => rows ?? []);
+    const checkIns = await request;
     // Without them one can still check people in: who is there already stays so.
     if (!checkIns) return this.kestroData.update((rows) => rows ?? []);
     // Another look was quicker.
@@ -250,24 +257,23 @@ export class AttendanceRegisterService {
     return this.mark(row, isOut ? !row.isSignedOut : !row.isPresent);
   }
 
-  /** Gives the shown people the same mark. */
-  markAll(rows: readonly RegisterRow[], isMarked: boolean): void {
-    const isOut = this.isSignOuts();
+  /** Gives these people the same mark, in the register that is shown unless `isOut` names one. */
+  markAll(rows: readonly RegisterRow[], isMarked: boolean, isOut = this.isSignOuts()): void {
     for (const row of rows) {
-      if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) void this.mark(row, isMarked);
+      if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) void this.mark(row, isMarked, isOut);
     }
   }
 
-  private async mark(row: RegisterRow, isMarked: boolean): Promise<boolean> {
+  private async mark(row: RegisterRow, isMarked: boolean, isOut = this.isSignOuts()): Promise<boolean> {
     const { eventFixtureId } = row.eventUser;
     if (isMatch(row) && (!isMarked || this.wanted().has(`in_${row.key}`))) return true;
-    const key = `${this.isSignOuts() ? 'out' : 'in'}_${row.key}`;
+    const key = `${isOut ? 'out' : 'in'}_${row.key}`;
     this.changes = true;
     this.own.add(key);
     this.arrived.update((marks) => without(marks, [key]));
     this.wanted.update((marks) => new Map(marks).set(key, isMarked));
     try {
-      const isSaved = await this.save(row, isMarked);
+      const isSaved = await this.save(row, isMarked, isOut);
       if (isSaved) this.news.soon(eventFixtureId);
       return isSaved;
     } finally {
@@ -275,10 +281,9 @@ export class AttendanceRegisterService {
     }
   }
 
-  private async save(row: RegisterRow, isMarked: boolean): Promise<boolean> {
+  private async save(row: RegisterRow, isMarked: boolean, isOut: boolean): Promise<boolean> {
     if (isMatch(row)) return this.checkIn(row.eventUser);
     const { eventFixtureId: event, userAccountId: person, position } = row.eventUser;
-    const isOut = this.isSignOuts();
     const saved = isOut
       ? this.events.draftForEvent(event, person, !isMarked, false, position, keep)
       : isMarked

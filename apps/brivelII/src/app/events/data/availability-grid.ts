@@ -16,12 +16,13 @@ export interface DraftChange {
   addToDraft: { eventUser: EventUser }[];
 }
 
-/** The players of the teams, and who else is invited to `event` as one. */
+/** The players of the teams, who else is invited to `event` as one, and whoever is picked or `ticked` for it. */
 export function membersByDate(
   contacts: readonly Contact[],
   dates: readonly EventFixture[],
   invited: ReadonlyMap<number, EventUser[]>,
   event: EventFixture,
+  ticked: readonly number[] = [],
 ): TeamMember[] {
   const byDate = dates.map(
     ({ eventFixtureId }) =>
@@ -34,7 +35,11 @@ export function membersByDate(
       (place) =>
         isLive(place) && place.clubRole.isPlayer && event.contactLabelIds.includes(place.contactLabelId),
     );
-  const isIn = (contact: Contact) => !isWaiting(contact) && plays(contact);
+  const isPicked = ({ userAccountId }: Contact) => {
+    const place = now.get(userAccountId);
+    return ticked.includes(userAccountId) || isSelected(place) || isDrafted(place);
+  };
+  const isIn = (contact: Contact) => !isWaiting(contact) && (plays(contact) || isPicked(contact));
   return contacts.filter(isIn).map((contact) => ({
     contact,
     eventsData: byDate.map((places) => places.get(contact.userAccountId)),

@@ -1,6 +1,8 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { hasAllSections, isNewMemberGroup } from '@common/events';
 import { isSame } from '@common/merge-changes';
 import { joinResult, joinStatistics } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
 
@@ -34,6 +36,20 @@ export function realEdits(stored: EventFixture, edits: EventEdits): EventEdits {
 const optionsOf = ['responseOptions', 'publishOptions'] as const;
 const durations = ['firstPromptDuration', 'finalPromptDuration'] as const;
 const lists = ['contactLabelIds', 'stripeProductIds'] as const;
+
+/**
+ * Whom a person has chosen to invite. With the last section come the new members, who are in no section yet; they can be
+ * taken out again.
+ */
+export function withNewMembers(
+  chosen: number[],
+  before: readonly number[],
+  labels: readonly ContactLabel[],
+): number[] {
+  if (!hasAllSections(chosen, labels) || hasAllSections(before, labels)) return chosen;
+  const newMemberGroups = labels.filter(isNewMemberGroup).map(({ contactLabelId }) => contactLabelId);
+  return [...new Set([...chosen, ...newMemberGroups])];
+}
 
 /** What somebody changed in the settings: the options that they left alone may be changed by others meanwhile. */
 export function settingEdits(before: EventFixture, after: EventFixture): EventEdits {
@@ -81,14 +97,18 @@ export const isOpenMatch = ({ eventFixtureId, eventType, opponent }: EventFixtur
  * shall pay.
  */
 export function missingIn(event: EventFixture, known: EventFixture, isSold: boolean): Missing | undefined {
-  const { eventType, opponent, title, contactLabelIds, stripeProductIds, spacesAvailable } = event;
+  const { eventType, opponent, title, contactLabelIds } = event;
   const isMatch = eventType === 'Fixture';
   if (isMatch && !opponent.trim() && !isOpenMatch(known)) return 'opponent';
   if (!title.trim()) return 'title';
   if (!contactLabelIds.length) return 'teams';
-  // Without a price or a number of places it would be free for everybody.
-  return !isMatch && isSold && !stripeProductIds?.length && !spacesAvailable ? 'price' : undefined;
+  // Older events may sell places without a ticket. They can still be changed otherwise.
+  const isAsBefore = hasUnpricedPlaces(known) && known.spacesAvailable === event.spacesAvailable;
+  return !isMatch && isSold && !event.stripeProductIds?.length && !isAsBefore ? 'price' : undefined;
 }
+
+const hasUnpricedPlaces = ({ spacesAvailable, stripeProductIds }: EventFixture): boolean =>
+  !!spacesAvailable && !stripeProductIds?.length;
 
 /** The first value of a time that isn't set. */
 export function firstTime(event: EventFixture, field: EventTime, dates: DateTimeService): number {

@@ -131,8 +131,8 @@ export class EventFeesService {
     if (!products.length) {
       const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
       const admin = isMatch ? 'match-fee-admin' : 'ticket-admin';
-      await this.quickLinks.noAccess(this.isAdministrator ? admin : 'product-manager', title);
-      return undefined;
+      const isMade = await this.quickLinks.noAccess(this.isAdministrator ? admin : 'product-manager', title);
+      return isMade ? this.openChooseProduct(productTypeId, event) : undefined;
     }
     const chosen = await this.modals.open(chooseProduct, { products, productTypeId, event }, panel);
     if (!chosen) return undefined;
@@ -448,9 +448,10 @@ export class EventFeesService {
     );
     if (fees.length < 2) return fees;
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
-    return (
-      !!chosen && fees.filter(({ stripeProductId }) => chosen.stripeProductIds.includes(stripeProductId))
-    );
+    if (!chosen) return false;
+    // It may have been made only now.
+    const { stripeProductIds } = chosen;
+    return stripeProductIds.length ? this.cps.getStripeProduct(stripeProductIds) : undefined;
   }
 
   private async chooseTickets(event: EventFixture): Promise<Product[] | false | undefined> {

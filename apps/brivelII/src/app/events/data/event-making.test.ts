@@ -126,7 +126,7 @@ it.each<[string, Partial<EventFixture>, string | undefined]>([
   ['a match without an opponent', { opponent: ' ' }, 'opponent'],
   ['a social to which nobody is invited', { eventType: 'Social', contactLabelIds: [] }, 'teams'],
   ['a ticket that was asked for and never chosen', { eventType: 'Social' }, 'price'],
-  ['places that are paid for at the gate', { eventType: 'Social', spacesAvailable: 40 }, undefined],
+  ['the ticket for a number of places', { eventType: 'Social', spacesAvailable: 40 }, 'price'],
   ['a match with a fee that depends on the player', {}, undefined],
 ])('says what an event still needs: %s', (_, fields, missing) => {
   expect(missingIn(match(fields), match(), true)).toBe(missing);

@@ -19,7 +19,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { isSelected } from '@common/events';
-import { managerLabelIds } from '@common/members';
+import { inCareOf, managerLabelIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -56,9 +56,9 @@ export class EventMessagesService {
   private readonly people = inject(ContactUtilsService);
   private readonly downloadCVSService = inject(DownloadCVSService);
 
-  /** Opens the chat of the players who were picked, for one of them or who manages their team. */
+  /** Opens the chat of the players who were picked, for them, their parents and the managers of their team. */
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
-    const { userAccountId: me, addressLabels } = this.account.getCurrentUser();
+    const { userAccountId, addressLabels, dependants } = this.account.getCurrentUser();
     const { eventUserStatus: own, contactLabelIds } = event;
     // Clubs have names of their own for them, such as "Coach".
     const managed = managerLabelIds(addressLabels);
@@ -66,10 +66,12 @@ export class EventMessagesService {
       ? own.userType.toLowerCase() === 'manager'
       : contactLabelIds.some((id) => managed.has(id));
     const people = own && isManager ? [...selected, own] : selected;
-    if (!people.some(({ userAccountId }) => userAccountId === me)) {
+    const family = [userAccountId, ...inCareOf({ dependants }, event.addressBookId)];
+    const member = family.find((id) => people.some((user) => user.userAccountId === id));
+    if (!member) {
       return void this.alerts.tell('events.matchDayChat.notInTeam', 'events.matchDayChat.notInTeamText');
     }
-    const find = () => this.findAndOpenEventChat(event, true, people, me);
+    const find = () => this.findAndOpenEventChat(event, true, people, member);
     // Only a new one needs a network. Without the loader it would open whenever that comes back.
     const isThere = !!event.conversationMap?.SelectedTeam;
     const conversationId = await (isThere ? find() : this.loader.withLoader(find));

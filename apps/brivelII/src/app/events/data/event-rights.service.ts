@@ -48,6 +48,12 @@ export class EventRightsService {
     return eventType === 'Social' ? contactLabelIds : contactLabelIds.filter(isTheirs);
   }
 
+  /** Whether past matches say if their fees were asked for: for administrators, in a club that has match fees. */
+  marksMatchFees(events: readonly EventFixture[]): boolean {
+    const isWanted = this.club().clientSettings?.['showMatchFeeIndicator'] !== false;
+    return this.inClub().clubAdmin && isWanted && events.some(hasMatchFee);
+  }
+
   /** Who is kept from the club's money still collects that of a team of their own. To them no other event seems paid. */
   collects(event: EventFixture): boolean {
     const leads = () =>
@@ -73,3 +79,6 @@ export class EventRightsService {
     );
   }
 }
+
+const hasMatchFee = ({ eventType, stripeProductIds, feesConfirmed = -1 }: EventFixture): boolean =>
+  eventType === 'Fixture' && (!!stripeProductIds?.length || feesConfirmed > 1);

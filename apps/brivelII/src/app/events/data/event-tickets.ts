@@ -22,7 +22,7 @@ export interface CoveredPerson {
 export interface TicketState {
   /** What can be bought, in the order of the event. */
   ticketProducts: Product[];
-  /** They open this event among others. */
+  /** They are good for this event among others. */
   passProducts: Product[];
   usersPaid: HeldTicket[];
   /** Ordered, and still to be paid. */
@@ -31,6 +31,10 @@ export interface TicketState {
   usersNotPaid: number[];
   paidCount: number;
 }
+
+/** The passes that can still be bought. */
+export const passesOnSale = ({ passProducts }: Pick<TicketState, 'passProducts'>): Product[] =>
+  passProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
 
 interface Known {
   event: EventFixture;
@@ -85,8 +89,8 @@ export function ticketStateOf({
   );
   return {
     ticketProducts: ofType(ProductType.Ticket).filter((ticket) => isOnSale(ticket)),
-    // A pass says itself when it can be bought.
-    passProducts: ofType(ProductType.Pass).filter(({ deletedTimestamp }) => deletedTimestamp === -1),
+    // Also those that the club doesn't sell any more: people still have them.
+    passProducts: ofType(ProductType.Pass),
     usersPaid,
     outstandingInvoices,
     paidCount,

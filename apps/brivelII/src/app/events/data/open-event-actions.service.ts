@@ -10,12 +10,15 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ReadableError } from '@app/platform/data/readable-error';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { orWaits } from '@app/shared/data/or-waits';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import { isPublicEvent, startOf } from '@common/events';
@@ -64,6 +67,7 @@ export class OpenEventActionsService {
   private readonly actions = inject(UserActionService);
   private readonly goto = inject(GotoPageService);
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly reports = inject(EventReportService);
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
 
@@ -136,16 +140,20 @@ export class OpenEventActionsService {
   }
 
   async getScorecard(event: EventFixture): Promise<void> {
-    const matchDetail = await this.leagues.getScorecardJSON(
-      event.eventFixtureId,
-      this.view.currentClub(),
-      event,
-    );
+    const matchDetail = await this.loadingScorecard.run(event);
+    // The person was told why.
+    if (matchDetail === undefined) return;
     if (!matchDetail || !matchDetail.result_description) {
       return this.toasts.presentToast('events.scorecard.none');
     }
     await this.modals.open(cricketScorecard, { event, matchDetail }, panel);
   }
+
+  private readonly loadingScorecard = new Task((event: EventFixture) =>
+    this.loader.withLoader(() =>
+      this.leagues.getScorecardJSON(event.eventFixtureId, this.view.currentClub(), event),
+    ),
+  );
 
   /** The teams of this season that follow those of the event, when all of them are over. */
   async checkSeasonDates(event: EventFixture): Promise<void> {
@@ -245,6 +253,7 @@ export class OpenEventActionsService {
   }
 
   private async shareResult({ eventFixtureId }: EventFixture): Promise<void> {
+    await this.refreshNewsfeed();
     const { feedPosts } = await firstValueFrom(this.newsfeed.watchNewsFeed());
     const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
     if (isPosted) return this.toasts.presentToast('event.share.postedAlready');
@@ -258,9 +267,20 @@ export class OpenEventActionsService {
     }
   }
 
+  /** Another manager may have posted the result. Without a connection the device's own posts have to do. */
+  private async refreshNewsfeed(): Promise<void> {
+    try {
+      await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), PATIENCE);
+    } catch (error) {
+      if (!(error instanceof ReadableError)) throw error;
+    }
+  }
+
   private async shareLink(event: EventFixture): Promise<void> {
     const { eventFixtureId, matchTime, startDate } = event;
     if (!isPublicEvent(event)) return this.toasts.presentToast('event.shareDraft');
+    // Otherwise the dialog would open whenever the network comes back.
+    if ((await this.offline.checkNow()).offline) return;
     const published = await this.publish(event);
     const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
     if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');
@@ -335,6 +355,9 @@ export class OpenEventActionsService {
       ...copy,
       contactLabelIds: this.rights.plannedFor(event),
       eventFixtureId: -1,
+      // A training can be copied to several days, which then belong together.
+      series: crypto.randomUUID(),
+      ...(event.eventType === 'Training' && { dates: [startDate] }),
       cancelledDate: -1,
       deletedDate: -1,
       startDate,

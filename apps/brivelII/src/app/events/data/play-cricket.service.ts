@@ -17,7 +17,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, timeout } from 'rxjs';
 import { countMatch, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
 import { EventChangesService } from './event-changes.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -62,6 +62,7 @@ const DAYS = 24 * HOUR;
 /** So many scorecards are fetched together. */
 const AT_ONCE = 4;
 const PATIENCE = 4000;
+const PLATFORM_TIMEOUT_MS = 15_000;
 
 /**
  * Matches that a league's platform knows, too: their date, time, result, and in cricket the scorecard. What can't be
@@ -85,7 +86,12 @@ export class PlayCricketService {
   private readonly loader = inject(LoaderService);
 
   readonly camelCaseToCapitalizedHyphenated = camelCaseToCapitalizedHyphenated;
-  runningCheck = false;
+  /** The matches that are being compared with their platform. */
+  private readonly checking = new Set<number>();
+
+  get runningCheck(): boolean {
+    return this.checking.size > 0;
+  }
 
   /** Compares the match with its platform now, or without `force` when it is time to. */
   async checkPlatform(
@@ -96,13 +102,14 @@ export class PlayCricketService {
     noRefresh = false,
     force = false,
   ): Promise<void> {
-    if (this.runningCheck) return;
-    this.runningCheck = true;
+    const { eventFixtureId } = event;
+    if (this.checking.has(eventFixtureId)) return;
+    this.checking.add(eventFixtureId);
     try {
       if (event.platformData?.platformName === 'playCricket') await this.playCricketCheck(page, event, force);
       else await this.fullTimeCheck(page, event, club, user, noRefresh, force);
     } finally {
-      this.runningCheck = false;
+      this.checking.delete(eventFixtureId);
     }
   }
 
@@ -126,14 +133,11 @@ export class PlayCricketService {
         await page.doRefresh?.();
       }
     }
-    this.runningCheck = false;
   }
 
   async getFAFixtureDetail({ platformData }: EventFixture): Promise<FullTimeFixtureDetail | false> {
     try {
-      const page = await firstValueFrom(
-        this.http.absoluteGetText(fullTimeAddress(platformData?.fixtureId ?? '')),
-      );
+      const page = await this.readPlatform(fullTimeAddress(platformData?.fixtureId ?? ''));
       return readFullTimePage(page, this.dates) ?? false;
     } catch (error) {
       console.warn('Full-Time could not be read', error);
@@ -193,12 +197,16 @@ export class PlayCricketService {
     return scorecard ?? this.fail('event.platform.noPlayCricket');
   }
 
+  private readPlatform(address: string): Promise<string> {
+    return firstValueFrom(this.http.absoluteGetText(address).pipe(timeout(PLATFORM_TIMEOUT_MS)));
+  }
+
   /** Undefined when the platform has none, or doesn't answer. */
   private async fetchScorecard(event: EventFixture, noSave = false): Promise<CricketScorecard | undefined> {
     const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
     const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;
     try {
-      const answer = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as {
+      const answer = JSON.parse(await this.readPlatform(address)) as {
         match_details?: CricketScorecard[];
       };
       const scorecard = answer.match_details?.[0];

@@ -13,6 +13,7 @@ import { EventFixtureService } from './event-fixture.service';
 import { inCalendarOrder } from './event-order';
 import { EventRightsService } from './event-rights.service';
 import { EventUserMapService } from './event-user-map.service';
+import { PendingAnswersService } from './pending-answers.service';
 import { earlierStart, type EventWindow, firstWindow, laterEnd } from './section-window';
 
 /** After this time what was loaded is worth a new look. */
@@ -44,6 +45,8 @@ export class SectionEventsService {
   private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents(), {
     requireSync: true,
   });
+  private readonly pending = inject(PendingAnswersService);
+  private readonly pendingAnswers = toSignal(this.pending.answers);
   private readonly evFilters = toSignal(this.utils.filterEvents);
   /** A phone has no room to say what was left out, so nothing is. */
   readonly usesFilter = signal(true);
@@ -66,7 +69,9 @@ export class SectionEventsService {
         (!types.length || types.includes(event.eventType)) &&
         (!teams.size || event.contactLabelIds.some((id) => teams.has(id))),
     );
-    return inCalendarOrder(this.utils.filterDraftEvents(shown, this.rights.currentUser()));
+    this.pendingAnswers();
+    const withAnswers = shown.map((event) => this.pending.inEvent(event));
+    return inCalendarOrder(this.utils.filterDraftEvents(withAnswers, this.rights.currentUser()));
   });
   /** Without what the person's filter leaves out. */
   readonly rows = computed(() => filterEvents(this.viewEvents(), this.filter()));

@@ -5,7 +5,6 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { PayersToldService } from '@app/payments/invoices/data/payers-told.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -17,15 +16,15 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isAhead } from '@common/events';
 import { firstInstalments } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
-import type { EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -36,6 +35,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { askedFor, coveredBy } from '../data/event-tickets';
+import type { InviteSummary } from '../data/invite-summary';
 import type { InviteeRow } from '../data/invitee-order';
 
 /** One person, and what they pay; nothing while that isn't known. */
@@ -58,13 +58,12 @@ interface FeeRow extends InviteeRow {
   templateUrl: './assign-match-fees.page.html',
   styleUrl: './assign-match-fees.page.css',
 })
-export class AssignMatchFeesPage extends ModalScreen<void> {
+export class AssignMatchFeesPage extends FormScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly fees = inject(EventFeesService);
   private readonly memberships = inject(MembershipStatusService);
-  private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
@@ -112,6 +111,9 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const rows = this.selectedTeam();
     return !!rows?.length && rows.every(({ matchFeeProduct }) => !matchFeeProduct);
   });
+
+  /** Somebody's price was changed, or a person left out. */
+  protected readonly hasChanges = signal(false);
 
   protected readonly predict = new Task(async () => {
     const baseStripeInvoiceProductId = this.products()[0]?.currentStripeInvoiceProductId ?? 0;
@@ -226,6 +228,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   }
 
   private setPrice(row: FeeRow, matchFeeProduct: Price): void {
+    this.hasChanges.set(true);
     this.selectedTeam.update((rows) =>
       rows?.map((other) =>
         other.eventUser.userAccountId === row.eventUser.userAccountId ? { ...other, matchFeeProduct } : other,
@@ -255,6 +258,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
       !(await this.alerts.confirm('events.assignMatchFees.noFees', question, 'events.assignMatchFees.remove'))
     )
       return;
+    this.hasChanges.set(true);
     this.selectedTeam.update((rows) =>
       rows?.filter((row) => row.eventUser.userAccountId !== eventUser.userAccountId),
     );
@@ -266,15 +270,15 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     if (!event?.eventUsersData) return false;
     const { addressBookId } = this.clubs.getCurrentClub();
     const isMatch = event.eventType === 'Fixture';
+    const targets = this.targetUserAccountIds();
     const summary = this.utils.checkInviteData(event, event.eventUsersData, addressBookId, {
       withAges: !isMatch,
+      // Parents go to socials, too.
+      showGuardians: event.eventType === 'Social' || targets.length > 0,
     });
-    const came = isMatch && summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
-    // Tickets are also sold before the day, to who has said that they come.
-    const people = !isMatch && !came.length && isAhead(event) ? summary.available : came;
-    const targets = this.targetUserAccountIds();
+    const people = this.peopleToCharge(event, summary);
     const ids = people.map(({ userAccountId }) => userAccountId);
-    const passes = isMatch || targets.length ? new Set() : await this.fees.passHolders(event, ids);
+    const passes = isMatch ? new Set() : await this.fees.passHolders(event, ids);
     if (!passes) return false;
     // What is chosen only now, the event doesn't sell.
     const sold = new Set(event.stripeProductIds);
@@ -286,13 +290,9 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     }
     const members = people.filter(mayPay);
     const charged = members.filter(({ userAccountId, player }) =>
-      targets.length
-        ? targets.includes(userAccountId)
-        : isMatch
-          ? player !== false
-          : !passes.has(userAccountId),
+      isMatch ? targets.length > 0 || player !== false : !passes.has(userAccountId),
     );
-    const left = targets.length ? 0 : members.length - charged.length;
+    const left = members.length - charged.length;
     if (left) {
       const text = `events.assignMatchFees.${isMatch ? 'nonPlayers' : 'withPass'}`;
       void this.toasts.presentToast(this.language.text(text, { count: left }));
@@ -303,6 +303,20 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     if (isMatch) void this.checkMemberships(rows);
     if (targets.length) void this.fees.howTo(event);
     return true;
+  }
+
+  /** The people who were named, or else those who played or came. */
+  private peopleToCharge(event: EventFixture, summary: InviteSummary): EventUser[] {
+    const targets = this.targetUserAccountIds();
+    const isNamed = ({ userAccountId }: EventUser) => !targets.length || targets.includes(userAccountId);
+    if (event.eventType === 'Fixture') {
+      const played = summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
+      return played.filter(isNamed);
+    }
+    // Where a ticket is needed, members can't say yes before they have one.
+    if (targets.length) return summary.invited.filter(isNamed);
+    const isBefore = !summary.attendance.length && isAhead(event);
+    return isBefore ? summary.available : summary.attendance;
   }
 
   private async checkMemberships(rows: readonly FeeRow[]): Promise<void> {

@@ -211,11 +211,12 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   });
 
   protected readonly toggleAll = new Task(async () => {
-    const { doManagerKestro, markAll, shown } = this.register;
+    const { doManagerKestro, isSignOuts, markAll, shown } = this.register;
     const isMarked = !this.isAllMarked();
     // While the person answers, the list may be loaded anew, and is empty for a moment.
     const rows = shown();
-    if ((this.isMatch() || doManagerKestro()) && isMarked && !(await this.confirmCheckIns())) return;
+    const checksIn = (this.isMatch() || doManagerKestro()) && isMarked && !isSignOuts();
+    if (checksIn && !(await this.confirmCheckIns())) return;
     markAll.call(this.register, rows, isMarked);
     // In a match the button is off from now on: whoever uses the keyboard goes on from what it did.
     setTimeout(() => {
@@ -422,7 +423,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       set: count ? 'events.attendance.setFromCheckIns' : undefined,
     });
     if (way === 'extras') await this.reviewExtras();
-    if (way === 'set') register.markAll(here, true);
+    // Also while the sign-outs are open.
+    if (way === 'set') register.markAll(here, true, false);
   }
 
   private async reviewExtras(): Promise<void> {

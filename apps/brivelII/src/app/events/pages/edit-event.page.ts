@@ -64,6 +64,7 @@ import {
   startingAt,
   timeOnDay,
   withEdits,
+  withNewMembers,
 } from '../data/event-edits';
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -171,9 +172,13 @@ export class EditEventComponent extends FormScreen<void> {
     const labels = this.rights.allLabels() ?? [];
     return ids.flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id) ?? []);
   });
-  protected readonly teamsSentence = computed(() =>
-    this.texts.getTeamsSentence(this.eventContactLabels(), 'Training'),
-  );
+  protected readonly teamsSentence = computed(() => {
+    const event = this.event();
+    const isForAll =
+      event?.eventType === 'Social' && this.texts.isForAll(event, this.rights.allLabels() ?? []);
+    if (isForAll) return this.language.text('event.everyone');
+    return this.texts.getTeamsSentence(this.eventContactLabels(), 'Training');
+  });
   private readonly allCompetitions = toSignal(inject(CompetitionsService).watchCompetitions);
   protected readonly competitions = computed(() => {
     const team = this.eventContactLabels()[0]?.contactLabelId;
@@ -248,7 +253,6 @@ export class EditEventComponent extends FormScreen<void> {
   /** The last try to save failed. */
   protected readonly unsaved = signal(false);
   protected readonly save = new Task(async () => {
-    this.freePlaces();
     const event = this.event();
     if (!event || !this.isComplete(event)) return;
     if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
@@ -364,7 +368,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected async selectDates(): Promise<void> {
     const event = this.event();
     if (!event) return;
-    const isSeries = this.isNew() && event.eventType === 'Training' && !this.duplicate();
+    const isSeries = this.isNew() && event.eventType === 'Training';
     const chosen = await this.pickers.selectDates(
       isSeries ? (event.dates ?? [event.startDate]) : event.startDate,
       isSeries,
@@ -381,7 +385,12 @@ export class EditEventComponent extends FormScreen<void> {
     const { eventType, contactLabelIds } = event;
     const user = this.rights.currentUser();
     const chosen = await this.teams.chooseTeam(user, 'event', { eventType, contactLabelIds }, true);
-    if (chosen) this.change({ contactLabelIds: chosen.map(({ contactLabelId }) => contactLabelId) });
+    if (!chosen) return;
+    const ids = chosen.map(({ contactLabelId }) => contactLabelId);
+    const isSocial = eventType === 'Social';
+    this.change({
+      contactLabelIds: isSocial ? withNewMembers(ids, contactLabelIds, this.rights.allLabels() ?? []) : ids,
+    });
   }
 
   protected async selectLocation(): Promise<void> {
@@ -422,13 +431,6 @@ export class EditEventComponent extends FormScreen<void> {
     const spaces = spacesAvailable || responseOptions?.spaces || 0;
     this.switched.set({ payment: isOn, spaces: !isOn && spaces > 0 });
     this.change({ spacesAvailable: isOn ? spaces : 0, responseOptions: { spaces: isOn ? 0 : spaces } });
-  }
-
-  /** Where there are places and nothing to buy, whoever says yes takes one: no ticket would ever count. */
-  private freePlaces(): void {
-    const { spacesAvailable, stripeProductIds } = this.event() ?? {};
-    const isChanged = ['spacesAvailable', 'stripeProductIds'].some((name) => name in this.edits());
-    if (isChanged && spacesAvailable && !stripeProductIds?.length) this.switchPayment(false);
   }
 
   protected switchSpaces(isOn: boolean): void {

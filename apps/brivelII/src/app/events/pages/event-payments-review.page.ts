@@ -66,6 +66,7 @@ import {
   spacesSold,
   treasurerSummary,
 } from '../data/event-review';
+import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
 const BLOCK = 60;
@@ -106,6 +107,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly events = inject(EventFixtureService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly invited = inject(EventUserMapService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -195,7 +197,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly limit = linkedSignal({ source: this.currentSection, computation: () => BLOCK });
   protected readonly canReviewTeams = computed(() => {
     const event = this.event();
-    return !!event && event.eventType !== 'Fixture' && event.contactLabelIds.length > 0;
+    if (!event || event.eventType === 'Fixture') return false;
+    return event.contactLabelIds.length > 0 && this.eventRights.manages(event);
   });
   private hasLookedForMissing = false;
 
@@ -351,7 +354,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   /** Offers once to invite again who has paid and fell off the event's list. */
   private async checkMissingPeopleInEvent(): Promise<void> {
     const event = this.event();
-    if (!event || this.hasLookedForMissing) return;
+    // Only managers are told who is invited.
+    if (!event || !this.eventRights.manages(event) || this.hasLookedForMissing) return;
     this.hasLookedForMissing = true;
     // On a new device the members come seconds after the event.
     await Promise.all([this.book.whole(), this.events.getInviteData(event.eventFixtureId)]);

@@ -61,10 +61,13 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   protected readonly isValid = computed(
     () => !this.enableDeadline() || toDeadline(this.deadline()) !== undefined,
   );
-  /** Of a series it is said of the first, which is over before all others. */
-  protected readonly until = computed(() =>
-    this.enableDeadline() && this.isValid() ? answersUntil(this.edited()) : undefined,
-  );
+  /** Until when people can answer. Of several events it is that of the first. */
+  protected readonly until = computed(() => {
+    const { dates, startDate: only, responseOptions } = this.edited();
+    const startDate = dates ? dates[0] : only;
+    if (!startDate || !this.enableDeadline() || !this.isValid()) return undefined;
+    return answersUntil({ startDate, responseOptions });
+  });
   protected readonly isClosed = computed(() => (this.until() ?? Infinity) < this.dates.now());
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
   protected readonly answers = computed(() => heardOf[this.isMatch() ? 'Fixture' : 'Other']);

@@ -400,7 +400,8 @@ export class ImportFixturesPage {
       ...((saved?.availabilityDeadline ?? -1) > -1 && { availabilityDeadline: -1 }),
     };
     const prompts = { firstPromptDuration: 0, finalPromptDuration: 0 };
-    this.baseEvent.set({ ...this.making.baseFixture(this.team()), ...prompts, responseOptions });
+    // Each match has its own date in the table.
+    this.baseEvent.set({ ...this.making.baseFixture(this.team()), dates: [], ...prompts, responseOptions });
   }
 
   protected async makeRowHeader(at: number): Promise<void> {

@@ -98,7 +98,8 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly teamMembers = computed(() => {
     const event = this.event();
     if (!event || this.loading()) return [];
-    const members = membersByDate(this.contacts() ?? [], this.theDates(), this.invited(), event);
+    const [contacts, ticked] = [this.contacts() ?? [], this.preliminarySelection()];
+    const members = membersByDate(contacts, this.theDates(), this.invited(), event, ticked);
     const byId = new Map(members.map((member) => [member.contact.userAccountId, member]));
     return this.people
       .sortContacts(members.map(({ contact }) => contact))
@@ -208,9 +209,12 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     });
     // What matters is in sight, wherever it stands among the dates.
     const isFilled = computed(() => this.teamMembers().length > 0);
-    afterRenderEffect(
-      () => isFilled() && this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' }),
-    );
+    afterRenderEffect(() => {
+      if (!isFilled()) return;
+      this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' });
+      // More weeks make a new table, in which other dates are in sight.
+      untracked(() => this.look());
+    });
   }
 
   protected async start(): Promise<void> {

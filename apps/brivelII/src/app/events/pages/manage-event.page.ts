@@ -39,7 +39,7 @@ import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { hasCheckIn, isSelected } from '@common/events';
+import { answerNow, hasCheckIn, isSelected } from '@common/events';
 import { fullName, inCareOf } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -231,6 +231,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   protected readonly memberMarks = memberMarks;
   protected readonly isPicked = isPicked;
+  protected readonly answerNow = answerNow;
   protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
   protected readonly quickAnswers = computed<ResponseType[]>(() =>
     this.isMatch() ? ['Yes', 'No'] : ['Yes', 'Maybe', 'No'],

@@ -20,6 +20,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
@@ -32,6 +33,7 @@ import { EventDateIconComponent } from '@app/shared/components/event-date-icon.c
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import { ToolTipService } from '@app/shared/data/tool-tip.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -40,7 +42,7 @@ import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
 import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common/events';
-import { fullName } from '@common/members';
+import { fullName, inCareOf } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
 import { wait } from '@common/wait';
@@ -115,6 +117,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly leagues = inject(PlayCricketService);
   private readonly forecasts = inject(EventWeatherService);
   private readonly book = inject(AddressBookService);
+  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly loader = inject(LoaderService);
   private readonly alerts = inject(AlertsService);
   private readonly browser = inject(SafariViewControllerService);
   private readonly dates = inject(DateTimeService);
@@ -158,12 +162,13 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected readonly section = signal<Section>('details');
   protected readonly shown = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
-  /** Who is picked may write to the others, also while nobody is told who they are. */
+  /** Players who are picked, and their parents, may write to the others, also while nobody is told who they are. */
   protected readonly hasTeamChat = computed(() => {
-    const { userAccountId } = this.view.currentUser();
+    const { userAccountId, dependants } = this.view.currentUser();
+    const family = [userAccountId, ...inCareOf({ dependants }, this.view.currentClub().addressBookId)];
     const isAmong = this.view
       .selectedTeam()
-      .some(({ eventUser }) => eventUser.userAccountId === userAccountId);
+      .some(({ eventUser }) => family.includes(eventUser.userAccountId));
     const isMatch = this.view.event()?.eventType === 'Fixture';
     return isMatch && isAmong && !this.view.hasTeamSheet() && !this.justDayCal() && this.notPuppet;
   });
@@ -199,7 +204,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   private readonly products = resource({
     // Visitors of another site aren't told.
-    params: stable(() => (this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join())),
+    params: stable(() =>
+      this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join() || undefined,
+    ),
     loader: ({ params }) => this.fees.initProducts(false, params.split(',').map(Number)),
   });
   /** What it costs. */
@@ -219,6 +226,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly showCancelledUser = computed(() => {
     const { cancelledById } = this.view.event()?.responseOptions ?? {};
     if (!cancelledById || !this.view.isCancelled()) return undefined;
+    // On a new device the members come later.
+    this.members();
     const contact = this.book.getContactSync(cancelledById);
     return { name: contact ? fullName(contact) : '' };
   });
@@ -255,6 +264,13 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly marksAttendance = computed(
     () => !this.view.isCancelled() && (this.view.event()?.eventType !== 'Fixture' || this.showCheckIn()),
   );
+  /** Anybody can buy a ticket for a social, also a member without a team. */
+  protected readonly ticketBuyers = computed(() => {
+    const family = this.view.availabilityViewsRequired();
+    const me = this.view.currentUser();
+    const isAmong = family.some(({ userAccountId }) => userAccountId === me.userAccountId);
+    return this.view.event()?.eventType === 'Social' && !isAmong ? [me, ...family] : family;
+  });
   /** Over other pages there is no way to another one. */
   protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.inOverlay && !this.stack);
 
@@ -427,7 +443,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const id = this.view.event()?.eventFixtureId;
     this.products.reload();
     this.tickets()?.lookAgain();
-    if (id && (await this.events.getEventFixture(id))) await this.view.tapToLoad.run(true);
+    const event = id && (await orWaits(this.events.getEventFixture(id), () => this.loader.isConnected()));
+    if (event === 'waits') void this.toasts.presentToast('events.notSynced');
+    else if (event) await this.view.tapToLoad.run(true);
     await refresher?.target.complete();
     void this.kestroCheckIn()?.checkLogins();
   }

@@ -2,14 +2,18 @@ import { Component, computed, inject, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { RightsService } from '@app/session/data/rights.service';
+import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ignoreRelease } from '@app/shared/data/ignore-release';
+import { listWayBack } from '@app/shared/data/way-back';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { SelectionManagerLeaveGuard } from '../selection-manager-leave.guard';
 import { type PaneStop, SelectionManagerPage } from './selection-manager.page';
 
 /** From where a finger lets go of the sheet it settles at the nearest of these, in parts of the screen. */
@@ -24,7 +28,7 @@ const TAP = 6;
   templateUrl: './selection-manager-host.page.html',
   styleUrl: './selection-manager-host.page.css',
 })
-export class SelectionManagerHostPage {
+export class SelectionManagerHostPage implements AsksBeforeLeaving {
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   private readonly tutorials = inject(TutorialOpenerService);
@@ -38,6 +42,13 @@ export class SelectionManagerHostPage {
   /** While a finger holds the sheet. */
   protected readonly height = signal<number | undefined>(undefined);
   private from = 0;
+  private readonly guard = inject(SelectionManagerLeaveGuard);
+  private readonly rights = inject(RightsService).rights;
+  protected readonly back = listWayBack(() => (this.rights().clubAdmin ? '/app/manage' : '/app/events'));
+
+  canDeactivate(): Promise<boolean> {
+    return this.guard.canDeactivate();
+  }
 
   protected toggle(): void {
     this.stop.update((stop) => (stop === 'size_small' ? 'size_big' : 'size_small'));

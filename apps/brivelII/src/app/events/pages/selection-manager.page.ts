@@ -37,7 +37,6 @@ import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';
-import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   type Move,
@@ -89,7 +88,6 @@ export class SelectionManagerPage {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly navigation = inject(NavController);
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
@@ -100,6 +98,7 @@ export class SelectionManagerPage {
   readonly pane = input.required<IonNav>();
   readonly isNarrow = input(false);
   readonly paneMoves = output<PaneStop>();
+  readonly leaves = output();
 
   protected readonly clubSectionsIManage = signal<ContactLabel[]>([]);
   protected readonly currentSections = toSignal(this.centre.getCurrentClubSection());
@@ -147,7 +146,7 @@ export class SelectionManagerPage {
       chosen?.scrollIntoView({ inline: 'center', block: 'nearest' });
     });
     void this.findSections();
-    guardScreen(() => this.pendingCount() > 0);
+    guardScreen(() => this.pendingCount() > 0 || this.paneMessages.hasNotedMoves());
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.timer);
       this.editSelection.set(false);
@@ -399,15 +398,11 @@ export class SelectionManagerPage {
     this.clearSelection();
     if (result === 'exit') {
       this.paneMessages.selectionManagerHasNotPending = true;
-      await this.leave();
+      this.leaves.emit();
     } else {
       this.checkSelectedInviteUsers();
       await this.board.loadInvited();
     }
-  }
-
-  protected async leave(): Promise<void> {
-    await this.navigation.navigateBack('/app/manage');
   }
 
   private teamOf(id: number | string) {

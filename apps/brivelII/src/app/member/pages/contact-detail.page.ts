@@ -482,6 +482,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
+    if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmLoss())) return;
     const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];
     const isBesideTable = tables.includes(this.view.adminSource());
     if (this.view.adminView() && isBesideTable) {

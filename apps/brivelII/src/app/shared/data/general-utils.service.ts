@@ -4,8 +4,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { textOn } from '@common/colours';
-import { calcEvContactLabels } from '@common/events';
-import { isCurrent, isLive } from '@common/members';
+import { calcEvContactLabels, hasAllSections, isNewMemberGroup } from '@common/events';
+import { labelsById, withLabelsBelow } from '@common/members';
 import { sports } from '@common/sports';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -113,13 +113,16 @@ export class GeneralUtilsService {
     return this.getTeamsSentence(calcEvContactLabels(event, labels), event.eventType);
   }
 
-  /** Whether the whole club is asked. */
+  /** Whether the whole club is invited: all its sections, and the new members, who are in no section yet. */
   isForAll(
     { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
     labels: readonly ContactLabel[],
   ): boolean {
-    const top = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
-    return top.length > 1 && top.every(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
+    const invited = withLabelsBelow(contactLabelIds, labelsById(labels));
+    return (
+      hasAllSections(contactLabelIds, labels) &&
+      labels.filter(isNewMemberGroup).every(({ contactLabelId }) => invited.has(contactLabelId))
+    );
   }
 
   /** What reads on the colour: "#333" or white. */

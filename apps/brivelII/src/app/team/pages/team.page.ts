@@ -167,6 +167,15 @@ export class TeamPage extends LinkedModalScreen {
     const [label, user] = [this.label(), this.currentUser()];
     return !!label && this.labels.isContactLabelManager(user.addressLabels, [label.contactLabelId], user);
   });
+  /** Attendance reports and leagues belong to teams, so a section leaves them to the teams below it. */
+  protected readonly isSection = computed(() => {
+    const label = this.label();
+    const isBelow = (other: ContactLabel) =>
+      other.parentContactLabelId === label?.contactLabelId && isLive(other) && isCurrent(other);
+    return !!label && !label.displayTeam && !!this.allLabels()?.some(isBelow);
+  });
+  /** The club has yet to let the person in, and shows them no events and members. */
+  protected readonly isWaiting = computed(() => isWaiting(this.currentUser()));
   protected readonly isInside = computed(() => {
     const label = this.label();
     return !!label && placesOn(this.currentUser(), label).length > 0;
@@ -174,7 +183,7 @@ export class TeamPage extends LinkedModalScreen {
   /** A team's calendar tells where its people are, children too: it is for them and their families. */
   protected readonly canFollow = computed(() => {
     const label = this.label();
-    if (!label?.displayTeam || isWaiting(this.currentUser())) return false;
+    if (!label?.displayTeam || this.isWaiting()) return false;
     if (this.isManager() || this.isInside()) return true;
     const family = new Set(relativeIds(this.currentUser().dependants, this.club().addressBookId));
     return !!this.contacts()?.some(

@@ -87,6 +87,7 @@ export function fixtureOf(
   const notes = [cell('notes')?.value, score?.notes].filter((text) => text?.trim()).join('\n');
   return {
     ...baseEvent,
+    dates: undefined,
     startDate,
     matchTime: start,
     opponent,

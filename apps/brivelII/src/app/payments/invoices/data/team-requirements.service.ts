@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ProductType } from '@common/product-type';
-import type { Contact, MembershipCheck } from '@common/wire/contacts';
+import type { AddressLabel, Contact, MembershipCheck } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForChild, liveLabelIds } from '../../products/data/offered-products';
@@ -48,9 +48,10 @@ export class TeamRequirementsService {
           deletedTimestamp === -1,
       );
     };
-    // What a team asks of its players it doesn't ask of their parents.
+    // What a team asks of its players it asks neither of their parents nor of who only coaches them.
+    const isOnlyManager = ({ clubRole }: AddressLabel) => clubRole.isManager && !clubRole.isPlayer;
     const ownTeams = ({ addressLabels = [] }: Contact) =>
-      liveLabelIds(addressLabels.filter((place) => !isForChild(place)));
+      liveLabelIds(addressLabels.filter((place) => !isForChild(place) && !isOnlyManager(place)));
     return {
       products: requiredBy(new Set(contactLabelIds)),
       members: new Map(

@@ -84,7 +84,7 @@ export class MatchFeesService {
   /** Says that there are no match fees, and who can change that. */
   async noMatchFeesSetup(): Promise<void> {
     const isAdministrator = this.rights().clubAdmin;
-    const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
+    const way = { appPath: isAdministrator ? '/app/manage/products' : '/app/contacts/contactAdmins' };
     const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
     const message = isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin';
     const ways = { go };
