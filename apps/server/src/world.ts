@@ -525,14 +525,18 @@ export class World {
 
   /** As a manager of the team or of what it belongs to, whatever else they are in the club. */
   leads(member: Pick<Member, 'roles'>, teamId: number): boolean {
-    const seen = new Set<number>();
-    for (let team = this.teams.get(teamId); team && !seen.has(team.teamId);) {
-      const { teamId: id, parentId } = team;
-      if (member.roles.some((role) => role.teamId === id && role.isManager)) return true;
-      seen.add(id);
-      team = this.teams.get(parentId);
+    const led = this.withSectionsAbove(teamId);
+    return member.roles.some((role) => role.isManager && led.has(role.teamId));
+  }
+
+  /** The ids of a team and of all sections to which it belongs. */
+  withSectionsAbove(teamId: number): ReadonlySet<number> {
+    const found = new Set<number>();
+    for (let team = this.teams.get(teamId); team && !found.has(team.teamId);) {
+      found.add(team.teamId);
+      team = this.teams.get(team.parentId);
     }
-    return false;
+    return found;
   }
 
   /** Sends to everybody in the club who is connected, or to some people only, wherever they are. */

@@ -458,6 +458,8 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
   const place = world.membership('saltmarsh', sami!)!.roles[0]!;
   const wish = { localId: 1, userAccountIds: [], title: 'Our team', image: '', conversationType: 'Group' };
   const team = await ask(coach, 'createConversation', { ...wish, contactLabelIds: [place.teamId] });
+  const sectionId = world.teams.get(place.teamId)!.parentId;
+  const section = await ask(administrator, 'createConversation', { ...wish, contactLabelIds: [sectionId] });
   const write = () => ask('Bo Li', 'createConversation', { localId: 2, userAccountIds: [sami], title: '' });
   const alone = await write();
   const family = ({ conversationId }: { conversationId: number }) =>
@@ -466,10 +468,10 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
       .members.filter(({ removedDateTimestamp }) => removedDateTimestamp === -1)
       .map(({ userAccountId }) => userAccountId)
       .filter((id) => [sami, noor].includes(id));
-  expect([family(team).length, family(alone).length]).toEqual([2, 2]);
+  expect([team, section, alone].map((chat) => family(chat).length)).toEqual([2, 2, 2]);
 
   await ask(coach, 'unLabelUser', { addressLabelId: place.addressLabelId });
-  expect(family(team)).toEqual([]);
+  expect([family(team), family(section)]).toEqual([[], []]);
   const again = {
     targetUserId: sami,
     contactLabelId: place.teamId,
@@ -477,12 +479,28 @@ it('has in a team’s chat who is on the team, and in a child’s who answers fo
     conversationMessageId: -1,
   };
   await ask(coach, 'labelUser', again);
-  expect(family(team).length).toBe(2);
+  expect([family(team).length, family(section).length]).toEqual([2, 2]);
   await ask(administrator, 'deleteUserRelation', { guardianUserId: noor, dependantUserId: sami });
   expect([family(team), family(alone)]).toEqual([[sami], [sami]]);
   // The two go on in the same chat.
   expect(await write()).toEqual(alone);
   expect(family(alone)).toEqual([sami]);
+});
+
+it('mails the guardian who is meant, and nobody else where they have no address', async () => {
+  const { ask, world } = server();
+  const noor = world.personNamed('Noor Haddad');
+  const { email } = noor;
+  const dataMap = { subject: 'Boots', html: 'Two pairs', text: 'Two pairs', links: [] };
+  const write = (fields: object) =>
+    ask('Oluwaseun Adébáyò-Fairweather', 'cmSmartEmail', { templateId: 'mail', dataMap, ...fields });
+  expect(await write({ email, targetUserAccountId: noor.userAccountId })).toEqual({});
+  noor.email = '';
+  expect(await write({ email: '', targetUserAccountId: noor.userAccountId })).toBe(
+    'Noor has no email address',
+  );
+  expect(await write({ email: '' })).toContain('to members only');
+  expect(world.outbox.letters.map(({ to }) => to)).toEqual([email]);
 });
 
 it('lets a parent whom the club deletes go on in no group with their child', async () => {

@@ -218,14 +218,18 @@ export class Chats {
   /** Somebody came onto these teams, or left them, and so their chats: nobody is added there or taken out by hand. */
   followTeams({ club, userAccountId, roles, waiting }: Member, teamIds: readonly number[]): void {
     if (waiting) return;
-    const teams = new Set(roles.map(({ teamId }) => teamId));
+    // A section's chat is for all of its teams.
+    const withSections = (ids: readonly number[]) =>
+      new Set(ids.flatMap((id) => [id, ...this.world.withSectionsAbove(id)]));
+    const changed = withSections(teamIds);
+    const current = withSections(roles.map(({ teamId }) => teamId));
     for (const chat of this.all.values()) {
       const { labels, eventFixtureId, creatorId } = chat.record;
-      const isConcerned = labels?.some(({ contactLabelId }) => teamIds.includes(contactLabelId));
+      const isConcerned = labels?.some(({ contactLabelId }) => changed.has(contactLabelId));
       if (chat.club !== club || !isConcerned || eventFixtureId) continue;
       const own = chat.members.find((member) => member.userAccountId === userAccountId);
       const takesPartNow = !!own && takesPart(own);
-      const isOn = !!labels?.some(({ contactLabelId }) => teams.has(contactLabelId));
+      const isOn = !!labels?.some(({ contactLabelId }) => current.has(contactLabelId));
       if (isOn && !takesPartNow) this.join(chat, userAccountId);
       // A coach who is taken off the team isn't in its chat for having begun it, as an administrator may be.
       const isHost =

@@ -214,7 +214,8 @@ function create(chats: Chats, wish: Fields<NewConversation>, session: Session): 
   const asked = acceptedAmong(session, others);
   // Who has left since the sender chose keeps the others from no group.
   insist(asked.length || !others.length, 'There is no such member');
-  const chosen = [...asked, ...membersOn({ world, club }, labels)].map(({ userAccountId }) => userAccountId);
+  const onTeams = membersOn({ world, club }, labels, true);
+  const chosen = [...asked, ...onTeams].map(({ userAccountId }) => userAccountId);
   const people = [userId, ...chosen, ...picked];
   if (chats.withGuardians(club, people, !labels.length && !match).length > MOST_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });

@@ -229,10 +229,15 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     insist(!isOnlyGuardianOfAny(session, gone), 'A child in the club has no other guardian. Add one first.');
     if (!isNone(sameAs)) {
       insist(session.rights.seesAllDetails, 'Only administrators who see members’ details may do this');
-      const { userAccountId } = member(session, sameAs, 'decide');
+      const staying = member(session, sameAs, 'decide');
+      const { userAccountId } = staying;
       const stays = session.world.accounts.get(userAccountId)!;
       const twice = session.world.accounts.get(gone.userAccountId)!;
       insist(isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }), 'These are two people');
+      // A coach may have entered a child by name only, and the parent told its birthday.
+      if (!session.world.personIn(session.club, userAccountId)?.dob) {
+        keepPerson(session, staying, { dob: twice.dob });
+      }
       handOnAnswers(session, gone.userAccountId, userAccountId);
       handOnPayments(session, gone.userAccountId, userAccountId);
     }
@@ -691,6 +696,8 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   if (mayEdit(session, view, contact)) {
     if (brivelSettings) changeSettings(session, account, brivelSettings, update.before);
     if (notificationSettings) account.notificationSettings = notificationSettings;
+  } else if (brivelSettings && view.decides(contact)) {
+    account.brivelSettings = { ...account.brivelSettings, ...governingBodyMarksOf(brivelSettings) };
   }
   account.edited = Date.now();
   if (address) {
@@ -705,6 +712,16 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   }
   const contacts = [new View(session).member(member)];
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
+}
+
+/** What the governing bodies have on their lists is marked by whoever looks after the members. */
+function governingBodyMarksOf(sent: BrivelSettings): BrivelSettings {
+  const { ngbRegistration, ngbMembershipId, ehParticipation } = sent;
+  return {
+    ...(ngbRegistration !== undefined && { ngbRegistration }),
+    ...(ngbMembershipId !== undefined && { ngbMembershipId }),
+    ...(ehParticipation !== undefined && { ehParticipation }),
+  };
 }
 
 /** People say themselves from where their monthly payments are taken. Who keeps the books may only end it. */

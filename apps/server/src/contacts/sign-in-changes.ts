@@ -109,8 +109,11 @@ function waysToParents({ world, userId }: Session, { userAccountId, parentIds = 
   return ways.length ? { ways } : { ways: waysTo(parentIds), areParted: true };
 }
 
-function changeOwn(session: Session, account: Account, { email, mobiles }: SignIn): boolean {
+function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
   const { world, clubRecord } = session;
+  const isLockedOut = waysInto(account).length > 0 && !waysInto({ ...account, ...wish }).length;
+  insist(!isLockedOut, 'You need an email address or a phone number to sign in with');
+  const { email, mobiles } = wish;
   const before = account.email;
   const [mobile] = mobiles ?? [];
   const staysIn = !waysInto(account).length || (!!before && isProven(world, account, before.toLowerCase()));

@@ -110,7 +110,9 @@ function ownQuestion(
 ): RegistrationOption {
   const id = known?.registrationOptionId ?? world.nextId('registrationOption');
   const fixed = { deleted: -1, edited: Date.now(), orderIndex: known?.clubOption?.orderIndex ?? orderIndex };
-  const settings = { isLive: false, ...sent.clubOption, ...fixed };
+  // Nothing is no answer to a yes-or-no question, such as whether the club may use photos.
+  const required = sent.type === 'BOOLEAN';
+  const settings = { isLive: false, required, ...sent.clubOption, ...fixed };
   return {
     ...sent,
     registrationOptionId: id,

@@ -350,6 +350,7 @@ class Registration {
       });
     });
 
+    this.markAsOpened();
     for (const [person, account] of accounts) {
       this.keepAddress(account.userAccountId, person);
       this.renew(account, person);
@@ -508,6 +509,15 @@ class Registration {
     );
   }
 
+  /** Whom the club had invited has opened it by this: from now on it knows what they say of themselves. */
+  private markAsOpened(): void {
+    const { world, asked } = this;
+    for (const id of this.own) {
+      const member = world.membership(asked.club, id);
+      if (member?.entered && isMeant(world, member)) world.opened(asked.club, id);
+    }
+  }
+
   private enterAs(userAccountId: number): void {
     this.proven.add(userAccountId);
     this.present.add(userAccountId);
@@ -604,7 +614,9 @@ class Registration {
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
     sinceFirst(world, member);
     for (const teamId of teamIds) world.assign(member, teamId, role);
-    const isInactive = world.clubs.get(asked.club)?.registrationSettings?.newMembersInactive;
+    const { newMembersInactive } = world.clubs.get(asked.club)?.registrationSettings ?? {};
+    // Members become active when they log in, and children may never do.
+    const isInactive = newMembersInactive && !isInCare(world.accounts.get(userAccountId)!);
     directoryOf(world).addresses.set(member.addressId, {
       ...keptOf(world, asked.club, userAccountId),
       ...(isInactive && { inactive: Date.now() }),

@@ -11,7 +11,8 @@ import { type Account, areaState, type KeptClub, type World } from '../world';
 export const marksOf = areaState((world) => ({
   actions: new Map([...world.accounts.values()].map((account) => [account.userAccountId, doneBy(account)])),
   attributes: new Map(
-    [...world.clubs.values()]
+    world
+      .demoClubs()
       .flatMap((club) => [
         ...toursOf(world, club),
         ...monthlyPaymentsOf(world, club),

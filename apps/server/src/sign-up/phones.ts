@@ -70,16 +70,15 @@ export function phonePaths(world: World): Paths {
       const proves = (isAdding ? adds(userId) : answers) + phone;
       const before = asked.get(proves) ?? 0;
       const kept = world.untriedCode(proves);
-      if (before > Date.now() - patience && kept) return { previousCodeRequest: before, aLen: kept };
+      const sent = place.includes('@') ? { sentEmail: true } : { sentSms: true };
+      if (before > Date.now() - patience && kept) {
+        return { previousCodeRequest: before, aLen: kept, ...sent };
+      }
       asked.set(proves, Date.now());
       const { code } = world.issueCode(proves, world.digitsFor(proves));
       world.outbox.send(place, codeLetter(code, language));
       if (place !== phone && !isLandline(phone)) tellOfCode(world, account, phone, language);
-      return {
-        success: true,
-        aLen: code.length,
-        ...(place.includes('@') ? { sentEmail: true } : { sentSms: true }),
-      };
+      return { success: true, aLen: code.length, ...sent };
     },
     'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
       const phone = plain(query.get('mobileNumber') ?? '');

@@ -41,7 +41,10 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   const name = (other && namesOf([other], around)) || title;
   // A parent who reads along has a chat of their own with the same person. What is cut off is the end.
   const child = ownChild(conversation, around.user);
-  if (!child || child === other) return { chatType, title: name, image, noImageContact };
+  if (!child || child === other) {
+    // Applicants don't know who writes to them yet, and the picture of the chat may be their own.
+    return { chatType, title: name, image: noImageContact ? image : '', noImageContact };
+  }
   // The child's portrait tells it from those of brothers and sisters.
   const portrait = around.contact(child.userAccountId) ?? noImageContact;
   return { chatType, title: `${child.firstName} · ${name}`, image, noImageContact: portrait };

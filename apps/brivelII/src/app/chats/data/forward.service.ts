@@ -6,6 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { orWaits } from '@app/shared/data/or-waits';
 import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';
@@ -40,6 +41,11 @@ export class ForwardService {
     this.allClubsMembers.next(members || undefined);
   }
 
+  /** Others may have joined since the members were read. Nobody is kept waiting meanwhile. */
+  async refreshMembers(): Promise<void> {
+    if (!(await this.isKnown())) await this.loadAllMembers();
+  }
+
   /** The members whom the chosen teams reach, and the people who were chosen themselves. */
   async calcUserAccounts(
     recipients: readonly Recipient[],
@@ -63,7 +69,10 @@ export class ForwardService {
     return this.readAt > Date.now() - FRESH || !(await this.loader.isConnected());
   }
 
-  /** To people one to one, and into each of the chats. False when nobody got it, which the person was told. */
+  /**
+   * To people one to one, and into each of the chats. Without a network it waits on the device. False when nobody got it,
+   * which the person was told.
+   */
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
     void this.toasts.dismiss(refusal);
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
@@ -76,6 +85,17 @@ export class ForwardService {
       void this.toasts.presentRefusal(refusal, 'recipients.nobody');
       return false;
     }
+    const sending = this.send(message, people, chats);
+    const result = await orWaits(sending, () => this.loader.isConnected());
+    if (result === 'waits') void this.toasts.presentToast('sendNotifications.waits');
+    return !!result;
+  }
+
+  private async send(
+    message: ConversationMessage,
+    people: number[],
+    chats: readonly ChatRecipient[],
+  ): Promise<boolean> {
     try {
       if (people.length) await this.chats.sendMessageMkII(message, undefined, false, true, people);
     } catch (error) {

@@ -288,7 +288,12 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly isCaughtUp = signal(false);
   /** The chat has opened where they go on reading. Until then nothing is known of what they see. */
   private readonly isPlaced = signal(false);
-  private readonly isAtNewest = computed(() => this.isCaughtUp() && this.isPlaced() && this.isNearToBottom());
+  private readonly openChatId = toSignal(this.chats.openChatIdSubject);
+  /** False while this page lies behind another one. */
+  private readonly isOpen = computed(() => this.openChatId() === this.id());
+  private readonly isAtNewest = computed(
+    () => this.isOpen() && this.isCaughtUp() && this.isPlaced() && this.isNearToBottom(),
+  );
   protected readonly hasOlder = signal(true);
   private isFetchingPrevious = false;
   /** The person has just come, and done nothing here yet. */
@@ -324,7 +329,7 @@ export class ChatPage extends NoAlertBannerPage {
       // A new sign-in brings all chats anew.
       const isGone = wasThere && !isThere && !!isKnown();
       wasThere = isThere;
-      if (isGone && this.chats.openChatIdSubject.value === this.id()) untracked(() => void this.leave());
+      if (isGone && untracked(this.isOpen)) untracked(() => void this.leave());
     });
     // What is looked at stays where it is, whatever comes above or below.
     effect(() => {
@@ -333,7 +338,7 @@ export class ChatPage extends NoAlertBannerPage {
     });
     effect(() => {
       const messages = this.viewMessages();
-      untracked(() => this.checkMissingMessages(messages));
+      untracked(() => void this.checkMissingMessages(messages));
     });
     effect(() => {
       const chat = this.isArriving() && this.messagesReady() && this.conversation();
@@ -469,8 +474,9 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected async back(): Promise<void> {
-    const { from } = (history.state ?? {}) as { from?: string };
-    await this.navigation.navigateBack(from ?? '/app/chats');
+    const { from = '/app/chats' } = (history.state ?? {}) as { from?: string };
+    // A page of the club before, such as an event, can't be used in this one.
+    await this.navigation.navigateBack(this.hasChangedClub ? '/app/chats' : from);
   }
 
   /** Older messages come before the first one is reached. */
@@ -494,6 +500,8 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   private hasLeft = false;
+  /** The app turned to another club for this chat. */
+  private hasChangedClub = false;
   private newestKey = '';
 
   private checkNewest(message: ConversationMessage): void {
@@ -610,15 +618,25 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   /** Fills the newest gap; the next one follows when that has come. */
-  private checkMissingMessages(messages: readonly ConversationMessage[]): void {
+  private async checkMissingMessages(messages: readonly ConversationMessage[]): Promise<void> {
+    const message = this.newestAfterGap(messages);
+    if (!message) return;
+    await this.chats.getMissingPrevious(message.conversationMessageId, this.id());
+    // Nothing may be missing after all.
+    if (!this.destroyed.destroyed) await this.reportViewed();
+  }
+
+  /** The newest message before which others are missing that can still be fetched. */
+  private newestAfterGap(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
     for (let at = messages.length - 1; at > 0; at--) {
-      const { previousMessageId, conversationMessageId } = messages[at] as ConversationMessage;
+      const message = messages[at] as ConversationMessage;
+      const { previousMessageId, conversationMessageId } = message;
       const before = messages[at - 1]?.conversationMessageId ?? 0;
       // What waits to be sent has its place, but no number.
-      if (before <= 0 || previousMessageId <= 0 || previousMessageId === before) continue;
-      if (this.chats.hasAskedBefore(conversationMessageId)) continue;
-      return void this.chats.getMissingPrevious(conversationMessageId, this.id());
+      const isGap = before > 0 && previousMessageId > 0 && previousMessageId !== before;
+      if (isGap && !this.chats.hasAskedBefore(conversationMessageId)) return message;
     }
+    return undefined;
   }
 
   private rowOf(conversationMessageId: number): Element | null {
@@ -647,6 +665,8 @@ export class ChatPage extends NoAlertBannerPage {
     const seen = conversation?.userConversationData?.viewedId ?? 0;
     if (!conversation || !latest || this.state.isPaused || !this.isAtNewest()) return;
     if (this.chats.staysUnread(conversation.conversationId)) return;
+    // The list of chats may have brought the latest message before those that the person missed.
+    if ((this.newestAfterGap(conversation.messages)?.previousMessageId ?? 0) > seen) return;
     const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
     const works = this.currentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
     if (isNews && !works) await this.chats.viewedMessage(conversation, latest.conversationMessageId);
@@ -659,7 +679,9 @@ export class ChatPage extends NoAlertBannerPage {
     if (!club) return;
     const isLeft =
       addressBookId !== club.addressBookId && addressBookId !== Environment.excludedAddressBookId;
-    if (isLeft && !this.account.isSupportUser()) this.clubs.changeClub(addressBookId);
+    if (!isLeft || this.account.isSupportUser()) return;
+    this.hasChangedClub = true;
+    this.clubs.changeClub(addressBookId);
   }
 
   /** Says for a moment when the other was last there, or who takes part. */

@@ -271,7 +271,8 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     for (const { userAccountId, firstName, lastName, email } of this.to()) {
       if (this.reached.has(userAccountId)) continue;
       const name = fullName({ firstName, lastName });
-      const mail = { templateId: Environment.mailTemplate, name, email, dataMap };
+      const targetUserAccountId = userAccountId;
+      const mail = { templateId: Environment.mailTemplate, name, email, targetUserAccountId, dataMap };
       await this.wss.request('cmSmartEmail', mail, { club: this.currentClub().club });
       this.reached.add(userAccountId);
     }

@@ -153,14 +153,16 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   });
   protected readonly mayRename = computed(() => {
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
-    const isGroup = this.conversation()?.conversationType === 'Group';
-    return this.mayChange() && (isGroup || (this.users().length >= 3 && about !== 1));
+    const { conversationType } = this.conversation() ?? {};
+    const isForMany = conversationType !== 'Standard' && this.users().length >= 3 && about !== 1;
+    return this.mayChange() && (conversationType === 'Group' || isForMany);
   });
   /** People come and go as they like: it is no team's, no match day's, and about nobody. */
   private readonly isOpen = computed(() => {
-    const { labels, eventFixtureId = 0 } = this.conversation() ?? {};
+    const { labels, eventFixtureId = 0, conversationType } = this.conversation() ?? {};
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
-    const isGroup = this.users().length >= 3 && about !== 1;
+    // Two children with their parents are several people, too.
+    const isGroup = conversationType !== 'Standard' && this.users().length >= 3 && about !== 1;
     return this.takesPart() && !labels?.length && eventFixtureId <= 0 && isGroup;
   });
   /** Whoever came for a child that was taken out has no reason to stay, however few are left. */

@@ -335,11 +335,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly reach = resource({
     params: () => (this.forwardMessage() && this.recipients().length ? this.recipients() : undefined),
     loader: async ({ params }) => {
-      const { allClubsMembers } = this.forwarding;
-      const isKnown = () => !params.some(isLabel) || !!allClubsMembers.value;
-      // Meanwhile the person goes on choosing.
-      if (!isKnown()) await this.forwarding.loadAllMembers();
-      return isKnown() ? (await this.broadcasts.reach(params))?.total : undefined;
+      const hasTeams = params.some(isLabel);
+      // Before they are counted: that would hold the screen, and the person goes on choosing.
+      if (hasTeams) await this.forwarding.refreshMembers();
+      const isKnown = !hasTeams || !!this.forwarding.allClubsMembers.value;
+      return isKnown ? (await this.broadcasts.reach(params))?.total : undefined;
     },
   });
   /** How many get the message: with a section there may be far more than were ticked. */

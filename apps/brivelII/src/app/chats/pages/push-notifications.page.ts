@@ -49,7 +49,7 @@ import { Task } from '@app/shared/task';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
-import { fullName } from '@common/members';
+import { fullName, guardiansOf } from '@common/members';
 import { wait } from '@common/wait';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -498,7 +498,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const reached = this.isBroadcast() ? found : this.broadcasts.eachOf(found);
     const count = reached.userAccountIds.length + reached.chats.length;
     const isTest = !count;
-    if (!(await (isTest ? this.offerTest() : this.confirmFor(count, reached.chats.length > 0)))) return;
+    if (!(await (isTest ? this.offerTest() : this.confirmFor(reached)))) return;
     const receivers = isTest ? this.broadcasts.oneself() : reached;
     void this.toasts.dismiss(refusal);
     try {
@@ -512,12 +512,28 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   });
 
-  private confirmFor(count: number, hasChats: boolean): Promise<boolean> {
+  private confirmFor({ userAccountIds, chats }: Reached): Promise<boolean> {
+    const text = (key: string, count: number) =>
+      this.language.text(`sendNotifications.sendNow.${key}`, { count });
+    const count = userAccountIds.length + chats.length;
+    const message = [text(chats.length ? 'peopleAndChats' : 'people', count)];
+    const isMailed = this.isBroadcast() && this.copyViaEmail();
+    const notMailed = isMailed ? userAccountIds.filter((id) => this.isOnlyInvited(id)).length : 0;
+    if (notMailed) message.push(text('notMailed', notMailed));
     return this.alerts.confirm(
       `sendNotifications.sendNow.${this.type()}`,
-      this.language.text(`sendNotifications.sendNow.${hasChats ? 'peopleAndChats' : 'people'}`, { count }),
+      message.join(' '),
       'sendNotifications.sendNow.yes',
     );
+  }
+
+  /** Neither they nor a parent ever opened the club, which can only invite them until then. */
+  private isOnlyInvited(userAccountId: number): boolean {
+    const find = (id: number) => this.book.getContactSync(id, true);
+    const contact = find(userAccountId);
+    if (!contact?.address.contactAccount) return false;
+    const guardians = guardiansOf(contact, contact.addressBookId);
+    return guardians.every((id) => !!find(id)?.address.contactAccount);
   }
 
   /** A team may have no members yet. */

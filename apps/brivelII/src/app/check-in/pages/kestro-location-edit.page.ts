@@ -56,10 +56,15 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
   protected readonly locationUrl = linkedSignal(() => this.location()?.kestroUrl ?? '');
   protected readonly state = signal<'' | 'checking' | 'valid' | 'notUnique' | 'tooShort' | 'unknown'>('');
   protected readonly isOwn = computed(() => this.locationUrl() === (this.location()?.kestroUrl ?? ''));
+  /** Posters with its own code may hang at the chosen venue, and would stop working with another one. */
+  protected readonly codeOfVenue = computed(() => {
+    const { addressId, kestroUrl } = this.locationAddress() ?? {};
+    return addressId === this.location()?.addressId ? '' : kestroUrl;
+  });
   protected readonly mayBeSaved = computed(() => {
     const isGood = this.state() === 'valid' || (this.isOwn() && !!this.locationUrl());
     const isMoved = this.locationAddress()?.addressId !== this.location()?.addressId;
-    return !!this.locationAddress() && isGood && (isMoved || !this.isOwn());
+    return !!this.locationAddress() && !this.codeOfVenue() && isGood && (isMoved || !this.isOwn());
   });
   private timer?: ReturnType<typeof setTimeout>;
 
@@ -89,9 +94,7 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     if (!choice) return;
     this.locationAddress.set(choice.venue);
     // A name is easier to remember than a number.
-    if (this.locationUrl()) return;
-    // Posters with the venue's own code may hang there.
-    this.shortNameChange(choice.venue.kestroUrl || codeOf(choice.venue.venueName));
+    if (!this.locationUrl() && !this.codeOfVenue()) this.shortNameChange(codeOf(choice.venue.venueName));
   }
 
   protected shortNameChange(typed: string): void {

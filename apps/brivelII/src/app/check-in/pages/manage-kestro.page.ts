@@ -3,6 +3,7 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
@@ -26,12 +27,13 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { steppedBack } from '@app/shared/data/way-back';
+import { foldText } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { isLive } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, RefresherCustomEvent } from '@ionic/angular';
@@ -73,6 +75,7 @@ export class ManageKestroPage {
   private readonly rights = inject(RightsService).rights;
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly events = inject(EventFixtureService);
@@ -214,8 +217,14 @@ export class ManageKestroPage {
     const rows = this.loaded.hasValue() && this.loaded.value();
     if (!rows) return undefined;
     const ids = new Set(this.isTold() ? this.places().map(({ userAccountId }) => userAccountId) : []);
+    // Whoever checks in without signing in is a visitor, of whom only the name is known.
+    const names = new Set(
+      [...ids].map((id) => foldText(fullName(this.book.getContactSync(id, true) ?? {}))).filter(Boolean),
+    );
+    const isInvited = ({ userAccountId, name }: CheckInReportRow) =>
+      userAccountId ? ids.has(userAccountId) : names.has(foldText(name));
     return rows
-      .map((row) => ({ ...row, checked: ids.has(row.userAccountId) }))
+      .map((row) => ({ ...row, checked: isInvited(row) }))
       .sort((one, other) => other.checkInTime - one.checkInTime);
   });
   protected readonly uninvited = computed(() => {

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, type OnDestroy, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
@@ -21,7 +22,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { fullName, isDeletedMember } from '@common/members';
+import { fullName, isDeletedMember, isLive } from '@common/members';
 import type { BrivelSettings, Contact } from '@common/wire/contacts';
 import type { TextareaCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -47,6 +48,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   private readonly chooser = inject(CameraService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly info = inject(MoreInfoService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly progress = inject(ProgressService);
@@ -159,8 +161,9 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const explained = markup`<p>${this.text('clear.text', { body })}</p><p>${this.text('clear.final')}</p>`;
     const yes = this.text('clear.yes');
     if (!(await this.alerts.confirm(this.text('clear.title'), explained, yes))) return;
-    const members = await this.loader.withLoader(() => this.allMembers(), PATIENCE, { message: 'loading' });
-    if (!members) return this.toasts.presentToast('manageClub.ngb.noMembers');
+    const found = await this.loader.withLoader(() => this.allMembers(), PATIENCE, { message: 'loading' });
+    if (!found) return this.toasts.presentToast('manageClub.ngb.noMembers');
+    const members = found.filter((member) => this.mayMark(member));
     const title = this.text('clear.again', { count: members.length });
     const final = markup`<p>${this.text('clear.final')}</p>`;
     if (!(await this.alerts.confirm(title, final, yes))) return;
@@ -184,6 +187,13 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     if (this.namesList().length) return;
     this.progressText.set('');
     await this.toasts.presentToast('manageClub.ngb.noNames');
+  }
+
+  /** The head of a section looks after its members only. */
+  private mayMark({ addressLabels }: Contact): boolean {
+    const me = this.account.getCurrentUser();
+    const ids = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+    return this.labels.isContactLabelManager(me.addressLabels, ids, me);
   }
 
   private isMarked({ brivelSettings }: Contact): boolean {

@@ -174,12 +174,12 @@ export abstract class AddressBook {
     return this.stored.list;
   }
 
-  /** The signed-in person with their places in the current club. Only support staff come without any. */
+  /** The signed-in person with their places in the current club, once it has told. Support staff come without any. */
   getCurrentUserAddressLabels(): Observable<CurrentUser> {
     return combineLatest([this.user.currentUser, this.user.member]).pipe(
       map(([user, member]) => (user.isSupportUser ? user : member)),
       filter((user) => !!user),
-      filter(({ isSupportUser, addressLabels }) => !!isSupportUser || !!addressLabels?.length),
+      filter(({ isSupportUser, addressLabels }) => !!isSupportUser || !!addressLabels),
       distinctUntilChanged(),
     );
   }

@@ -114,7 +114,10 @@ export class ChooseTeamService {
       ...(isForChat ? (addressLabels ?? []).filter(isLive).map(({ contactLabelId }) => contactLabelId) : []),
     ]);
     const tree = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
-    return tree.filter((label) => mine.has(label.contactLabelId) && !label.displayRegistration);
+    // A team may also be a group that newcomers join.
+    return tree.filter(
+      (label) => mine.has(label.contactLabelId) && (label.displayTeam || !label.displayRegistration),
+    );
   }
 }
 

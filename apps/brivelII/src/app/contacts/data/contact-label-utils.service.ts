@@ -74,6 +74,7 @@ export class ContactLabelUtilsService {
     const myGroups = mine
       .filter((label) => !label.displayTeam && !label.displayManagement && !label.displayRegistration)
       .map(entry);
+    const ownTeams = labelsById(mine.filter(({ displayTeam }) => displayTeam));
     const dependants = relativeIds(member.dependants, labels[0]?.addressBookId ?? 0)
       .map((userAccountId) => this.book.getContactSync(userAccountId))
       .filter((contact) => contact !== undefined)
@@ -86,7 +87,7 @@ export class ContactLabelUtilsService {
       ...under('teamsPage.myTeams', myTeams),
       ...under('teamsPage.myGroups', myGroups),
       ...dependants,
-      ...(teams.length > myTeams.length ? under('teamsPage.allTeams', teams.map(entry)) : []),
+      ...(teams.length > ownTeams.size ? under('teamsPage.allTeams', teams.map(entry)) : []),
     ];
   }
 

@@ -300,11 +300,10 @@ export class ContactLabelService extends ContactLabels {
 function waitingFirst(contacts: Contact[]): Contact[] {
   const waiting = contacts.filter((contact) => contact.address.deleted === -1 && isWaiting(contact));
   const takesPart = ({ clubRole }: AddressLabel) => clubRole.isPlayer || clubRole.isManager;
-  // Who asked for no team would wait for ever. Parents follow, unless a child of theirs stands for them.
+  // Parents follow, unless a child of theirs stands for them.
   const players = waiting.filter(
     ({ addressLabels, dependants, addressBookId }) =>
-      addressLabels.some(takesPart) ||
-      (!addressLabels.length && !relativeIds(dependants, addressBookId).length),
+      addressLabels.some(takesPart) || !relativeIds(dependants, addressBookId).length,
   );
   const listed = new Set(players.map(({ userAccountId }) => userAccountId));
   const parents = waiting.filter(

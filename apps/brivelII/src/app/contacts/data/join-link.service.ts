@@ -30,7 +30,7 @@ export class JoinLinkService {
 
   /**
    * Where people go who join without being asked to a team: the only group that is open, or the first at the top; a
-   * team only when there is nothing else.
+   * team only when there is nothing else. Undefined if that isn't open to newcomers, as a committee may not be.
    */
   async entrance(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;
@@ -38,7 +38,8 @@ export class JoinLinkService {
     const open = labels.filter(({ displayRegistration }) => displayRegistration);
     if (open.length === 1) return open[0];
     const top = labels.filter(({ parentContactLabelId }) => parentContactLabelId === 0);
-    return top.find(({ displayTeam }) => !displayTeam) ?? top[0];
+    const first = top.find(({ displayTeam }) => !displayTeam) ?? top[0];
+    return first?.displayRegistration ? first : undefined;
   }
 
   async shareClubLink(contactLabel?: ContactLabel): Promise<void> {
@@ -58,9 +59,14 @@ export class JoinLinkService {
 
   private async link(contactLabel?: ContactLabel): Promise<string | undefined> {
     const label = await this.entrance(contactLabel);
-    if (label) return `${Environment.webHost}/club/team/${joinCode(label)}`;
-    void this.alerts.tell(undefined, 'more reg groups');
-    return undefined;
+    const isReady = label || (await this.known()).length > 0;
+    if (!isReady) {
+      void this.alerts.tell(undefined, 'more reg groups');
+      return undefined;
+    }
+    // By the club's own code people choose their team themselves.
+    const code = label ? joinCode(label) : this.book.currentClub.club;
+    return `${Environment.webHost}/club/team/${code}`;
   }
 
   /** A new club has none, which is sure only after a while. */

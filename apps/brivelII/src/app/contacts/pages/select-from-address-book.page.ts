@@ -90,17 +90,18 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected readonly bySection = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
   private readonly excluded = computed(() => new Set(this.excludedContacts()));
   private readonly administrator = computed(() => this.rights().clubAdmin);
-  /** The person is on no team yet, so there is nobody to reach. */
+  /** The person is on no team yet, so there is nobody to reach. Who picks by section reaches its members all the same. */
   protected readonly isAlone = computed(
     () =>
       !this.isSupport() &&
+      !this.bySection() &&
       !!this.known().contacts?.length &&
       !this.administrator() &&
       !this.known().user.addressLabels?.some(isLive),
   );
 
   private readonly section = resource({
-    params: stable(() => (this.bySection() && this.known().labels && !this.isAlone() ? true : undefined)),
+    params: stable(() => (this.bySection() && this.known().labels ? true : undefined)),
     loader: async () => {
       const { labels = [], club, contacts } = untracked(this.known);
       const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';
-import { BehaviorSubject } from 'rxjs';
+import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { FeaturesService } from './features.service';
 
 export interface DemoTab {
@@ -66,8 +66,15 @@ export class OnboardingDemoService {
   }
 
   async loadPage(url: string): Promise<SitePage | undefined> {
-    const pages = await this.pages.loadPages(undefined, Environment.brivelDravoVoucherId, true);
-    return pages ? pages.find((page) => page.url === url) : undefined;
+    await this.features.load();
+    const translated = await firstValueFrom(this.features.getInfoPages());
+    const isAsked = (page: SitePage) => page.url === url;
+    return translated.find(isAsked) ?? (await this.loadEnglishPages()).find(isAsked);
+  }
+
+  /** Also those that are still being written. */
+  private async loadEnglishPages(): Promise<SitePage[]> {
+    return (await this.pages.loadPages(undefined, Environment.brivelDravoVoucherId, true)) || [];
   }
 
   /** Nothing when there is no such guide, or it can't be read now. */

@@ -64,7 +64,8 @@ export class MemberHeadComponent {
       : '';
   });
   protected readonly asksSeason = computed(
-    () => this.view.seasonId() > 0 && !this.view.isPicking() && !this.view.isDeleted(),
+    () =>
+      this.view.seasonId() > 0 && this.view.seesAnswers() && !this.view.isPicking() && !this.view.isDeleted(),
   );
   /** What is to be known of the member at a glance. */
   protected readonly badges = computed(() => {

@@ -17,6 +17,14 @@ import { mailRecipients } from './member-page';
 
 const HOUR = 3_600_000;
 
+const isReadByMail = ({ email, address }: Contact): boolean => !!email && !address.contactAccount;
+
+/** Why a mail of the club can't reach somebody. Who sees no phone number of theirs may just not see their address either. */
+function mailObstacleOf({ email, mobiles, address }: Contact): 'neverOpened' | 'noAddress' | undefined {
+  if (address.contactAccount) return 'neverOpened';
+  return !email && mobiles.length ? 'noAddress' : undefined;
+}
+
 /** The ways to reach a member. */
 @Injectable({ providedIn: 'root' })
 export class MemberContactService {
@@ -43,12 +51,14 @@ export class MemberContactService {
 
   /** Answers whether a mail of the club was sent to the member. */
   async email(contact: Contact): Promise<boolean> {
-    const { email } = contact;
+    const { email, address } = contact;
+    // A club can only invite somebody who never opened it.
+    const tracked = { text: 'contactDetail.mail.tracked', role: 'tracked', cssClass: 'first-choice' };
     const alert = await this.alerts.create({
       header: 'contactDetail.mail.header',
       message: 'contactDetail.mail.how',
       buttons: [
-        { text: 'contactDetail.mail.tracked', role: 'tracked', cssClass: 'first-choice' },
+        ...(address.contactAccount ? [] : [tracked]),
         this.isNative
           ? {
               text: 'contactDetail.mail.device',
@@ -64,7 +74,18 @@ export class MemberContactService {
 
   /** Writes a mail of the club to the member, or to who answers for them. Answers whether the member was written to. */
   async doEmailTracked(contact: Contact): Promise<boolean> {
-    const [first = contact] = mailRecipients(contact, (id) => this.book.getContactSync(id));
+    const recipients = mailRecipients(contact, (id) => this.book.getContactSync(id));
+    const [usual = contact, ...others] = recipients;
+    // One parent may have given only a phone number, or never opened the club. A child isn't written to in their place.
+    const isForParents = usual !== contact;
+    const parents = isForParents ? [usual, ...others.filter((one) => one !== contact)] : [];
+    const first = parents.find(isReadByMail) ?? usual;
+    const obstacle = mailObstacleOf(first);
+    if (obstacle) {
+      const message = this.language.text(`contactDetail.mail.${obstacle}`, { name: first.firstName });
+      await this.alerts.tell('contactDetail.mail.header', message);
+      return false;
+    }
     const routed = first.userAccountId !== contact.userAccountId;
     if (routed) {
       await this.alerts.tell(

@@ -12,7 +12,6 @@ import {
   ageGroupOf,
   ageOf,
   fullName,
-  inCareOf,
   isDeclined,
   isDeletedMember,
   isLive,
@@ -24,7 +23,7 @@ import { MEDICAL } from '@common/registration-options';
 import { filterQuestions, sectionsOf } from '@common/registration-questions';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
-import { combineLatest, map, of, switchMap } from 'rxjs';
+import { of, switchMap } from 'rxjs';
 import { isMinor, seasonOptInStatus } from './member-page';
 
 /** From where a member's page was opened, as far as it changes what the page offers. */
@@ -74,6 +73,8 @@ export class MemberViewService {
   );
   /** An administrator of the club, whoever the member is. Some look after other things than members. */
   readonly isVoucherAdministrator = computed(() => this.rights().keepsMembers);
+  /** An administrator who also reads the answers that are kept from team managers. */
+  readonly seesAllDetails = computed(() => this.rights().seesAllDetails);
   /** Makes others administrators. */
   readonly givesRights = computed(() => this.rights().setsUpClub);
   /** Of the member's payments; some officers are kept from the club's money. */
@@ -81,25 +82,17 @@ export class MemberViewService {
   readonly isSupport = computed(() => this.currentClub().club === 'support');
 
   private readonly me = toSignal(inject(UserAccountService).member);
-  private readonly asked = computed(() => {
-    const contact = this.contact();
-    const user = this.me();
-    const children = new Set(contact ? inCareOf(contact, this.currentClub().addressBookId) : []);
-    const cared = this.dependants().filter(({ userAccountId }) => children.has(userAccountId));
-    return { user, members: contact && user ? [contact, ...cared] : [] };
-  });
+  private readonly asked = computed(() => ({ contact: this.contact(), user: this.me() }));
   private readonly manages = toSignal(
     toObservable(this.asked).pipe(
-      switchMap(({ user, members }) => {
-        if (!user || !members.length) return of(undefined);
-        const answers = members.map((member) =>
-          this.labels.amIManagerOfThis(user.addressLabels, user, placesOf(member), undefined, true),
-        );
-        return combineLatest(answers).pipe(map((each) => each.some(Boolean)));
-      }),
+      switchMap(({ user, contact }) =>
+        user && contact
+          ? this.labels.amIManagerOfThis(user.addressLabels, user, placesOf(contact), undefined, true)
+          : of(undefined),
+      ),
     ),
   );
-  /** Looks after a team of the member, or of a child of theirs. */
+  /** Looks after a team of the member. Parents who aren't on it themselves show their details to no coach. */
   readonly isManager = computed(() => !!this.manages());
   /** Until then nobody is told that something isn't for them. */
   readonly isReaderKnown = computed(() => this.manages() !== undefined);
@@ -159,7 +152,7 @@ export class MemberViewService {
   readonly seasonOptInStatus = computed(() => seasonOptInStatus(this.contact()?.address, this.seasonId()));
 
   /** Who may see what the member answered to the club; the server holds it so, too. */
-  readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.rights().seesAllDetails);
+  readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.seesAllDetails());
   /** Fresh at every opening, and in memory only: they may say what somebody is allergic to. */
   private readonly asking = resource({
     params: stable(() => {

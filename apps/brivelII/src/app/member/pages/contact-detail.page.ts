@@ -249,6 +249,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       this.plays() &&
       !this.view.isSupport() &&
       !this.view.isDeleted() &&
+      !this.view.isWaiting() &&
       (this.view.isManager() || this.view.isOwner()),
   );
   /** Managers need what is on file; the family and administrators also see what nobody has answered yet. */

@@ -174,13 +174,16 @@ export class EditContactComponent extends FormScreen<void> {
       mailValidator,
       isNoParents,
     ]);
+    const { userAccountId } = this.account.getCurrentUser();
+    const isOnlyWayIn =
+      contact.userAccountId === userAccountId && !contact.email && contact.mobiles.length === 1;
+    this.theForm.controls.phone.setValidators(isOnlyWayIn ? Validators.required : null);
     // Some people have one name only.
     this.theForm.controls.lastName.setValidators(contact.lastName ? required : []);
     const values = this.valuesOf(contact);
     this.theForm.reset(values);
     this.country.set(values.country);
     // Whoever is reached there takes the member's place, with all that they may do.
-    const { userAccountId } = this.account.getCurrentUser();
     const isFamily = [contact.userAccountId, ...guardiansOf(contact, contact.addressBookId)].includes(
       userAccountId,
     );

@@ -62,8 +62,9 @@ export class ApplicantFormsService {
 
   /** By a mail to who answers for them, if anybody does. */
   private async chaseRegForm(applicant: Contact): Promise<void> {
-    const [first = 0] = guardiansOf(applicant, applicant.addressBookId);
-    const guardian = this.book.getContactSync(first);
+    const ids = guardiansOf(applicant, applicant.addressBookId);
+    const guardians = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+    const guardian = guardians.find(({ email }) => email) ?? guardians[0];
     const name = applicant.firstName;
     const message = this.language.text(guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow', {
       name,

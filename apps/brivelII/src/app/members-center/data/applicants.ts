@@ -7,6 +7,7 @@ import {
   isDeletedMember,
   isLive,
   isWaiting,
+  relativeIds,
 } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -56,8 +57,8 @@ export function familyOf(
 }
 
 /**
- * The member who a child seems to be: another parent was quicker, and nobody may claim somebody else's child. Of two who
- * wait, the first entry stays.
+ * The member who a child seems to be: another parent was quicker, and nobody may claim somebody else's child, or a coach
+ * entered the child by name only. Of two who wait, the first entry stays.
  */
 export function sameChild(
   applicant: Contact,
@@ -69,30 +70,35 @@ export function sameChild(
   const birthday = birthdayOf(dob);
   if (!birthday || !isBrought) return undefined;
   const name = foldText(fullName(applicant));
-  const isIt = (other: Contact) =>
-    birthdayOf(other.dob) === birthday &&
-    other.userAccountId !== userAccountId &&
-    !isDeletedMember(other) &&
-    foldText(fullName(other)) === name;
+  const isNamesake = (other: Contact) =>
+    other.userAccountId !== userAccountId && !isDeletedMember(other) && foldText(fullName(other)) === name;
+  const isIt = (other: Contact) => birthdayOf(other.dob) === birthday && isNamesake(other);
+  const mayBeIt = (other: Contact) =>
+    lacksBirthday(other) && !relativeIds(other.dependants, addressBookId).length && isNamesake(other);
+  const accepted = members.filter((member) => !isWaiting(member));
   return (
-    members.find((member) => !isWaiting(member) && isIt(member)) ??
+    accepted.find(isIt) ??
+    accepted.find(mayBeIt) ??
     applicants.find((other) => isIt(other) && cameBefore(other, applicant))
   );
 }
+
+/** Nobody has told the club how old they are. */
+export const lacksBirthday = (member: Contact): boolean => ageGroupOf(member) === 'unknown';
 
 function cameBefore(one: Contact, other: Contact): boolean {
   const [first, second] = [one, other].map(({ address }) => address.waitingData?.registered ?? 0);
   return first === second ? one.userAccountId < other.userAccountId : (first ?? 0) < (second ?? 0);
 }
 
-/** The team that they asked for, else where they were put. */
+/** The teams that they asked for, or where they were put. */
 function placesOf(
   { address, addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel>,
 ): ContactLabel[] {
-  const hoped = labels.get(Number(address.waitingData?.groupToJoin) || 0);
-  if (hoped) return [hoped];
-  return addressLabels.filter(isLive).flatMap(({ contactLabelId }) => labels.get(contactLabelId) ?? []);
+  const hoped = Number(address.waitingData?.groupToJoin) || 0;
+  const placed = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+  return [...new Set([hoped, ...placed])].flatMap((id) => labels.get(id) ?? []);
 }
 
 /** Whether somebody wants to go to that section, or to anything below it. */

@@ -133,6 +133,8 @@ export class SquadsService {
     );
     const alone = members.length - others.length;
     if (!(await this.ask('remove', members.length, name, { alone }))) return;
+    // Who is on no team now can be put on another.
+    this.table.arrive(members.map(({ userAccountId }) => userAccountId));
     await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
       const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
       for (const { addressLabelId } of addressLabels.filter(isHere)) {

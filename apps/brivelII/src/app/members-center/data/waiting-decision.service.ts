@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageGroupOf, guardiansOf, inCareOf, isDeletedMember, isLive, isWaiting } from '@common/members';
 import { within } from '@common/wait';
 import type { Contact, WaitingData } from '@common/wire/contacts';
-import { sameChild } from './applicants';
+import { lacksBirthday, sameChild } from './applicants';
 import { FamilyLinksService } from './family-links.service';
 
 const PATIENCE = 5000;
@@ -73,10 +73,12 @@ export class WaitingDecisionService {
     if (ageGroupOf(applicant) !== 'under18') return true;
     // A new device knows the members only after a while.
     await within(this.book.whole(), PATIENCE);
-    if (!sameChild(applicant, this.book.getViewAddressBook())) return true;
+    const member = sameChild(applicant, this.book.getViewAddressBook());
+    if (!member) return true;
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });
-    return this.alerts.confirm(text('another'), text('anotherText'), text('anotherYes'));
+    const explanation = text(lacksBirthday(member) ? 'anotherByName' : 'anotherText');
+    return this.alerts.confirm(text('another'), explanation, text('anotherYes'));
   }
 
   /** Another child may still come in, and the parent along. */

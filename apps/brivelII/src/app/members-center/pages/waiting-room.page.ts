@@ -37,7 +37,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
-import { type Applicant, applicantsOf, familyOf, isIn, sameChild } from '../data/applicants';
+import { type Applicant, applicantsOf, familyOf, isIn, lacksBirthday, sameChild } from '../data/applicants';
 import { DeclinedPaymentsService } from '../data/declined-payments.service';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
@@ -143,6 +143,7 @@ export class WaitingRoomPage implements OnDestroy {
     return new Map(open.map((one) => [one.userAccountId, sameChild(one, members, undecided)]));
   });
   protected readonly isWaiting = isWaiting;
+  protected readonly lacksBirthday = lacksBirthday;
   protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
   protected readonly paid = inject(DeclinedPaymentsService).of(() =>
     (this.waiting() ?? []).filter(

@@ -71,10 +71,12 @@ export class PersonFieldsComponent {
     return [own, ...['us', 'au', 'gb'].filter((code) => code !== own)];
   });
 
-  /** Typed by hand, instead of being looked up: only British postcodes lead to an address. */
-  protected readonly manual = linkedSignal(
-    computed(() => !this.lookup.isOn || (this.club().countryCode || 'gb').toLowerCase() !== 'gb'),
+  /** Only British postcodes lead to an address. */
+  protected readonly findsAddresses = computed(
+    () => this.lookup.isOn && (this.club().countryCode || 'gb').toLowerCase() === 'gb',
   );
+  /** Typed by hand, instead of being looked up. */
+  protected readonly manual = linkedSignal(computed(() => !this.findsAddresses()));
   /** Looked up again when the person asks for it. */
   private readonly postcode = signal('', { equal: () => false });
   protected readonly addresses = toSignal(

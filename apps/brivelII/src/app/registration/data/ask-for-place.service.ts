@@ -9,9 +9,11 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstKnown } from '@common/first-known';
 import { ageOf, isAdult, isLive, isWaiting, managerLabelIds } from '@common/members';
 import type { TeamRegistrationData } from '@common/wire/registration';
+import type { CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
 import { AddRelativeService } from './add-relative.service';
+import { invitesToClub } from './team-link';
 
 /** A member of the club who follows a team's link asks those who run that team. */
 @Injectable({ providedIn: 'root' })
@@ -26,21 +28,19 @@ export class AskForPlaceService {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
-  /** False when the person isn't in that club, or still waits for it. */
+  /** False when the person registers: they aren't in that club, or wait for it and want something new. */
   async ask(team: TeamRegistrationData): Promise<boolean> {
     const { dravoVoucher, contactLabel } = team;
     const { clubService } = this.account;
     if (!clubService.getClubs().some(({ club }) => club === dravoVoucher.club)) return false;
     await this.account.setCurrentClubByCode(dravoVoucher.club);
     const user = await firstValueFrom(this.account.member.pipe(filter((member) => !!member?.address)));
-    if (!user || isWaiting(user)) return false;
+    if (!user) return false;
+    if (isWaiting(user)) return this.showRequest(user, team);
     const who = isAdult(ageOf(user.dob)) ? await this.askWho(team) : 'me';
     if (who === 'child') await this.relatives.addToTeam(team);
     if (who !== 'me') return true;
-    const isOnTeam = user.addressLabels?.some(
-      (place) => isLive(place) && place.contactLabelId === contactLabel?.contactLabelId,
-    );
-    if (!contactLabel || isOnTeam) {
+    if (!contactLabel || invitesToClub(team) || isOn(contactLabel, user)) {
       void this.toasts.presentToast(
         this.language.text('joinTeamPage.alreadyIn', { club: dravoVoucher.title }),
       );
@@ -58,9 +58,19 @@ export class AskForPlaceService {
     return true;
   }
 
+  /** Whoever asked for this before sees that the club has their request. */
+  private async showRequest(user: CurrentUser, team: TeamRegistrationData): Promise<boolean> {
+    const { contactLabel } = team;
+    const hasAsked = !contactLabel || invitesToClub(team) || isOn(contactLabel, user);
+    if (!hasAsked) return false;
+    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team) : 'me';
+    if (who === 'me') await this.navigation.navigateRoot('/club/waiting');
+    return who !== 'child';
+  }
+
   /** Parents get the link for their children. */
-  private askWho({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<'me' | 'child' | undefined> {
-    const name = contactLabel?.name ?? dravoVoucher.title;
+  private askWho(team: TeamRegistrationData): Promise<'me' | 'child' | undefined> {
+    const name = (!invitesToClub(team) && team.contactLabel?.name) || team.dravoVoucher.title;
     const ways = { me: 'joinTeamPage.me', child: 'addRelative.child' };
     return this.sheets.ask(this.language.text('joinTeamPage.who', { name }), ways);
   }
@@ -78,3 +88,7 @@ export class AskForPlaceService {
     return manager?.userAccountId;
   }
 }
+
+/** Also while they wait to be let in. */
+const isOn = ({ contactLabelId }: { contactLabelId: number }, { addressLabels }: CurrentUser): boolean =>
+  !!addressLabels?.some((place) => isLive(place) && place.contactLabelId === contactLabelId);

@@ -221,25 +221,45 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     }
     const due = this.regFormRequired.value ?? [];
     const next = nextOf(due);
-    const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
-    if (due.length !== 1) {
-      const message = next ? 'regForms.askedToDoMultiple' : 'regForms.alreadyCompleted';
+    const plain = { preview: false, justLive: true, noClose: false };
+    if (!next) {
+      const targetUserAccountId = await this.askWhoseAnswers(club);
+      if (!targetUserAccountId) return;
+      await this.openForm({ ...plain, showAnswers: true, asGuardian: false, targetUserAccountId });
+      return;
+    }
+    if (due.length > 1) {
+      const backdropDismiss = !club.registrationSettings?.['registrationCompulsory'];
       const ways = { cancel: '', ok: 'Ok' };
-      const backdropDismiss = !isCompulsory || !next;
+      const message = 'regForms.askedToDoMultiple';
       if (!(await this.alerts.ask('regForms.regDetails', message, ways, { backdropDismiss }))) return;
     }
-    const plain = { preview: false, justLive: true, noClose: false };
-    await this.openForm(
-      next
-        ? {
-            ...plain,
-            showAnswers,
-            privacy: false,
-            asGuardian: next.isGuardian,
-            targetUserAccountId: next.userAccountId,
-          }
-        : { ...plain, showAnswers: true, asGuardian: false },
+    await this.openForm({
+      ...plain,
+      showAnswers,
+      privacy: false,
+      asGuardian: next.isGuardian,
+      targetUserAccountId: next.userAccountId,
+    });
+  }
+
+  /** All is answered, and parents may want to look at what they said of a child. Nothing when they turn back. */
+  private async askWhoseAnswers(club: ClubRecord): Promise<number | undefined> {
+    const { userAccountId, firstName } = this.account.getCurrentUser();
+    const [header, message] = ['regForms.regDetails', 'regForms.alreadyCompleted'];
+    const found = await Promise.all(this.ownIds(club).map((id) => this.book.getMissingContact(id)));
+    const family = [{ userAccountId, firstName }, ...found.flat().filter((child) => !isDeletedMember(child))];
+    if (family.length > 1) {
+      const people = family.map((one) => ({ label: one.firstName, value: one.userAccountId }));
+      return this.alerts.choose(header, message, people);
+    }
+    const isSure = await this.alerts.ask(
+      header,
+      message,
+      { cancel: '', ok: 'Ok' },
+      { backdropDismiss: true },
     );
+    return isSure && userAccountId;
   }
 
   private async openForm(variables: RegistrationFormVariables): Promise<void> {

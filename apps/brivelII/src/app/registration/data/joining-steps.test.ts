@@ -1,5 +1,10 @@
 import { readPhone } from '@app/shared/data/phone-value';
-import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
+import type {
+  OpenClub,
+  RegistrationLabel,
+  RegistrationObject,
+  RegistrationPerson,
+} from '@common/wire/registration';
 import { expect, it, vi } from 'vitest';
 import { type JoiningQuestions, JoiningSteps } from './joining-steps';
 import type { PersonForm } from './person-form';
@@ -16,11 +21,13 @@ function begin({
   registered = 'other' as 'other' | 'myself',
   labels = [otters, seniors] as RegistrationLabel[],
   uuid = 'here',
+  family = {} as Partial<RegistrationObject>,
   ...answers
 }: Partial<JoiningQuestions> & {
   registered?: 'other' | 'myself';
   labels?: RegistrationLabel[];
   uuid?: string;
+  family?: Partial<RegistrationObject>;
 } = {}) {
   const ask = {
     isGuardian: vi.fn(async () => false),
@@ -40,7 +47,7 @@ function begin({
     ...answers,
   };
   const club = { countryCode: 'gb' } as OpenClub;
-  const regObj = { uuid, registered, players: [], guardians: [], playerGuardianIndex: 0 };
+  const regObj = { uuid, registered, players: [], guardians: [], playerGuardianIndex: 0, ...family };
   const steps = new JoiningSteps(
     club,
     () => labels,
@@ -245,6 +252,37 @@ it('has a mother prove the number of her own account, though her child is signed
   expect(ask.prove).toHaveBeenCalledOnce();
   const { players, guardians } = steps.registration();
   expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([7, 5]);
+});
+
+it('lets the other parent prove their own number, though both parents use one address', async () => {
+  const hers = { userAccountId: 5, userHash: 'hers', firstName: 'Ana', lastName: 'Ruiz' };
+  const his = {
+    by: 'mobile' as const,
+    userAccountId: 6,
+    userHash: 'his',
+    firstName: 'Joe',
+    lastName: 'Ruiz',
+  };
+  const prove = async ({ mobileNumber }: RegistrationPerson) =>
+    mobileNumber ? his : { ...hers, by: 'email' as const };
+  const father = { firstName: 'Joe', email, phone: '07700 900123', relationshipToPlayer: 'Father' };
+  const registered = { userAccountId: 6, email: '', mobileNumber: '+447700900123' };
+
+  const { steps } = begin({ prove });
+  await type(steps, { firstName: 'Ana', email });
+  await type(steps, { relationshipToPlayer: 'Mother' });
+  await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
+  steps.editUser('guardians', -1);
+  await type(steps, father);
+  expect(steps.registration().guardians).toMatchObject([{ userAccountId: 5, email }, registered]);
+
+  // She may also add him once the child is in the club.
+  const family = { addRelative: true, addUser: true, players: steps.registration().players };
+  const later = begin({ prove, family }).steps;
+  later.prefill({ ...hers, email });
+  later.startFamily();
+  await type(later, father);
+  expect(later.registration().guardians).toMatchObject([registered]);
 });
 
 it('asks whether somebody is a guardian once, and never while they are changed', async () => {

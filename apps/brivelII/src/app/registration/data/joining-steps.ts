@@ -94,7 +94,7 @@ export class JoiningSteps {
   /** By number and address: whose account it is, or that nobody has one. */
   private readonly proofs = new Map<string, Proof & Named>();
   /** Accounts of others that a number or address led into: clubs often know a child by those of a parent. */
-  private readonly lent: (Proof & { name: string; email: string })[] = [];
+  private readonly lent: (Proof & { firstName: string; contact: string })[] = [];
   /** Accounts of the person's own children, by name. */
   private readonly knownChildren = new Map<string, number>();
   /** Who was begun and left: whoever adds somebody next goes on with them. */
@@ -223,8 +223,17 @@ export class JoiningSteps {
     const { addUser, players } = this.regObj;
     this.adds.set(addUser ? 'guardians' : 'players');
     this.players.set(players);
-    if (!addUser) this.keepRegistrant();
+    if (addUser) this.lendOwnAccount();
+    else this.keepRegistrant();
     this.editUser(addUser ? 'guardians' : 'players', -1);
+  }
+
+  /** A parent who adds the other one isn't in the registration, though both may use one address. */
+  private lendOwnAccount(): void {
+    for (const [contact, { firstName = '', ...proof }] of this.proofs) {
+      if (proof.userAccountId) this.lent.push({ ...proof, firstName, contact });
+      this.proofs.set(contact, {});
+    }
   }
 
   isFirstStep(): boolean {
@@ -266,7 +275,7 @@ export class JoiningSteps {
   private async afterDetails(): Promise<void> {
     this.keepRegistrant();
     const [registrant] = this.players();
-    if (!this.isGuardian() && registrant && !isJunior(registrant) && this.isBorrowed(registrant)) {
+    if (!this.isGuardian() && registrant && !isJunior(registrant) && this.lenderOf(registrant.email)) {
       this.currentSlide.set(0);
       this.ask.refuseContact(registrant);
     }
@@ -584,7 +593,7 @@ export class JoiningSteps {
     if (isThem === undefined) return undefined;
     if (!isThem) {
       const isMobile = by === 'mobile';
-      this.lent.push({ userAccountId, userHash, name: firstWord(firstName), email: isMobile ? '' : email });
+      this.lent.push({ userAccountId, userHash, firstName, contact: isMobile ? '' : email });
       if (isMobile) return this.checkUser({ ...person, mobileNumber: '', mobileObj: {} }, others);
       this.proofs.set(email, {});
       return person;
@@ -597,17 +606,17 @@ export class JoiningSteps {
     return { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) };
   }
 
-  /** The proven account to which a number or address leads, unless it is a child's, to whom a parent lent it. */
+  /** The proven account to which a number or address leads, unless it is that of somebody else in the family. */
   private accountBy(name: Contact, person: RegistrationPerson): (Proof & Named) | undefined {
     const known = this.proofs.get(person[name]);
+    if (!known?.userAccountId) return undefined;
     const isChilds = this.players().some(
-      (player) =>
-        player !== person &&
-        isJunior(player) &&
-        (player.userAccountId === known?.userAccountId ||
-          (isNamed(player, known) && !isNamed(player, person))),
+      (player) => player !== person && isJunior(player) && player.userAccountId === known.userAccountId,
     );
-    return known?.userAccountId && !isChilds ? known : undefined;
+    const isNamesakes = this.family().some(
+      (other) => other !== person && isNamed(other, known) && !isNamed(other, person),
+    );
+    return isChilds || isNamesakes ? undefined : known;
   }
 
   /** Whoever came back after a reload proves once more who they are, before anything is sent. */
@@ -623,10 +632,6 @@ export class JoiningSteps {
         people.update((known) => known.map((one) => (one === person ? checked : one)));
       }
     }
-    const borrows = this.family().find(
-      (person) => this.owner('email', person.email) === person && this.isBorrowed(person),
-    );
-    if (borrows) this.ask.refuseContact(borrows);
     const lockedOut = this.family().find((person) => this.isLockedOut(person));
     if (lockedOut) this.ask.refuseContact(lockedOut, this.isGuardian() && this.players().includes(lockedOut));
     return true;
@@ -642,10 +647,10 @@ export class JoiningSteps {
     return !isJunior(person) && !own.length && (!!through || !isInCare);
   }
 
-  /** The account of somebody who isn't in the family has this address. */
-  private isBorrowed({ email }: RegistrationPerson): boolean {
-    const owner = email && this.lent.find((known) => known.email === email);
-    return !!owner && !this.family().some(({ firstName }) => firstWord(firstName) === owner.name);
+  /** The first name of who has this number or address in their account, if they aren't in the registration. */
+  private lenderOf(contact: string): string | undefined {
+    const lender = contact ? this.lent.find((known) => known.contact === contact) : undefined;
+    return this.family().some((person) => isNamed(person, lender)) ? undefined : lender?.firstName;
   }
 
   /** Everybody, whoever registers first. */
@@ -657,7 +662,7 @@ export class JoiningSteps {
 
   /** A family shares numbers and addresses. Each belongs to one of them, and rather to who answers for the others. */
   private owner(name: Contact, value: string): RegistrationPerson | undefined {
-    if (!value) return undefined;
+    if (!value || this.lenderOf(value)) return undefined;
     const [registrant] = this.family();
     const first =
       registrant && !(this.players().includes(registrant) && isJunior(registrant)) ? [registrant] : [];
@@ -674,7 +679,7 @@ export class JoiningSteps {
     for (const name of contacts) {
       const owner = this.owner(name, person[name]);
       if (owner && (owner === person || isSame(owner, person))) own.push(person[name]);
-      else through ??= owner?.firstName;
+      else through ??= owner?.firstName ?? this.lenderOf(person[name]);
     }
     return own.length ? { own } : { own, through };
   }
@@ -692,7 +697,7 @@ export class JoiningSteps {
         contacts
           .map((name) => ({ isOwn: isOwn(name), known: this.accountBy(name, person) }))
           .find(({ isOwn, known }) => known && (isOwn || isNamed(person, known)))?.known ??
-        this.lent.find(({ name }) => name === firstWord(person.firstName));
+        this.lent.find((known) => isNamed(person, known));
       return {
         ...person,
         ...(!isOwn('email') && { email: '' }),

@@ -69,7 +69,8 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
     if (notices.length) this.notices.set(notices);
     else {
       this.clubRegService.skipsPrivacy = true;
-      await this.continue();
+      const isSkipped = true;
+      await this.continue(isSkipped);
     }
   }
 
@@ -82,7 +83,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
     await this.navigation.navigateBack(['/club/register', this.clubShortcode()]);
   }
 
-  protected async continue(): Promise<void> {
+  protected async continue(isSkipped = false): Promise<void> {
     if (this.inModal()) {
       await this.attributes.recordAttribute('privacyAccepted', 'true');
       return this.close();
@@ -96,7 +97,10 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       register.setPlayerGuardianIndex(0);
     }
     const page = isForOthers ? 'page3' : 'page1';
-    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page]);
+    // The browser's way back would come here again, and lead forward once more.
+    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page], {
+      replaceUrl: isSkipped,
+    });
   }
 }
 

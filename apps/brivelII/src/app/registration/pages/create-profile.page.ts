@@ -122,7 +122,9 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const club = await this.kept.club(code);
     const regObj = this.clubRegService.getRegObj();
     if (!club || !regObj) {
-      await this.navigation.navigateRoot(['/club/register', code]);
+      // Whoever went back after registering is signed in, and has nothing to begin again.
+      const start = this.account.getCurrentUser().userAccountId ? ['/'] : ['/club/register', code];
+      await this.navigation.navigateRoot(start, { replaceUrl: true });
       return;
     }
     this.registrationLabels.set(this.clubRegService.offered());

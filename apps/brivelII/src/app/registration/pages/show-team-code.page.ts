@@ -1,4 +1,4 @@
-import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
@@ -34,6 +34,8 @@ export class ShowTeamCodePage implements OnInit {
   });
   protected readonly isClub = (team: TeamRegistrationData) =>
     !!team.dravoVoucher.singleTeam || invitesToClub(team);
+  /** The code of a team. That of a club is longer than the boxes for it. */
+  protected readonly canBeTyped = computed(() => /^[\da-s]{1,5}$/i.test(this.teamCode()));
   /** A phone that has the app opens it there. */
   protected readonly hasAppLink = !!Environment.dynamicLinks.host;
 

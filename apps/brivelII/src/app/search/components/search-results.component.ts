@@ -138,17 +138,21 @@ export class SearchResultsComponent {
     });
   }
 
-  /** Up to the club's own list: the person's teams and groups, and those of their children. */
-  protected readonly ownTeams = computed(() => {
+  /** Where the club's own list begins. Who has no team or group finds only that. */
+  private readonly allTeamsAt = computed(() =>
+    this.suggestions().teams.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams'),
+  );
+  protected readonly hasOwnTeams = computed(() => this.allTeamsAt() !== 0);
+  /** The person's teams and groups, and those of their children; else the club's. */
+  protected readonly nearTeams = computed(() => {
     const { teams } = this.suggestions();
-    const all = teams.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams');
-    const own = all > 0 ? teams.slice(0, all) : teams;
-    return own.filter((entry) => 'contactLabel' in entry).slice(0, MOST_TEAMS);
+    const near = this.allTeamsAt() > 0 ? teams.slice(0, this.allTeamsAt()) : teams;
+    return near.filter((entry) => 'contactLabel' in entry).slice(0, MOST_TEAMS);
   });
 
   /** The teams of another person than those above. */
   protected startsFamily(at: number): boolean {
-    const of = (index: number) => this.ownTeams()[index]?.theContact?.userAccountId;
+    const of = (index: number) => this.nearTeams()[index]?.theContact?.userAccountId;
     return at > 0 && of(at) !== of(at - 1);
   }
 

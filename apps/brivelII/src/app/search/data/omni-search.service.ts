@@ -480,7 +480,8 @@ function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
 
 /** Every word has to be there, the last one as far as it is typed; a single one may lie anywhere in a word. */
 function queryOf(text: string): string {
-  if (text.includes('+')) return text;
+  // The search key asks for the words itself.
+  if (text.includes('+')) return `${text}*`;
   const words = text.trim().split(/\s+/);
   return words.length > 1 ? `${words.map((word) => `+${word}`).join(' ')}*` : `*${words[0]}*`;
 }

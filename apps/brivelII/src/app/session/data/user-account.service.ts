@@ -89,7 +89,7 @@ const STORE_PATIENCE = 3000;
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 /** Who is in no club makes one or joins one, or reads what is for everybody. Anywhere else there would be nothing to see. */
 const firstClubPages =
-  /^\/(welcome\/(create|joinTeam)|club\/register|teamCode|kestro|features|fundraising\/forecast|bweb)/;
+  /^\/(welcome\/(create|joinTeam)|club\/(register|team)|teamCode|kestro|features|fundraising\/forecast|bweb)/;
 /** What completes a registration. */
 const joiningPages = /^\/(registrationForm|payments)(\/|$)/;
 const withinTab = /^\/app\/[^/?]+\/./;

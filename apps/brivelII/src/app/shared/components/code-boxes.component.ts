@@ -93,6 +93,10 @@ export class CodeBoxesComponent {
     event.preventDefault();
     const characters = this.fitting(event.clipboardData?.getData('text') ?? '');
     if (characters.length === this.length()) this.fill(characters);
+    if (!characters.length || characters.length >= this.length()) return;
+    // Codes of old teams are shorter.
+    this.parts.set(this.parts().map(() => ''));
+    this.put(characters, 0);
   }
 
   protected pressed(event: KeyboardEvent, index: number): void {

@@ -44,6 +44,9 @@ import { QrLoginComponent } from './qr-login.component';
 import { SqueezePageCardComponent } from './squeeze-page-card.component';
 import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
 
+/** Until then the club isn't there yet. */
+const FIRST_STEP_OF_MADE_CLUB = 4;
+
 /** The way in for a person who is not signed in: back into the app, to a club, or to a club of their own. */
 @Component({
   selector: 'app-sign-up',
@@ -317,9 +320,16 @@ export class SignUpComponent {
     else if (this.isQR()) this.isQR.set(false);
     else if (this.view() === 'login') this.toggleLogin(false);
     else if (this.signUpStep() < 2) void this.back(0);
-    else if (this.signUpStep() < 4 || this.creation.startStep() < this.signUpStep()) {
-      void this.back(this.signUpStep() - 1);
-    }
+    else if (this.signUpStep() < FIRST_STEP_OF_MADE_CLUB) void this.back(this.signUpStep() - 1);
+    else this.leaveMadeClub();
+  }
+
+  /** Back to the steps that make a club, the person would make a second one. */
+  private leaveMadeClub(): void {
+    const step = this.signUpStep();
+    const isFirstStep = step <= Math.max(FIRST_STEP_OF_MADE_CLUB, this.creation.startStep());
+    if (!isFirstStep) void this.back(step - 1);
+    else if (this.creation.currentClub()) void this.back(0);
   }
 
   private leaveFinder(): void {

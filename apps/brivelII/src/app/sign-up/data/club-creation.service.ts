@@ -31,7 +31,7 @@ import { catchError, filter, firstValueFrom, of, switchMap, timeout, timer } fro
 import { stays, validateSms } from '../sign-up.screens';
 import { forgetCampaign, keptCampaign } from './campaign';
 import { ClubSearchService } from './club-search.service';
-import { MobileSignInService } from './mobile-sign-in.service';
+import { MobileSignInService, type SentToMobile } from './mobile-sign-in.service';
 import {
   allSports,
   appPalette,
@@ -323,7 +323,7 @@ export class ClubCreation {
     if (activationCode) {
       const code = `Your Brivel Activation Code is ${activationCode.activationCode}`;
       void this.toast.presentToastWithOptions(code, 'Demo User');
-      await this.smsSent(club, false);
+      await this.smsSent(club);
     } else if (mobile?.mobileVerified) {
       if (!this.account.getCurrentUser().userAccountId) await this.signIn(this.user, club, true);
       await this.clubCreated(club);
@@ -333,16 +333,16 @@ export class ClubCreation {
         'validate.EmailalreadySent',
         this.language.text('validate.EmailalreadySentMessage', { displayNumber }),
       );
-      await this.smsSent(club, false);
+      await this.smsSent(club);
     } else {
       const number = mobile?.e164Number ?? mobile?.number ?? '';
       const sent = await this.mobiles.requestCode(number, undefined, this.user.userHash);
-      if (sent) await this.smsSent(club, sent.clientShouldSMS, sent.codeLength);
+      if (sent) await this.smsSent(club, sent);
       else await this.giveUp(club);
     }
     if (errorMessage && this.smsWasSent) {
       await this.alerts.tell('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
-      await this.smsSent(club, false);
+      await this.smsSent(club);
     }
   }
 
@@ -411,8 +411,9 @@ export class ClubCreation {
   }
 
   /** Signs the creator in, once a code has proved the phone number. */
-  private async smsSent(clubCode: string, clientShouldSMS: boolean, codeLength?: number): Promise<void> {
+  private async smsSent(clubCode: string, sent: Partial<SentToMobile> = {}): Promise<void> {
     this.smsWasSent = true;
+    const { action, clientShouldSMS = false, codeLength } = sent;
     const [mobile] = this.user?.mobiles ?? [];
     const numberObj = mobile?.e164Number ?? mobile?.number ?? '';
     const proof = await this.modals.open(
@@ -422,7 +423,7 @@ export class ClubCreation {
         clientShouldSMS,
         codeLength,
         showBack: false,
-        email: false,
+        email: action === 'sentEmail',
         mayCorrect: true,
         ...(this.user && { credential: this.user.userHash }),
       },
@@ -430,7 +431,7 @@ export class ClubCreation {
     );
     if (proof && 'result' in proof && proof.mistyped) {
       const corrected = await this.askNumber(numberObj);
-      if (!corrected) return this.smsSent(clubCode, clientShouldSMS, codeLength);
+      if (!corrected) return this.smsSent(clubCode, sent);
       this.mobile.set(corrected);
       return this.create();
     }
@@ -670,8 +671,9 @@ export class ClubCreation {
   private async doSMSValidation(numberObj: string): Promise<void> {
     const sent = await this.mobiles.requestCode(numberObj).catch(() => undefined);
     if (!sent) return;
-    const { clientShouldSMS, codeLength } = sent;
-    const check = { numberObj, clientShouldSMS, codeLength, showBack: true, email: false };
+    const { action, clientShouldSMS, codeLength } = sent;
+    const email = action === 'sentEmail';
+    const check = { numberObj, clientShouldSMS, codeLength, showBack: true, email };
     await this.modals.open(validateSms, check, stays);
   }
 

@@ -36,7 +36,7 @@ export class MobileConfirmationService {
       void this.toast.presentToast('validate.problemSending');
       return this.complete(club);
     }
-    if (sent.sentBefore) await this.tellSentBefore(number);
+    if (sent.sentBefore) await this.tellSentBefore(number, sent);
     const { clientShouldSMS, codeLength, action } = sent;
     const inputs = { numberObj: number, clientShouldSMS, codeLength, email: action === 'sentEmail' };
     const proof = await this.modals.open(validateSms, { ...inputs, showBack: false }, stays);
@@ -62,8 +62,11 @@ export class MobileConfirmationService {
     }
   }
 
-  private tellSentBefore(displayNumber: string): Promise<void> {
-    const message = this.language.text('validate.SMSalreadySentMessage', { displayNumber });
+  private tellSentBefore(displayNumber: string, { action }: SentToMobile): Promise<void> {
+    const message =
+      action === 'sentEmail'
+        ? 'validate.SMSalreadySentMessageNoTime'
+        : this.language.text('validate.SMSalreadySentMessage', { displayNumber });
     return this.alerts.tell('validate.SMSalreadySent', message);
   }
 

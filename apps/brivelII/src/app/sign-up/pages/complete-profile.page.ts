@@ -112,6 +112,9 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   /** What the person has changed stays, whatever comes in meanwhile. */
   private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
     const { controls } = this.form;
+    // Without it they might never sign in again.
+    controls.email.setValidators(email ? [Validators.required, mailValidator] : mailValidator);
+    controls.email.updateValueAndValidity();
     const known = {
       email,
       gender: readGender(gender),

@@ -17,6 +17,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { isLive } from '@common/members';
 import type { ViewDidEnter } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TeamEmailListComponent } from '../components/team-email-list.component';
@@ -43,7 +44,7 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly teams = computed(() =>
     (this.labels() ?? [])
-      .filter(({ displayTeam, emailUserName }) => displayTeam && emailUserName)
+      .filter((label) => isLive(label) && label.displayTeam && label.emailUserName)
       .slice(0, 3),
   );
 

@@ -6,7 +6,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { CodeProof } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
-import { MobileSignInService } from '../data/mobile-sign-in.service';
+import { MobileSignInService, type SentToMobile } from '../data/mobile-sign-in.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 import { UserCheckService } from '../data/user-check.service';
 import {
@@ -49,7 +49,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
       this.by = found.by;
       if (found.by === 'mobile' && this.sendSMS()) {
         const sent = await this.mobiles.requestCode(mobileNumber ?? '');
-        if (sent) return await this.doMobileVerification(sent.clientShouldSMS, sent.codeLength);
+        if (sent) return await this.doMobileVerification(sent);
       }
       if (found.hasPassword) await this.doEmailPasswordVerification(found.userAccountId);
       else await this.doOneTimeEmailVerification(this.email());
@@ -58,14 +58,12 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
     }
   }
 
-  private async doMobileVerification(
-    clientShouldSMS: boolean,
-    codeLength: number | undefined,
-  ): Promise<void> {
+  private async doMobileVerification({ action, clientShouldSMS, codeLength }: SentToMobile): Promise<void> {
     const numberObj = this.mobileNumberObj().number;
+    const email = action === 'sentEmail';
     const proof = await this.modals.open(
       validateSms,
-      { numberObj, clientShouldSMS, codeLength, showBack: true, email: false, isKnown: true },
+      { numberObj, clientShouldSMS, codeLength, showBack: true, email, isKnown: true },
       stays,
     );
     await this.cleanUp(proof);
