@@ -32,9 +32,19 @@ test('two members talk about a post between themselves', async ({ page, colleagu
   const theirs = colleague.locator('app-feed-post-detail');
   await expect(theirs.getByText('a surprise')).toBeVisible();
   await theirs.locator('.discussion').getByRole('button', { name: 'Reply' }).click();
-  await theirs.getByPlaceholder('Write a comment').fill('Not a word!');
+  const answer = theirs.getByPlaceholder('Write a comment');
+  await answer.fill('Not a word!');
   await theirs.getByRole('button', { name: 'Send' }).click();
   await expect(theirs.locator('.discussion .comment')).toHaveCount(2);
+  // The next message stays between the two as well, and without a recipient it isn't posted for everybody by itself.
+  await answer.fill('I promise');
+  await theirs.getByRole('button', { name: 'Send' }).click();
+  await expect(theirs.locator('.discussion .comment')).toHaveCount(3);
+  await theirs.locator('.target').getByRole('button', { name: 'Close' }).click();
+  await answer.fill('Really');
+  await theirs.getByRole('button', { name: 'Send' }).click();
+  await expect(colleague.getByText('Post it for everybody?')).toBeVisible();
+  await colleague.locator('ion-alert').getByRole('button', { name: 'Cancel' }).click();
 
   const others = await open(await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh'));
   await expect(others.locator('.comment')).toHaveCount(3);

@@ -34,7 +34,7 @@ export function discussionFor(
   return started;
 }
 
-/** Once, until they have looked. */
+/** Tells the others of a new comment, once until they have looked. Members who blocked its author hear nothing. */
 export function tellOfDiscussion(
   { world, club, userId }: Session,
   newsfeedPostId: number,
@@ -42,6 +42,8 @@ export function tellOfDiscussion(
 ): void {
   const notifications = notificationsOf(world);
   const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, discussionId } };
+  const hasBlockedAuthor = (id: number) =>
+    !!world.accounts.get(id)?.brivelSettings?.contactsFilter?.blockedUserAccountIds?.includes(userId);
   for (const id of userAccountIds) {
     const knows = notifications
       .of(id)
@@ -49,6 +51,7 @@ export function tellOfDiscussion(
         ({ comment, interactionType, viewedMillis }) =>
           comment?.discussionId === discussionId && interactionType.name === 'discussed' && !viewedMillis,
       );
-    if (id !== userId && !knows) notifications.add(id, club, 'discussed', [userId], Date.now(), about);
+    if (id !== userId && !knows && !hasBlockedAuthor(id))
+      notifications.add(id, club, 'discussed', [userId], Date.now(), about);
   }
 }

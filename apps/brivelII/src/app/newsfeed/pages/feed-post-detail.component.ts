@@ -182,13 +182,16 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.unsent().filter((one) => isPrivate(one) === (this.selectedSegment() === 'DISCUSSIONS')),
   );
 
-  /** Of the post and of its items. */
+  /** Of the post and of its items, without those in which the person has blocked all others. */
   protected readonly discussions = computed(() => {
     this.members();
-    const me = this.currentUser().userAccountId;
+    const { userAccountId: me, brivelSettings } = this.currentUser();
+    const blocked = brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
+    const isReadable = ({ userAccountIds }: Discussion) =>
+      userAccountIds.some((id) => id !== me && !blocked.includes(id));
     const places = [{ ...this.post(), postItemId: -1 }, ...this.post().postItems];
     return places.flatMap(({ postItemId = -1, discussions = [] }, place) =>
-      discussions.map((discussion) => ({
+      discussions.filter(isReadable).map((discussion) => ({
         discussion,
         postItemId,
         place,
@@ -218,13 +221,20 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     () => !this.target()?.discussion && asksForTagging(this.box()?.commentText() ?? ''),
   );
 
+  /**
+   * The comment goes to the whole club, but its author may think that only some members will read it: it begins with "@",
+   * or it was written below the private discussions.
+   */
+  private readonly mayBeMeantForSome = computed(() => {
+    if (this.taggedUserList().length) return false;
+    return this.taggingReady() || (this.selectedSegment() === 'DISCUSSIONS' && !this.target());
+  });
+
   protected async send(comment: string): Promise<void> {
     const [target, tagged] = [this.target(), this.taggedUserList()];
     const { postItemId = -1, answered, discussion } = target ?? {};
-    // Who meant it for somebody must not find it before the whole club.
-    const isMeantForSome = this.taggingReady() && !tagged.length;
     if (
-      isMeantForSome &&
+      this.mayBeMeantForSome() &&
       !(await this.alerts.confirm(D + 'public.sure', D + 'public.text', D + 'public.yes'))
     )
       return;
@@ -235,7 +245,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     };
     const box = this.box();
     box?.commentText.set('');
-    this.target.set(undefined);
+    // The next message goes to the same discussion.
+    this.target.set(discussion && target);
     this.taggedUserList.set([]);
     this.chosenSegment.set(isPrivate(among) ? 'DISCUSSIONS' : 'COMMENTS');
     this.refused.shift()?.();
@@ -316,6 +327,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 
   protected chooseSegment(segment: unknown): void {
     this.chosenSegment.set(segment as CommentsSegment);
+    const isWriting = !!this.box()?.commentText().trim();
+    if (segment === 'COMMENTS' && this.target()?.discussion && !isWriting) this.target.set(undefined);
   }
 
   constructor() {
@@ -371,7 +384,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 
   /** A phone may drop the page. What was meant for some would come back as a comment for everybody. */
   protected keepComment(): void {
-    const isForAll = !this.target()?.discussion && !this.taggedUserList().length && !this.taggingReady();
+    const isForAll = !this.target()?.discussion && !this.taggedUserList().length && !this.mayBeMeantForSome();
     const text = isForAll && !mayNotStay() ? this.box()?.commentText() : '';
     this.newsfeed.keepText(this.place(), this.currentUser().userAccountId, text);
   }
