@@ -48,6 +48,8 @@ test('finds members by name, and by team and role together', () => {
   expect(found('otters manager')).toEqual([1]);
   expect(found('otters, coach')).toEqual([1, 2]);
   expect(found('otters herons')).toEqual([]);
+  // "Men" must not find the women.
+  expect(found('tters')).toEqual([]);
 });
 
 test('one search stands for all recipients only while it found all of them', () => {

@@ -79,11 +79,12 @@ export function commonSearch(recipients: readonly Recipient[]): string {
 
 /**
  * Finds by name, and by team and role together: "otters manager" is who manages the Otters, whatever the club calls
- * its managers. `manager` is the word for them in the person's language.
+ * its managers. Each word has to begin one of theirs, so "men" doesn't find the women. `manager` is the word for managers
+ * in the person's language.
  */
 export function memberFinder(labels: readonly ContactLabel[], manager: string) {
   const shown = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
-  const known = new WeakMap<Contact, string[]>();
+  const known = new WeakMap<Contact, string[][]>();
   const linesOf = (contact: Contact) => {
     const name = fullName(contact);
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => {
@@ -91,13 +92,15 @@ export function memberFinder(labels: readonly ContactLabel[], manager: string) {
       const role = clubRole.isManager ? `${clubRole.name} ${manager}` : clubRole.name;
       return label ? `${name} ${label.name} ${role}` : name;
     });
-    const lines = [...new Set([name, ...places])].map((line) => wordsOf(line).join(' '));
+    const lines = [...new Set([name, ...places])].map((line) => wordsOf(line));
     known.set(contact, lines);
     return lines;
   };
   return (contacts: readonly Contact[], words: readonly string[]) =>
     contacts.filter((contact) =>
-      (known.get(contact) ?? linesOf(contact)).some((line) => words.every((word) => line.includes(word))),
+      (known.get(contact) ?? linesOf(contact)).some((line) =>
+        words.every((word) => line.some((begun) => begun.startsWith(word))),
+      ),
     );
 }
 

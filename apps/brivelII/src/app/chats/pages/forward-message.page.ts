@@ -294,8 +294,8 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (!this.showSearch()) return { recents: chats, people, teams }[this.groupType()]();
 
     const has = (name: string) => {
-      const words = wordsOf(name).join(' ');
-      return this.searchTerm().every((word) => words.includes(word));
+      const words = wordsOf(name);
+      return this.searchTerm().every((searched) => words.some((word) => word.startsWith(searched)));
     };
     const found: Record<GroupType, () => Row[]> = {
       recents: () => chats().filter(({ chat }) => has(chat.title)),

@@ -138,10 +138,11 @@ describe('the search of members', () => {
   it.each([
     [['coach'], ['Coach', 'CoachWhoPlays']],
     [
-      ['ingroup: Under 12 Otters', '!plays'],
-      ['Child', 'Coach', 'Gone'],
+      ['ingroup: Under 12 Otters', '!coach'],
+      ['Child', 'Gone'],
     ],
     [['ingroup: Under 12'], []],
+    [['oach'], []],
     [
       ['!regFormComplete', 'senior|former'],
       ['Senior', 'Former'],

@@ -26,4 +26,17 @@ export function wordsOf(text: string): string[] {
   return foldText(text).match(isPlain(text) ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu) ?? [];
 }
 
+/**
+ * Whether a word in the text begins with what somebody looks for, so "men" doesn't find "women". Both have to be folded
+ * by `foldText`.
+ */
+export function hasWordBeginning(text: string, searched: string): boolean {
+  if (!isWordCharacter(searched[0])) return text.includes(searched);
+  let place = text.indexOf(searched);
+  while (place > 0 && isWordCharacter(text[place - 1])) place = text.indexOf(searched, place + 1);
+  return place >= 0;
+}
+
+const isWordCharacter = (character = '') => /[\p{L}\p{N}]/u.test(character);
+
 const isPlain = (text: string) => /^[\x20-\x7e]*$/.test(text);

@@ -213,6 +213,7 @@ it.each([
   [['jose'], [1]],
   [['U12|firsts'], [1, 2]],
   [['!firsts'], [1]],
+  [['irsts'], []],
   [['late', 'firsts'], [2]],
   [['!'], [1, 2]],
 ])('finds with %j the rows %j', (tags, found) => {

@@ -1,10 +1,10 @@
-import { foldText } from '@app/shared/data/words';
+import { foldText, hasWordBeginning } from '@app/shared/data/words';
 
 /** Words with a meaning of their own in a search of a table. */
 export type SearchWords<Row> = Record<string, (row: Row) => boolean>;
 
 /**
- * Finds the rows that match every tag. A tag is found anywhere in a row's text, whatever its case and accents; "a|b"
+ * Finds the rows that match every tag. A tag has to begin a word in a row's text, whatever its case and accents; "a|b"
  * finds either, "!a" those without.
  */
 export function searchRows<Row>(
@@ -28,7 +28,7 @@ function testOf<Row>(tag: string, textOf: (row: Row) => string, words: SearchWor
   const tests = parts.map((part) => {
     const word = Object.hasOwn(words, part) ? words[part] : undefined;
     const text = plain(part);
-    return word ?? ((row: Row) => textOf(row).includes(text));
+    return word ?? ((row: Row) => hasWordBeginning(textOf(row), text));
   });
   return (row: Row) => tests.some((test) => test(row)) !== isWithout;
 }
