@@ -8,8 +8,9 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { guardiansOf, inCareOf, isDeletedMember, relativeIds } from '@common/members';
+import { fullName, guardiansOf, inCareOf, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
+import { leftWithoutChildren } from './member-page';
 
 /** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
 export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
@@ -37,8 +38,12 @@ export class MassDeleteService {
     const header = this.language.text('massDelete.question', { count });
     if (!count || !(await this.alerts.confirm(header, 'massDelete.forGood', 'Delete'))) return false;
     const kept = await this.deleteMembers(members);
+    const parents = this.findParentsWithoutChildren(members, kept);
+    const deletesParents = parents.length > 0 && (await this.confirmParents(parents));
+    if (deletesParents) kept.push(...(await this.deleteMembers(parents)));
     if (!kept.length) {
-      await this.toasts.presentToast(this.language.text('massDelete.done', { count }));
+      const deletedCount = count + (deletesParents ? parents.length : 0);
+      await this.toasts.presentToast(this.language.text('massDelete.done', { count: deletedCount }));
       return true;
     }
     const lines = kept.map(({ member: { firstName, lastName }, reason }) => {
@@ -50,6 +55,23 @@ export class MassDeleteService {
       lines.reduce((all, line) => markup`${all}${line}`),
     );
     return true;
+  }
+
+  /** The parents who were in the club only for children who have just been deleted. */
+  private findParentsWithoutChildren(members: readonly Contact[], kept: readonly Kept[]): Contact[] {
+    const keptIds = new Set(kept.map(({ member }) => member.userAccountId));
+    const chosenIds = new Set(members.map(({ userAccountId }) => userAccountId));
+    const parents = members
+      .filter(({ userAccountId }) => !keptIds.has(userAccountId))
+      .flatMap((child) => leftWithoutChildren(child, (id) => this.book.getContactSync(id)))
+      .filter(({ userAccountId }) => !chosenIds.has(userAccountId));
+    return [...new Map(parents.map((parent) => [parent.userAccountId, parent])).values()];
+  }
+
+  private confirmParents(parents: readonly Contact[]): Promise<boolean> {
+    const values = { count: parents.length, names: parents.map(fullName).join(', ') };
+    const text = (key: string) => this.language.text(`massDelete.${key}`, values);
+    return this.alerts.confirm(text('parents'), text('parentsText'), 'Delete');
   }
 
   /** Answers with those who stayed. The others are gone for good. */

@@ -82,6 +82,26 @@ it('has an officer who is kept from the club’s money delete members without he
   expect(stays('Wren Ito')).toBe(false);
 });
 
+it('asks once about all parents who were there only for the deleted children', async () => {
+  const { member, stays, world } = await open();
+  const join = (firstName: string, dob: string, guardianIds: number[] = []) => {
+    const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob });
+    return world.join('saltmarsh', userAccountId, { guardianIds }).userAccountId;
+  };
+  const parents = [join('Ana', '1/1/1980'), join('Ben', '1/1/1980')];
+  join('Leo', '1/1/2016', parents);
+  join('Mia', '1/1/2016', parents.slice(0, 1));
+  const book = TestBed.inject(AddressBookService);
+  await book.getMissingContactList(
+    ['Ana', 'Ben', 'Leo', 'Mia'].map((name) => world.personNamed(`${name} Ruiz`).userAccountId),
+  );
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
+  const children = [member('Leo Ruiz'), member('Mia Ruiz')];
+  expect(await TestBed.inject(MassDeleteService).doMassDelete(children)).toBe(true);
+  expect(confirm.mock.calls.map(([header]) => header)).toEqual(['massDelete.question', 'massDelete.parents']);
+  expect(['Ana Ruiz', 'Ben Ruiz'].filter(stays)).toEqual([]);
+});
+
 it('deletes nobody before the person agreed, and names who stayed', async () => {
   const { member, stays } = await open();
   const alerts = TestBed.inject(AlertsService);
