@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
-import { fullName, inCareOf, isDeletedMember, isLive, relativeIds } from '@common/members';
+import { fullName, inCareOf, isDeclined, isDeletedMember, isLive, relativeIds } from '@common/members';
 import { filterQuestions, isOpen, questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
@@ -153,6 +153,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const family = [member, ...children.flatMap((child) => child ?? [])].filter(
       (one) =>
         !isDeletedMember(one) &&
+        !isDeclined(one) &&
         places.get(one.userAccountId) !== placesOf(one) &&
         !((one.regData?.checked ?? -1) > edited),
     );

@@ -13,6 +13,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { changeClub } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { begun } from '@app/session/data/stored-login.service';
@@ -48,6 +49,7 @@ export class ClubWaitingPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
   private readonly leaving = inject(LogOutService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -77,6 +79,11 @@ export class ClubWaitingPage {
   );
   protected readonly letIn = computed(() => childrenInClub(this.currentUser(), this.find()));
   protected readonly accepted = computed(() => isFamilyIn(this.currentUser(), this.userMessageList()));
+  /** Once the rest of the family is in, only children whom the club has declined are left. */
+  protected readonly declinedNames = computed(() => {
+    const names = this.dependants().map(({ firstName }) => firstName);
+    return new Intl.ListFormat(this.language.locale()).format(names);
+  });
   /** As long as one of a family is open, the family waits. */
   protected readonly accessDenied = computed(() => {
     const people = this.userMessageList() ?? [];
