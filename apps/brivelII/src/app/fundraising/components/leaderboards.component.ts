@@ -1,7 +1,8 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, DestroyRef, effect, inject, input, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { Component, computed, DestroyRef, effect, inject, input, signal, untracked } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -97,14 +98,21 @@ export class LeaderboardsComponent {
     effect(() => this.service.getSubs(this.currentUser()));
     // It may have grown since an earlier visit.
     void this.service.getPayments();
-    effect(() => void this.findMember(this.currentUser().userAccountId));
+    effect(() => {
+      const { userAccountId } = this.currentUser();
+      if (!untracked(this.member)) void this.findMember(userAccountId);
+    });
+    // They may have joined in another window.
+    inject(AppStateService)
+      .resumed.pipe(takeUntilDestroyed())
+      .subscribe(() => void this.findMember(this.currentUser().userAccountId));
     inject(DestroyRef).onDestroy(() => this.service.unSubs());
   }
 
   private async findMember(userAccountId: number): Promise<void> {
-    if (this.member()) return;
-    // Without an answer nobody is invited.
-    this.member.set(await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined));
+    const member = await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined);
+    // Without an answer nobody is invited, or what was known before stays.
+    if (member) this.member.set(member);
   }
 
   protected readonly state = computed(() => {

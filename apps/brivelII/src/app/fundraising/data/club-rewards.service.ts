@@ -36,8 +36,9 @@ export class ClubRewardsService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * False after a failure, which the person was told. A lottery's tickets count from the first one on, whenever the
-   * club began with the shopping, or stopped.
+   * False after a failure, which the person was told. Payouts are listed from the first one on: the money still belongs
+   * to the club after it has set a new start date. The total counts from that date, except for a lottery's tickets on
+   * the lottery's own page.
    */
   async load(club: ClubRecord, isLottery = false): Promise<ClubFigures | false> {
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
@@ -45,20 +46,20 @@ export class ClubRewardsService {
     if (!members) return false;
     const answers = Promise.all([
       firstValueFrom(this.rewards.checkRewardsUsers(members.map(({ userAccountId }) => userAccountId))),
-      firstValueFrom(this.rewards.getManagerSummary(isLottery ? 0 : fundraisingDate)),
+      firstValueFrom(this.rewards.getManagerSummary(0)),
     ]);
     const found = await told(this.toasts, answers);
     if (!found) return false;
     const [shoppers, summary] = found;
     const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY;
     const tooEarly = summary.rewardConversions.filter(
-      (one) => !isTicket(one) && one.created < fundraisingDate,
+      (one) => !(isLottery && isTicket(one)) && one.created < fundraisingDate,
     );
     const rewardConversions = summary.rewardConversions.filter((one) => !tooEarly.includes(one));
     const total = inPence(summary.gbpClubAmount - sumOfPounds(tooEarly));
     const lotteryOnlyAmount = sumOfPounds(rewardConversions.filter(isTicket));
     return {
-      ...payouts(rewardConversions, (time) => capitalised(this.dates.toFormat(time, 'LLLL yyyy'))),
+      ...payouts(summary.rewardConversions, (time) => capitalised(this.dates.toFormat(time, 'LLLL yyyy'))),
       rewardsUsers: rewardsUsers(members, shoppers, rewardConversions),
       total,
       brivelRewardsOnlyAmount: inPence(total - lotteryOnlyAmount),

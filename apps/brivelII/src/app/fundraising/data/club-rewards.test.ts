@@ -23,11 +23,11 @@ const credit = (userAccountId: number, gbpClubAmount: number, more: Partial<Rewa
   ...more,
 });
 const member = (userAccountId: number, more: Partial<Contact> = {}) =>
-  ({ userAccountId, deleted: -1, iosApp: true, ...more }) as Contact;
+  ({ userAccountId, deleted: -1, registered: 5, ...more }) as Contact;
 
 it('tells who shops, who plays, and who could still begin', () => {
   const members = [1, 2, 3].map((id) => member(id));
-  const others = [member(4, { iosApp: false }), member(5, { deleted: 7 })];
+  const others = [member(4, { registered: -1 }), member(5, { deleted: 7 })];
   const ticket = { rewardSource: 'LOTTERY' };
   const users = rewardsUsers([...members, ...others], { inThisClub: [1, 5], inOtherClub: [2] }, [
     credit(1, 0.1),
@@ -104,5 +104,8 @@ it('counts a lottery’s tickets from before the club shopped, but no purchases'
     lotteryOnlyAmount: 5,
     brivelRewardsOnlyAmount: 0.1,
   });
-  expect(await service.load(club)).toMatchObject({ total: 2.6, lotteryOnlyAmount: 2.5 });
+  const figures = await service.load(club);
+  expect(figures).toMatchObject({ total: 2.6, lotteryOnlyAmount: 2.5 });
+  // What came in before the new date is still on its way to the club.
+  expect(figures && figures.payoutMonths.reduce((sum, { total }) => sum + total, 0)).toBe(4.1);
 });

@@ -12,7 +12,7 @@ export interface RewardsUsers {
   /** They shop for the club. */
   usingMembers: Contributor[];
   usingLottery: Contributor[];
-  /** They have the app, but haven't begun to shop with it. */
+  /** They use the club's pages, but haven't begun to shop for it. */
   notUsingMembers: Contact[];
 }
 
@@ -66,7 +66,7 @@ export function rewardsUsers(
     notUsingMembers: live
       .filter(
         (member) =>
-          (member.iosApp || member.androidApp) &&
+          member.registered > -1 &&
           !here.has(member.userAccountId) &&
           !elsewhere.has(member.userAccountId) &&
           // Nobody asks children to shop, nor who isn't in the club yet.

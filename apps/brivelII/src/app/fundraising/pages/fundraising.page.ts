@@ -20,7 +20,7 @@ import { FundraisingService, type Scheme } from '../data/fundraising.service';
 import { lotteryOf, playPage } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { rewardsOf } from '../data/rewards.service';
+import { hasBegun, rewardsOf } from '../data/rewards.service';
 
 /** The ways in which a club raises money with the app. */
 @Component({
@@ -62,6 +62,7 @@ export class FundraisingPage {
     () => this.mayAsk() && playPage(this.currentClub(), this.currentUser()),
   );
   protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
+  protected readonly earnsAlready = computed(() => hasBegun(rewardsOf(this.currentClub())));
   /** Elsewhere there is no tax to claim. */
   protected readonly hasGiftAid = computed(() => this.currentClub().countryCode?.toLowerCase() === 'gb');
   /** What the club could still begin with, and this device can show. */

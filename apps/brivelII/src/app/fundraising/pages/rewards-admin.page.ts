@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { ActivatedRoute, RouterLink } from '@angular/router';
+import { ActivatedRoute, Router, RouterLink } from '@angular/router';
 import { ClubCurrencyService } from '@app/payments/accounts/data/club-currency.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -72,6 +72,7 @@ export class RewardsAdminPage {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
   private readonly prompts = inject(RewardsPromptsService);
   private readonly route = inject(ActivatedRoute);
   private readonly settings = inject(ClubRewardsService);
@@ -218,7 +219,14 @@ export class RewardsAdminPage {
       target: switchOff || !this.hasTarget() ? 0 : this.targetAmount(),
       boostStartDate: hasBoost ? Date.now() : -1,
     }));
-    if (!isSaved || withoutBoost) return;
+    if (!isSaved) return;
+    // Otherwise the settings open again when the page is reloaded.
+    await this.router.navigate([], {
+      queryParams: { settings: null },
+      queryParamsHandling: 'merge',
+      replaceUrl: true,
+    });
+    if (withoutBoost) return;
     if (switchOff) await this.navigation.navigateBack('/app/fundraising');
     else this.askMembers();
   }

@@ -68,6 +68,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
 
+  protected readonly isLive = computed(() => !!rewardsOf(this.currentClub())?.live);
   protected readonly mayAsk = toSignal(inject(RewardsOfferService).mayAsk);
   private readonly member = signal<RewardsUser | undefined>(undefined);
   protected readonly rewardAmount = signal<RewardAmount | undefined>(undefined);
