@@ -166,7 +166,11 @@ export class SelectionColumnComponent {
     });
   }
 
-  protected readonly moveButtons = ['selectForEvent', 'addToEvent', 'makeAvailable'] as const;
+  /** Only a match has a team to select. Who is selected for a training counts as having been there. */
+  protected readonly moveButtons = computed((): Move[] => {
+    const others: Move[] = ['addToEvent', 'makeAvailable'];
+    return this.event()?.eventType === 'Fixture' ? ['selectForEvent', ...others] : others;
+  });
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly isDraft = isDraft;
 

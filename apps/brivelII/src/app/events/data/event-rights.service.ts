@@ -38,7 +38,7 @@ export class EventRightsService {
   }
 
   /** The teams for which the person may plan the same again. Of a joint training some are others' to invite; to a social all are asked. */
-  plannedFor({ contactLabelIds, eventType }: EventFixture): number[] {
+  plannedFor({ contactLabelIds, eventType }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>): number[] {
     const isTheirs = (id: number) =>
       managesEvent(
         { eventType, creatorId: -1, contactLabelIds: [id], eventUserStatus: null },

@@ -183,15 +183,20 @@ export class SelectionBoardService {
     }
   }
 
-  /** A team that is shown or hidden on one day is so on the others. */
+  /**
+   * A team whose match is shown or hidden on one day has its matches shown or hidden on the others, too. The same holds
+   * for its squad on days without a match.
+   */
   applyFilter(entries: readonly MatchFilterEntry[]): void {
     const filter = new Map(this.filter());
-    for (const { customEventFixtureId, contactLabel, visible } of entries) {
+    for (const { customEventFixtureId, contactLabel, fakeFixture, visible } of entries) {
       filter.set(customEventFixtureId, visible);
       for (const day of this.viewClubEventDayBuckets() ?? []) {
         if (day === this.day() || !contactLabel) continue;
         const same = day.daysEvents.find(
-          (column) => column.contactLabel?.contactLabelId === contactLabel.contactLabelId,
+          (column) =>
+            column.contactLabel?.contactLabelId === contactLabel.contactLabelId &&
+            column.fakeFixture === fakeFixture,
         );
         if (same) filter.set(same.id, visible);
       }

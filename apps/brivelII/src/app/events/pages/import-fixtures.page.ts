@@ -417,10 +417,14 @@ export class ImportFixturesPage {
   }
 
   private checkValid(table = this.table()): void {
+    const teams = (this.rights.allLabels() ?? []).filter(
+      (label) => label.displayTeam && isLive(label) && isCurrent(label),
+    );
+    const contactLabelIds = teams.map(({ contactLabelId }) => contactLabelId);
+    // The server refuses matches of other people's teams.
+    const ownIds = new Set(this.rights.plannedFor({ eventType: 'Fixture', contactLabelIds }));
     const known = {
-      teams: (this.rights.allLabels() ?? []).filter(
-        (label) => label.displayTeam && isLive(label) && isCurrent(label),
-      ),
+      teams: teams.filter(({ contactLabelId }) => ownIds.has(contactLabelId)),
       competitions: this.live() ?? [],
       venues: this.venues(),
     };

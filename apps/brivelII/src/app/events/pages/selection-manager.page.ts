@@ -182,7 +182,8 @@ export class SelectionManagerPage {
 
   protected async showClubSectionMenu(): Promise<void> {
     if (this.refuses('section')) return;
-    await this.centre.clubSectionMenu();
+    const [isAboutMoney, canExclude] = [false, false];
+    await this.centre.clubSectionMenu(isAboutMoney, canExclude);
   }
 
   protected readonly extending = new Task(async (direction: 1 | -1) => {

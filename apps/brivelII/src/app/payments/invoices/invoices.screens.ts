@@ -222,7 +222,7 @@ export interface SectionChoice {
 
 /** Which of the club's sections a table shows. Open it with `PaymentCenterService.clubSectionMenu`. */
 export const clubSections: Modal<
-  { sections: ContactLabel[]; chosen: ContactLabel[]; excluded: ContactLabel[] },
+  { sections: ContactLabel[]; chosen: ContactLabel[]; excluded: ContactLabel[]; canExclude?: boolean },
   SectionChoice
 > = () => import('./pages/club-sections.page').then((m) => m.ClubSectionsPage);
 

@@ -47,10 +47,10 @@ export function readDate(text: string, reading: Reading): DateTime | undefined {
 const dayAndTime = /^(.*?)(?:,?\s+|T)(\d{1,2}:\d{2}(?::\d{2})?(?:\s*[ap]\.?m\.?)?)\s*$/i;
 const withoutTime = (text: string) => dayAndTime.exec(text)?.[1] ?? text;
 
+const withoutWeekday = (text: string) => text.trim().replace(/^\p{L}+[.,]*\s+(?=\d)/u, '');
+
 function readClear(text: string, { dates, currentTimezone }: Reading) {
-  const plain = text
-    .trim()
-    .replace(/^\p{L}+[.,]*\s+(?=\d)/u, '')
+  const plain = withoutWeekday(text)
     .replace(/^(\d+)(st|nd|rd|th)\b/i, '$1')
     .replace(/[\s,./-]+/g, ' ');
   return read(plain, clearDates, currentTimezone, dates);
@@ -60,7 +60,8 @@ function readAs(text: string, { dates, currentDateFormat, currentTimezone }: Rea
   // Days and months without their zero, and weekdays in full, are meant as well.
   const looser = currentDateFormat.replace('dd', 'd').replace(/\bMM\b/, 'M');
   const patterns = [currentDateFormat, looser].flatMap((format) => [format, format.replace('EEE', 'EEEE')]);
-  return read(text.trim().replace(/\s+/g, ' '), [...new Set(patterns)], currentTimezone, dates);
+  const written = currentDateFormat.includes('EEE') ? text.trim() : withoutWeekday(text);
+  return read(written.replace(/\s+/g, ' '), [...new Set(patterns)], currentTimezone, dates);
 }
 
 export function readTime(text: string, { dates, currentTimezone }: Reading): DateTime | undefined {

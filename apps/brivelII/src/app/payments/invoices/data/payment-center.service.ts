@@ -201,14 +201,18 @@ export class PaymentCenterService {
     );
   }
 
-  /** Asks which sections the tables show. False when there is nothing to choose from. */
-  async clubSectionMenu(isAboutMoney = false): Promise<boolean> {
+  /**
+   * Asks which sections the tables show. False when there is nothing to choose from. Only a table of members can leave
+   * out the players of a section: without `canExclude`, what was left out there stays as it is.
+   */
+  async clubSectionMenu(isAboutMoney = false, canExclude = true): Promise<boolean> {
     const sections = await (isAboutMoney ? this.getClubSectionsIKeep() : this.getClubSectionsIManage());
     if (sections.length < 2) return false;
-    const inputs = { sections, chosen: this.clubSection.value ?? [], excluded: this.regExclusionGroups };
-    const choice = await this.modals.open(clubSections, inputs, sheet);
+    const chosen = this.clubSection.value ?? [];
+    const excluded = canExclude ? this.regExclusionGroups : [];
+    const choice = await this.modals.open(clubSections, { sections, chosen, excluded, canExclude }, sheet);
     if (choice) {
-      this.regExclusionGroups = choice.excluded;
+      if (canExclude) this.regExclusionGroups = choice.excluded;
       this.clubSection.next(choice.chosen);
     }
     return true;

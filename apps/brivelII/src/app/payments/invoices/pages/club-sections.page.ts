@@ -16,7 +16,9 @@ type Use = 'shown' | 'hidden' | 'excluded';
   template: `
     <app-modal-head [title]="'clubSections.title' | translate" />
     <ion-content>
-      <p class="soft">{{ 'clubSections.explain' | translate }}</p>
+      @if (canExclude()) {
+        <p class="soft">{{ 'clubSections.explain' | translate }}</p>
+      }
       <ion-list>
         @for (section of sections(); track section.contactLabelId) {
           <ion-item>
@@ -29,7 +31,7 @@ type Use = 'shown' | 'hidden' | 'excluded';
               [value]="useOf(section)"
               (ionChange)="use(section, $event.detail.value)"
             >
-              @for (way of ways; track way) {
+              @for (way of ways(); track way) {
                 <ion-select-option [value]="way">{{ 'clubSections.' + way | translate }}</ion-select-option>
               }
             </ion-select>
@@ -53,8 +55,11 @@ export class ClubSectionsPage extends ModalScreen<SectionChoice> {
   readonly sections = input.required<ContactLabel[]>();
   readonly chosen = input.required<ContactLabel[]>();
   readonly excluded = input.required<ContactLabel[]>();
+  readonly canExclude = input(true);
 
-  protected readonly ways: Use[] = ['shown', 'hidden', 'excluded'];
+  protected readonly ways = computed((): Use[] =>
+    this.canExclude() ? ['shown', 'hidden', 'excluded'] : ['shown', 'hidden'],
+  );
   private readonly uses = linkedSignal(() => {
     const ids = (labels: ContactLabel[]) => new Set(labels.map(({ contactLabelId }) => contactLabelId));
     const [shown, excluded] = [ids(this.chosen()), ids(this.excluded())];
