@@ -85,14 +85,14 @@ function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
 function deliveriesOf({ world, club }: Session, mail: Letter): Delivery[] {
   return mail.to.map((userAccountId) => {
     const { email = '' } = world.personIn(club, userAccountId) ?? {};
-    const isReached = mail.reached.includes(userAccountId);
+    const noSendReason = mail.notSent.get(userAccountId);
     return {
       brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId,
       userAccountId,
       obscuredUserName: obscured(email),
       created: mail.sent,
       tags: [mail.brivelUuid],
-      ...(!isReached && { noSendReason: email ? 'suppress-unsubscribe' : 'generic' }),
+      ...(noSendReason && { noSendReason }),
       complained: false,
     };
   });

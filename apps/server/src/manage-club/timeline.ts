@@ -7,6 +7,8 @@ import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
 import type { Session } from '../handlers';
+import { hasOpened } from '../letters';
+import { isGuarded } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 
 interface Mail {
@@ -52,6 +54,8 @@ export interface Letter extends Omit<Mail, 'days'> {
   to: readonly number[];
   /** Some of them have no address, or want no such mails. */
   reached: readonly number[];
+  /** Why the letter didn't reach the others: a reason of `reasons` in the app's texts for e-mail reports. */
+  notSent: ReadonlyMap<number, string>;
   /** Marks what is logged of its delivery. */
   brivelUuid: string;
   sent: number;
@@ -61,9 +65,11 @@ export interface Letter extends Omit<Mail, 'days'> {
 export const lettersOf = areaState((): Letter[] => []);
 
 export function keepLetter(
-  { world, club, userId: from }: Session,
+  session: Session,
   { to, reached = to, subject, text }: Pick<Letter, 'to' | 'subject'> & Partial<Letter> & { text: string },
 ): void {
+  const { world, club, userId: from } = session;
+  const missed = to.filter((userAccountId) => !reached.includes(userAccountId));
   lettersOf(world).unshift({
     forwardedEmailId: world.nextId('mail'),
     club,
@@ -72,12 +78,32 @@ export function keepLetter(
     from,
     to,
     reached,
+    notSent: new Map(missed.map((userAccountId) => [userAccountId, noSendReason(session, userAccountId)])),
     brivelUuid: randomUUID(),
     sent: Date.now(),
     html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>-</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui; white-space: pre-line }</style></head>
 <body>${asText(text)}</body></html>`,
   });
+}
+
+/** Why a letter to a member goes nowhere. Letters to a child go to its parents. */
+function noSendReason({ world, club }: Session, userAccountId: number): string {
+  const person = world.recordOf(club, userAccountId);
+  const { guardianIds = [] } = world.membership(club, userAccountId) ?? {};
+  const readerIds = [userAccountId, ...(person && isGuarded(person) ? guardianIds : [])];
+  const readers = readerIds.filter((id) => world.personIn(club, id)?.email);
+  if (!readers.length) return 'no-address';
+  const members = readers.flatMap((id) => world.membership(club, id) ?? []);
+  if (!members.some((member) => hasOpened(world, member))) return 'never-opened';
+  const { addresses } = directoryOf(world);
+  const hasUnsubscribed = readerIds.some((id) => {
+    const stops = addresses.get(world.membership(club, id)?.addressId ?? 0);
+    return [stops?.stopBrivelMailTimestamp, stops?.stopBrivelNewMessageTimestamp].some(
+      (stoppedAt = -1) => stoppedAt > 0,
+    );
+  });
+  return hasUnsubscribed ? 'suppress-unsubscribe' : 'generic';
 }
 
 /** What happened to a member, the latest first. */

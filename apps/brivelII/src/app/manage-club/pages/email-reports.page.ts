@@ -285,11 +285,7 @@ export class EmailReportsPage {
       this.isChosen(item) ? (this.contactMap().get(item.userAccountId ?? 0) ?? []) : [],
     );
     const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
-    await this.modals.open(
-      broadcastComposer,
-      { ...inputs, recipientUserAccounts, suggestedMessage: this.email()?.subject },
-      panel,
-    );
+    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, panel);
     this.stopChase();
   }
 

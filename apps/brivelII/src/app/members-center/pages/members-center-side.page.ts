@@ -105,12 +105,13 @@ export class MembersCenterSidePage {
     },
   });
   protected readonly latestSeason = computed(() => this.seasons.hasValue() && this.seasons.value().latest);
-  /** There is no doubt about which season it is. */
-  protected readonly notMultipleLive = computed(
-    () =>
-      this.seasons.hasValue() &&
-      this.seasons.value().all.filter((season) => season.live && !isArchived(season)).length === 1,
-  );
+  /** Several seasons may be live while the next one is being prepared, but only one of them should have begun. */
+  protected readonly notMultipleLive = computed(() => {
+    if (!this.seasons.hasValue()) return false;
+    const live = this.seasons.value().all.filter((season) => season.live && !isArchived(season));
+    const running = live.filter(({ startTimestamp }) => startTimestamp <= Date.now());
+    return live.length > 0 && running.length <= 1;
+  });
   protected readonly isOptInRequired = computed(() => {
     const season = this.latestSeason();
     return !!season && this.table.seasonId() === season.clubSeasonId;
@@ -210,8 +211,11 @@ export class MembersCenterSidePage {
     return this.reload(this.seasonSettings.archiveSeason());
   }
 
-  protected createSeason(): Promise<void> {
-    return this.reload(this.seasonSettings.createEditClubSeason());
+  protected async createSeason(): Promise<void> {
+    const season = await this.seasonSettings.createEditClubSeason();
+    if (!season) return;
+    this.seasons.reload();
+    await this.toasts.presentToast(this.language.text('membersCenter.season.saved', { title: season.title }));
   }
 
   /** Once something was changed. */
