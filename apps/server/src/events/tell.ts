@@ -1,7 +1,9 @@
 import { deadlinePassed, isAhead, isCancelled, isLiveEvent, isSelected } from '@common/events';
+import { labelsById, managesAny } from '@common/members';
 import type { EventUser } from '@common/wire/events';
 import type { NotificationEvent } from '@common/wire/newsfeed';
 import { later } from '../aside';
+import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { isNone } from '../doors';
 import type { Named, Session } from '../handlers';
@@ -207,6 +209,7 @@ export function wantsMessages(
   return reached.length ? reached : [...people];
 }
 
+/** Who heads a section decides with its switch about the teams below it, except for those that they are on themselves. */
 function hasStopped(
   { world, club }: Sender,
   { contactLabelIds }: KeptEvent,
@@ -214,9 +217,13 @@ function hasStopped(
   what: 'stopEventNotifications' | 'stopEventMessages',
 ): boolean {
   const { stopped } = directoryOf(world);
-  const places = world.membership(club, id)?.roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
+  const { roles = [] } = world.membership(club, id) ?? {};
+  const ownRoles = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
+  const isAbove = ({ teamId, isManager }: (typeof roles)[0]) =>
+    isManager && managesAny(new Set([teamId]), contactLabelIds, labelsById(labelsOf(world, club)));
+  const places = ownRoles.length ? ownRoles : roles.filter(isAbove);
   return (
-    !!places?.length && places.every(({ addressLabelId }) => (stopped.get(addressLabelId)?.[what] ?? -1) > 0)
+    places.length > 0 && places.every(({ addressLabelId }) => (stopped.get(addressLabelId)?.[what] ?? -1) > 0)
   );
 }
 

@@ -26,6 +26,20 @@ it('has who runs a section put up the club’s notice, and change nothing else',
   await expect(putUp({ title: 'Mine' })).rejects.toThrow('Your role');
 });
 
+it('has an officer who sees the club’s adverts change them, and nothing else', async () => {
+  const world = new World();
+  const ask = asking(world);
+  const member = world.membership('saltmarsh', world.personNamed('Bo Li').userAccountId)!;
+  const clubAccesses = { access: { noClubAdmin: true } };
+  member.administrator = true;
+  directoryOf(world).addresses.set(member.addressId, { clubAccesses });
+  const before = world.clubs.get('saltmarsh')!.partnerData!;
+  const clubAdverts = [{ id: 5, cta: 'Apply', caption: 'Bar staff', targetUrl: '', live: true, expiry: -1 }];
+  const dravoVoucher = { partnerData: { ...before, clubAdverts } };
+  await ask('Bo Li', 'updateClub', { dravoVoucher, before: { partnerData: before } });
+  expect(world.clubs.get('saltmarsh')!.partnerData).toEqual({ ...before, clubAdverts });
+});
+
 it('has a treasurer change the club’s fundraising, and passes over what else the app sends with it', async () => {
   const world = new World();
   const ask = asking(world);

@@ -84,15 +84,15 @@ export function choiceOf(
   { access = {}, roleRef, title = '' }: ClubAccesses,
   isAdministrator: boolean,
 ): Omit<RoleChoice, 'manages'> {
+  const post = specialRoles.find(({ ref }) => ref === roleRef);
+  // This right came with the post, and ends with it.
+  const isOfPost = !!post?.access?.clubFixturesReadOnly;
+  const readsFixtures = access.clubFixturesReadOnly && !isOfPost;
   return {
     title,
     // Who founded the club is called its treasurer, too, but may do everything.
     specialRole: isAdministrator && !access.noClubAdmin ? 'brivelAdmin' : roleRef || undefined,
-    fixtureRole: access.clubFixturesReadOnly
-      ? 'readOnlyFixtures'
-      : access.clubFixtures
-        ? 'clubFixtures'
-        : undefined,
+    fixtureRole: readsFixtures ? 'readOnlyFixtures' : access.clubFixtures ? 'clubFixtures' : undefined,
     socialMedia: !!access.socialMedia,
   };
 }
@@ -100,14 +100,8 @@ export function choiceOf(
 /** What somebody keeps whose post ends: what was given to them beside it. */
 export function besidePost(accesses: ClubAccesses): RoleChoice {
   const { title, fixtureRole, socialMedia } = choiceOf(accesses, false);
-  const post = specialRoles.find(({ ref }) => ref === accesses.roleRef);
-  const isOfPost = fixtureRole === 'readOnlyFixtures' && !!post?.access?.clubFixturesReadOnly;
-  return {
-    title: post ? '' : title,
-    fixtureRole: isOfPost ? undefined : fixtureRole,
-    socialMedia,
-    manages: true,
-  };
+  const hasPost = specialRoles.some(({ ref }) => ref === accesses.roleRef);
+  return { title: hasPost ? '' : title, fixtureRole, socialMedia, manages: true };
 }
 
 function on(...names: ClubAccess[]): ClubAccesses['access'] {

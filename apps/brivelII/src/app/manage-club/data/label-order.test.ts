@@ -15,7 +15,7 @@ it('puts the sections of a club in order that has several at its top', () => {
   expect(dropPlace(sections, 0, 3, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
 });
 
-it('lets a group out of a team again that was dropped into it, but no team out of the sections', () => {
+it('lets teams and groups out again that were dropped into another', () => {
   const team = (one: ContactLabel) => ({ ...one, displayTeam: true });
   const young = rowsOf([team(label(2, 0, label(3, 2), team(label(4, 2))))]);
   expect(dropPlace(young, 1, 1, -1)).toBeUndefined();
@@ -23,7 +23,7 @@ it('lets a group out of a team again that was dropped into it, but no team out o
   expect(dropPlace(young, 1, 2, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
   const section = { ...label(2, 0, team(label(3, 2))), displayAddressBook: true };
   const sections = rowsOf([section, label(5, 0, label(6, 5))]);
-  expect(dropPlace(sections, 1, 1, -1)).toBeUndefined();
+  expect(dropPlace(sections, 1, 1, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 1 });
   expect(dropPlace(sections, 3, 3, -1)).toEqual({ parentContactLabelId: 0, orderIndex: 2 });
 });
 

@@ -33,10 +33,8 @@ export function rootOf(rows: readonly LabelRow[]): ContactLabel | undefined {
   return top && !another && isSection(top) ? top : undefined;
 }
 
-/** Where there are sections, the teams stay in them. */
-export function mayStandOnTop(rows: readonly LabelRow[], { displayTeam }: Partial<ContactLabel>): boolean {
-  return !rootOf(rows) && !(displayTeam && topOf(rows).some(isSection));
-}
+/** Only where one section stands above everything else, nothing can stand beside it. */
+export const mayStandOnTop = (rows: readonly LabelRow[]): boolean => !rootOf(rows);
 
 /**
  * Where a row comes to stand that is dropped: below the row above it, or below one further up, as far as it was moved
@@ -55,7 +53,7 @@ export function dropPlace(
   const above = others.slice(0, to).filter((row) => !family.has(row));
   const next = others.slice(to).find((row) => !family.has(row));
   const last = above.at(-1);
-  const top = mayStandOnTop(rows, dragged.label) ? 0 : Math.min(1, dragged.depth);
+  const top = mayStandOnTop(rows) ? 0 : Math.min(1, dragged.depth);
   if (!last && top) return undefined;
   // Between a group and what stands under it there is only one place.
   const [least, most] = [Math.max(top, next?.depth ?? top), last ? last.depth + 1 : 0];

@@ -4,6 +4,7 @@ import { datePicker } from '@app/events/events.screens';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -29,6 +30,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
+  private readonly rights = inject(RightsService).rights;
   private readonly sites = inject(RoPublishService);
   private readonly toasts = inject(ToastService);
 
@@ -98,9 +100,9 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     return true;
   }
 
-  /** It stands at the foot of all pages. */
+  /** The notice stands at the foot of all pages. Those who don't edit the website can't publish it. */
   private async showOnSite(): Promise<void> {
-    if (!this.allowWebsite()) return;
+    if (!this.allowWebsite() || !this.rights().editsWebsite) return;
     const isDone = await this.sites.publishRoutes(['partial=partials/footer.ejs']);
     await this.toasts.presentToast(isDone ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');
   }

@@ -9,6 +9,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -43,6 +44,7 @@ export class EditClubDetailsPage {
   private readonly dates = inject(DateTimeService);
   private readonly info = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
   private readonly loader = inject(LoaderService);
   private readonly manage = inject(ManageService);
   private readonly modals = inject(ModalService);
@@ -160,7 +162,9 @@ export class EditClubDetailsPage {
     if (!handle) return;
     const users = await this.account.searchTwitter(handle);
     if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
-    if (users.some(({ screenName }) => withoutAt(screenName) === handle)) return;
+    if (users.some(({ screenName }) => withoutAt(screenName) === handle)) {
+      return this.toasts.presentToast(this.language.text('clubTools.details.handleFound', { handle }));
+    }
     const isChosen = await this.alerts.confirm(
       'clubTools.details.handleNotRecognised',
       'clubTools.details.isChooseOne',

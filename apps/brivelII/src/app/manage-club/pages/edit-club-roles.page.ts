@@ -10,7 +10,7 @@ import { Task } from '@app/shared/task';
 import { rightsOf } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { choiceOf, fixtureRoles, specialRoles } from '../data/club-roles';
+import { choiceOf, fixtureRoles, type SpecialRole, specialRoles } from '../data/club-roles';
 import { SpecialRolesService } from '../data/special-roles.service';
 
 /** What a member is in the club, and may do there. */
@@ -61,20 +61,23 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   });
 
   ngOnInit(): void {
-    this.doneRoleOnce = !!this.choice().title;
+    const { title, specialRole } = this.choice();
+    this.doneRoleOnce = !!title && title !== this.titleOf(specialRole);
   }
 
   protected touchTitle(): void {
     this.doneRoleOnce = true;
   }
 
+  private titleOf(role: SpecialRole | undefined): string {
+    return role ? this.language.text(`clubTools.roles.refs.${role}.title`) : '';
+  }
+
   protected change(change: Partial<ReturnType<typeof this.choice>>): void {
+    const previousRole = this.choice().specialRole;
     this.take(change);
-    const { title, specialRole } = this.choice();
-    if (!title && !this.doneRoleOnce && specialRole) {
-      this.doneRoleOnce = true;
-      this.take({ title: this.language.text(`clubTools.roles.refs.${specialRole}.title`) });
-    }
+    const { specialRole } = this.choice();
+    if (!this.doneRoleOnce && specialRole !== previousRole) this.take({ title: this.titleOf(specialRole) });
     this.hasChanges.set(true);
   }
 

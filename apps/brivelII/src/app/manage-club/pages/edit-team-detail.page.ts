@@ -133,7 +133,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   protected readonly isRoot = computed(() => rootOf(this.rows() ?? [])?.contactLabelId === this.id());
   protected readonly mayStandOnTop = computed(() => {
     const label = this.viewContactLabel();
-    return !!label && (!(Number(label.parentContactLabelId) > 0) || mayStandOnTop(this.rows() ?? [], label));
+    return !!label && (!(Number(label.parentContactLabelId) > 0) || mayStandOnTop(this.rows() ?? []));
   });
   private touchedMailName = false;
   private touchedTeam = false;
