@@ -12,15 +12,15 @@ test('an administrator reads what happened, and deletes what is done', async ({ 
   const rows = page.locator('app-notification-item');
   await expect(rows.filter({ hasText: 'Laila, Íñigo & Priyanka are in the waiting room' })).toBeVisible();
 
-  const statement = rows.filter({ hasText: 'AutoPay statement is ready' });
+  const change = rows.filter({ hasText: 'has changed' });
   if (isMobile) {
-    await statement.locator('ion-item-sliding').evaluate((row: HTMLIonItemSlidingElement) => row.open('end'));
-    await statement.getByText('Delete', { exact: true }).click();
+    await change.locator('ion-item-sliding').evaluate((row: HTMLIonItemSlidingElement) => row.open('end'));
+    await change.getByText('Delete', { exact: true }).click();
   } else {
-    await statement.hover();
-    await statement.getByRole('button', { name: 'Delete' }).last().click();
+    await change.hover();
+    await change.getByRole('button', { name: 'Delete' }).last().click();
   }
-  await expect(statement).toHaveCount(0);
+  await expect(change).toHaveCount(0);
   expect(server.received('deleteInteractionNotification')).toHaveLength(1);
 
   // What matters stays new until somebody opens it.

@@ -9,6 +9,7 @@ import { at } from '../demo/tools';
 import { isIt } from '../doors';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
 import type { Named, Session } from '../handlers';
+import { statementsOf } from '../payments/accounts/statements';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { isMeant } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
@@ -298,8 +299,13 @@ class Reporter {
       const message = 'Hi |!firstName!|, the car park is closed on Saturday. Please use the ferry field.';
       yield { contentType: 'PushCampaign', pushCampaign: { message }, name: 'created', when: at(-1, 8, 0) };
     }
+    const { dravoVoucherId } = world.clubs.get(member.club) ?? {};
+    const hasStatement = [...statementsOf(world).values()].some(
+      (statement) =>
+        statement.userAccountId === member.userAccountId && statement.dravoVoucherId === dravoVoucherId,
+    );
+    if (hasStatement) yield { contentType: 'AutoPayStatement', name: 'created', when: at(-4, 7, 0) };
     if (member.treasurer || member.administrator) {
-      yield { contentType: 'AutoPayStatement', name: 'created', when: at(-4, 7, 0) };
       const details = JSON.stringify({ description: 'notifications.debitConfirmed' });
       yield {
         contentType: 'GoCardlessMandate',

@@ -138,9 +138,11 @@ export class NewsfeedListComponent {
     source: () => ({ places: this.places(), posts: this.cards() }),
     computation: ({ places, posts }, before) => {
       const known = before?.source.places === places ? before.value : undefined;
+      // In a young club with a few posts, all blocks stand before the last one at the latest.
+      const lastPlace = this.localNewsFeed().length - 1;
       const roomOf = (block: Block) =>
         posts.find(({ newsfeedPostId }) => newsfeedPostId === known?.[block])?.newsfeedPostId ??
-        posts[places[block]]?.newsfeedPostId;
+        posts[Math.min(places[block], lastPlace)]?.newsfeedPostId;
       return {
         advert: roomOf('advert'),
         sponsors: roomOf('sponsors'),

@@ -90,6 +90,11 @@ export class NewsfeedPostItemComponent {
     if (left) slider.scrollBy({ left, behavior });
   }
 
+  protected async enlarge(imageSource: string, event: Event): Promise<void> {
+    event.stopPropagation();
+    await this.modals.open(imagePreview, { imageSource, description: this.postItem().caption });
+  }
+
   protected async openSketch(event: Event): Promise<void> {
     event.stopPropagation();
     const { sketchData, caption: title } = this.postItem();

@@ -38,8 +38,14 @@ export class PostEventFixtureComponent {
   readonly inEditor = input(false, { transform: booleanAttribute });
 
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  /** Read anew, since the result may have been corrected. */
   protected readonly event = toSignal(
-    toObservable(this.eventFixtureId).pipe(switchMap((id) => this.events.getEvent(id))),
+    toObservable(this.eventFixtureId).pipe(
+      switchMap((id) => {
+        const force = true;
+        return this.events.getEvent(id, force);
+      }),
+    ),
   );
   private readonly contactLabel = computed(() => {
     const event = this.event();

@@ -87,8 +87,8 @@ export class NotificationLinksService {
     if (target) return target === 'notifications' ? undefined : this.go(target);
     if (not.comment) return this.feed.openPost(not.comment.newsfeedPostId, !!not.comment.discussionId);
     if (not.forwardedEmail && this.rights().clubAdmin) return this.go('/app/manage/emailReports');
-    const isMoney = not.stripeInvoice || not.goCardlessMandate || not.contentType === 'AutoPayStatement';
-    if (isMoney) return this.go('/app/payments');
+    if (not.contentType === 'AutoPayStatement') return this.go('/app/payments?tab=autoPay');
+    if (not.stripeInvoice || not.goCardlessMandate) return this.go('/app/payments');
     if (not.clubMedia) return this.go('/app/media');
     if (not.websiteFeature) return this.go('/app/website/reels');
   }

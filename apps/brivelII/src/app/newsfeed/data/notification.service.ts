@@ -55,8 +55,6 @@ import { StoredNotificationsService } from './stored-notifications.service';
 const BETWEEN_SYNCS = 120_000;
 /** A second request within this time would bring nothing. */
 const PAUSE = 2000;
-/** So long an empty waiting room is still worth a line. */
-const VIEWED_KEPT = 300_000;
 
 /** What the person is told of, in all their clubs. */
 @Injectable({ providedIn: 'root' })
@@ -256,12 +254,7 @@ export class NotificationService {
     );
     await this.forgetElsewhere(WAITING_ROOM);
     const known = this.stored.get(WAITING_ROOM);
-    if (known) {
-      const isOld = Date.now() - Number(known.viewedMillis) > VIEWED_KEPT;
-      const isOther = known.interactionUsers.length !== waiting.length;
-      const isOver = !waiting.length && isUnread(known);
-      if (isOver || (isOther && (waiting.length || isOld))) await this.stored.remove(WAITING_ROOM);
-    }
+    if (known && known.interactionUsers.length !== waiting.length) await this.stored.remove(WAITING_ROOM);
     if ((await this.wasDeleted(WAITING_ROOM, club, waiting)) || !waiting.length) return true;
     await this.merge([
       buildFakeNotification({

@@ -191,7 +191,8 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   protected async settings(section?: string): Promise<void> {
     if (this.inPop()) await this.popovers.dismiss();
-    await this.navigation.navigateForward('/app/settings', { queryParams: { section } });
+    const from = this.inPop() ? undefined : 'notifications';
+    await this.navigation.navigateForward('/app/settings', { queryParams: { section, from } });
   }
 
   protected dismiss(notice: 'reduceApp' | 'reduceTeam'): void {

@@ -78,6 +78,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   ];
   /** Where a link leads. */
   readonly section = input<string>();
+  /** The page from which the person came, if the way back leads there. */
+  readonly from = input<string>();
   private readonly chosen = linkedSignal<Section>(
     () => this.sections.find(({ section }) => section === this.section())?.section ?? 'General',
   );
