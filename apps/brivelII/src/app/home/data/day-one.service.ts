@@ -21,7 +21,7 @@ export class DayOneService {
     if (!(await pressesItself(this.injector))) return;
     for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
       await top.onDidDismiss();
-      await wait(1000);
+      await wait(2000);
     }
     const button = document.getElementById('quickLinksBut');
     // Who has gone on to another page meanwhile, or has begun something, is shown them the next time.

@@ -47,7 +47,7 @@ export class HomeChecksService {
     this.running = true;
     try {
       await this.checkUserProfile(user, club);
-      await this.season.ask(user, club);
+      if (!this.season.isPutOff(user, club)) await this.season.ask(user, club);
       await this.playCricket.run(user, club);
     } catch (error) {
       // Without a connection they are asked another time.

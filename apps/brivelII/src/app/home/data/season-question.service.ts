@@ -20,6 +20,13 @@ export class SeasonQuestionService {
   private readonly overlays = inject(ModalController);
   private readonly wss = inject(WebsocketService);
 
+  /** The seasons for which somebody chose "Not now". They are asked again after the next start of the app. */
+  private readonly putOff = new Set<string>();
+
+  isPutOff({ userAccountId }: CurrentUser, { requireOptInSeasonId }: ClubRecord): boolean {
+    return this.putOff.has(`${userAccountId} ${requireOptInSeasonId}`);
+  }
+
   /**
    * With another question on the screen it waits for the next time. False while somebody still has to answer, and fails
    * when nobody can say.
@@ -44,6 +51,7 @@ export class SeasonQuestionService {
       { currentUser, currentClub, peopleNeedingOptIn, requireOptInSeason: season },
       { backdropDismiss: false },
     );
+    if (!isAnswered) this.putOff.add(`${currentUser.userAccountId} ${currentClub.requireOptInSeasonId}`);
     return !!isAnswered;
   }
 }

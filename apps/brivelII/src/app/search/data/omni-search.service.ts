@@ -350,7 +350,7 @@ export class OmniSearchService {
     return [...appPages, ...tools, ...teams.flatMap((label) => teamPages(label, info, calendar))].filter(
       (page) =>
         (!page.managerOnly || this.isManager) &&
-        (!page.for || (!!this.rights && page.for(this.rights))) &&
+        this.isFor(page) &&
         (page.funcName !== 'clubDocuments' || hasDocuments),
     );
   }
@@ -403,9 +403,15 @@ export class OmniSearchService {
     return headingTranslateString ? this.language.text(headingTranslateString) : otherHeading;
   }
 
+  private isFor(page: PageRecord): boolean {
+    return !page.for || (!!this.rights && page.for(this.rights));
+  }
+
   private setSuggestedRecent(): void {
     const { keys, terms } = this.recentSearches();
-    const manager = managerShortcuts.filter((page) => page.funcName || this.resolution.isMobileResolution);
+    const manager = managerShortcuts.filter(
+      (page) => (page.funcName || this.resolution.isMobileResolution) && this.isFor(page),
+    );
     this.offered.next({
       recent: {
         keys: keys.flatMap((key) => this.byRef.get(key) ?? []),

@@ -181,6 +181,7 @@ export const managerShortcuts: readonly PageRecord[] = [
   page('adminMenu.addMembers', '', 'person-add-outline', '', {
     otherHeading: 'invite contacts',
     funcName: 'addContact',
+    for: ({ keepsMembers }) => keepsMembers,
   }),
   page('adminMenu.startChat', '', 'chatbox-ellipses-outline', '', { funcName: 'startChat' }),
   page('adminMenu.addEvents', '', 'calendar-number-outline', '', { funcName: 'addEvent' }),
