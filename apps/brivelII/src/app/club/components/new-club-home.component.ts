@@ -52,8 +52,8 @@ export class NewClubHomeComponent {
   readonly chosen = output<ClubOption>();
   /** The news are there, or nobody could tell them. */
   readonly ready = output<'GO'>();
-  /** Asks for the calendar of these teams. */
-  readonly calendar = output<number[]>();
+  /** Asks for the calendar of the whole club. */
+  readonly calendar = output();
 
   protected readonly reports = signal<SitePage[] | undefined>(undefined);
   protected readonly siteSettings = signal<SiteSettings | undefined>(undefined);
@@ -91,7 +91,7 @@ export class NewClubHomeComponent {
   }
 
   protected goToCalendar(): void {
-    this.calendar.emit((this.fixSections() || []).map(({ contactLabel }) => contactLabel.contactLabelId));
+    this.calendar.emit();
   }
 
   protected async loadAgain(): Promise<void> {

@@ -101,15 +101,18 @@ export class MemberDetailsComponent {
   });
 
   private readonly ecbRows = toSignal(this.attributes.hasAttribute('ecbOptIn'));
-  protected readonly showECB = computed(() =>
-    sharesWithCricketBoard(this.view.currentClub(), this.view.currentUser(), Environment.demoClub),
-  );
-  protected readonly ecbOptIn = computed(() => {
+  private readonly ecbAnswer = computed(() => {
     const { dravoVoucherId } = this.view.currentClub();
-    const rows = this.ecbRows();
-    const row = rows && rows.find((known) => known.dravoVoucherId === dravoVoucherId);
-    return !!row && row.value === 'true';
+    const rows = this.ecbRows() || [];
+    return rows.find((known) => known.dravoVoucherId === dravoVoucherId);
   });
+  /** Members who have once agreed can take that back, wherever they live. */
+  protected readonly showECB = computed(
+    () =>
+      !!this.ecbAnswer() ||
+      sharesWithCricketBoard(this.view.currentClub(), this.view.currentUser(), Environment.demoClub),
+  );
+  protected readonly ecbOptIn = computed(() => this.ecbAnswer()?.value === 'true');
 
   protected readonly editingNotes = signal(false);
   protected readonly notes = signal('');

@@ -27,7 +27,10 @@ export class AppBrandingService {
   getTempBranding(fresh = false): Observable<ClubRecord> {
     if (fresh) {
       this.plainLogo.set('');
-      this.temporary.next(structuredClone(this.account.clubService.getCurrentClub()));
+      const club = structuredClone(this.account.clubService.getCurrentClub());
+      // The device's copy of the old logo would be shown instead of a new one.
+      delete club.localGroupIcon;
+      this.temporary.next(club);
     }
     return this.temporary.pipe(filter((club): club is ClubRecord => !!club?.club));
   }

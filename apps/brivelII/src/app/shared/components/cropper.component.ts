@@ -8,6 +8,7 @@ import {
   CropDeliveryService,
   type CropResult,
   isLoose,
+  startsWhole,
   type Whose,
 } from '../data/images/crop-delivery.service';
 import { ModalScreen } from '../modal.service';
@@ -35,7 +36,8 @@ export class CropperComponent extends ModalScreen<CropResult> {
   readonly title = input('');
 
   protected readonly surface = viewChild.required(CropSurfaceComponent);
-  protected readonly loose = computed(() => isLoose(this.whose()));
+  protected readonly whole = computed(() => startsWhole(this.whose()));
+  protected readonly loose = computed(() => this.whole() || isLoose(this.whose()));
   protected readonly arrows = [
     { icon: 'arrow-up-outline', label: 'crop.up', x: 0, y: -10 },
     { icon: 'arrow-down-outline', label: 'crop.down', x: 0, y: 10 },

@@ -11,6 +11,7 @@ import {
   type CropResult,
   isLoose,
   type Orientation,
+  startsWhole,
   type Whose,
 } from '../data/images/crop-delivery.service';
 import { flipHorizontal, flipVertical, turnLeft, turnRight } from '../data/images/crop-icons';
@@ -51,7 +52,8 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     const [width, height] = [this.width(), this.height()];
     return this.chosen() === this.orientation() ? { width, height } : { width: height, height: width };
   });
-  protected readonly loose = computed(() => isLoose(this.whose()));
+  protected readonly whole = computed(() => startsWhole(this.whose()));
+  protected readonly loose = computed(() => this.whole() || isLoose(this.whose()));
   protected readonly largestZoom = largestZoom;
 
   protected readonly save = new Task(async () => {

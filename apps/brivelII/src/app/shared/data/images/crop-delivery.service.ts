@@ -63,6 +63,9 @@ export const eventImageOf = (data: string) =>
 /** Logos and covers may be smaller than their frame. */
 export const isLoose = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
 
+/** Logos of any shape begin whole inside their frame. */
+export const startsWhole = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'logo';
+
 /** Brings a cropped picture to where it belongs. */
 @Injectable({ providedIn: 'root' })
 export class CropDeliveryService {
