@@ -264,7 +264,9 @@ test('a match is cancelled with its reason, and takes place after all', async ({
   const nextDay = DateTime.fromMillis(match.matchTime).plus({ days: 1 });
   const dates = page.locator('app-select-dates');
   await dates.getByRole('button', { name: nextDay.toFormat('cccc d MMMM'), exact: true }).click();
-  await dates.getByRole('button', { name: 'Done' }).press('Enter');
+  const datesDone = dates.getByRole('button', { name: 'Done' });
+  await expect(datesDone).toBeEnabled();
+  await datesDone.press('Enter');
   await done(page).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
   await expect(form(page)).toBeHidden();

@@ -92,6 +92,7 @@ test.describe('a family', () => {
     await expect(page.getByText('Pay the club directly', { exact: true })).toBeVisible();
     await student.click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+    await expect(page.getByRole('alertdialog')).toHaveCount(0);
     expect(server.received('transferInvoicesProduct')).toHaveLength(0);
     const order = page.getByRole('alertdialog').getByRole('button', { name: 'Order' });
     // A tap counts once the page has looked at the prices again.
