@@ -109,6 +109,8 @@ test('asks before a noted move is lost, and moves two who are marked together @w
   await from.getByRole('button', { name: 'Benedict Diallo' }).first().click();
   await page.getByRole('button', { name: 'Change selections', exact: true }).click();
   await select.click();
+  await page.getByRole('button', { name: 'Back', exact: true }).first().click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
   await from.locator('button[aria-pressed=false]').first().click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
   await expect(page.getByRole('heading', { name: '2 players' })).toBeVisible();

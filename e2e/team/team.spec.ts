@@ -18,6 +18,22 @@ test.describe('a parent', () => {
     await expect(page).toHaveURL(/\/app\/club\/team\/\d+/);
   });
 
+  test('goes back through the pages of a team before she leaves home @wide', async ({ page }) => {
+    await page.goto('/app/events');
+    await page.goto('/app/dashboard');
+    await page.getByRole('button', { name: 'Teams', exact: true }).click();
+    await page.locator('app-club-teams').getByRole('button', { name: 'Under 12 Otters' }).click();
+    await page.getByText('Full Team Stats').click();
+    const [team, stats] = [page.locator('app-team'), page.locator('app-team-stats')];
+    await expect(stats).toBeVisible();
+    await page.goBack();
+    await expect(stats).toBeHidden();
+    await expect(team).toBeVisible();
+    await page.goBack();
+    await expect(team).toBeHidden();
+    await expect(page).toHaveURL(/dashboard$/);
+  });
+
   test('hears on another team’s page that its match has changed', async ({ page, server }) => {
     const { world } = server;
     const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;

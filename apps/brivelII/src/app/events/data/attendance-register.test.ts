@@ -5,6 +5,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { isSelected } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
+import type { EventFixture } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
 import type { BehaviorSubject } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -70,6 +71,27 @@ it('checks the players of a match in and leaves them in the team', async () => {
   row().eventUser.contact!.lastName = 'Núñez';
   register.search.set('nunez ');
   expect(register.shown()).toEqual([row()]);
+});
+
+it('marks people as present, and not as gone, while the sign-outs are shown', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const calendar = TestBed.inject(EventFixtureService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const isNext = ({ eventType, startDate }: EventFixture) =>
+    eventType === 'Training' && startDate > Date.now();
+  const { eventFixtureId } = calendar.events.find(isNext)!;
+  const register = openRegister();
+  register.ids.set([eventFixtureId]);
+  TestBed.tick();
+  void register.load();
+  await vi.advanceTimersByTimeAsync(1000);
+  register.isSignOuts.set(true);
+  const [row] = register.rows().filter(({ isPresent }) => !isPresent);
+  register.markAll([row!], true, false);
+  await vi.advanceTimersByTimeAsync(1000);
+  const marked = register.rows().find(({ key }) => key === row?.key);
+  expect(marked).toMatchObject({ isPresent: true, isSignedOut: false });
 });
 
 it('shows marks that a closed app left waiting, and asks once what became of them', async () => {

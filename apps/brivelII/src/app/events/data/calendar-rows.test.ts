@@ -105,6 +105,9 @@ it('shows another member what their teams and the sections above them do', () =>
     { contactLabelIds: [3] },
     { contactLabelIds: [2], eventUsersData: invited(8) },
     { contactLabelIds: [3], eventUsersData: invited(7) },
+    // The reader isn't told who is invited.
+    { contactLabelIds: [2], eventUsersData: invited(-1, -2) },
   ] as EventFixture[];
-  expect(eventsOfMember(events, member, labels)).toEqual([events[0], events[1], events[4]]);
+  const [ofSection, ofTeam, , , asGuest, withheld] = events;
+  expect(eventsOfMember(events, member, labels)).toEqual([ofSection, ofTeam, asGuest, withheld]);
 });

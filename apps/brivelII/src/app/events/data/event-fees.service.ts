@@ -108,10 +108,14 @@ export class EventFeesService {
     });
   }
 
-  /** What an event sells: its match fee, or tickets and passes. Nothing when the person turned back, or there is none. */
+  /**
+   * What an event sells: its match fee, or tickets and passes. Nothing when the person turned back, or there is none. A club's
+   * first one is taken as soon as it is made.
+   */
   async openChooseProduct(
     productTypeId: number,
     event: EventFixture,
+    wasJustMade = false,
   ): Promise<{ stripeProductIds: number[] } | undefined> {
     const isMatch = event.eventType === 'Fixture';
     const kinds: number[] = isMatch ? [ProductType.MatchFee] : [ProductType.Ticket, ProductType.Pass];
@@ -132,9 +136,12 @@ export class EventFeesService {
       const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
       const admin = isMatch ? 'match-fee-admin' : 'ticket-admin';
       const isMade = await this.quickLinks.noAccess(this.isAdministrator ? admin : 'product-manager', title);
-      return isMade ? this.openChooseProduct(productTypeId, event) : undefined;
+      return isMade ? this.openChooseProduct(productTypeId, event, true) : undefined;
     }
-    const chosen = await this.modals.open(chooseProduct, { products, productTypeId, event }, panel);
+    const [only] = wasJustMade && products.length === 1 ? products : [];
+    const chosen = only
+      ? { selectedProductIds: [only.stripeProductId] }
+      : await this.modals.open(chooseProduct, { products, productTypeId, event }, panel);
     if (!chosen) return undefined;
     const stripeProductIds = chosen.selectedProductIds;
     // Some may have been made only now.

@@ -20,6 +20,7 @@ import {
   startingAt,
   timeOnDay,
   withEdits,
+  withNewMembers,
 } from './event-edits';
 import { fromUserType, roleOptions, toUserType } from './event-roles';
 import { fieldsOf, sameChangeFor } from './event-saving';
@@ -130,6 +131,20 @@ it.each<[string, Partial<EventFixture>, string | undefined]>([
   ['a match with a fee that depends on the player', {}, undefined],
 ])('says what an event still needs: %s', (_, fields, missing) => {
   expect(missingIn(match(fields), match(), true)).toBe(missing);
+});
+
+it('invites the new members with the last section, unless they were taken out', () => {
+  const label = (contactLabelId: number, fields: Partial<ContactLabel>) =>
+    ({ contactLabelId, deletedDate: -1, archiveSeasonId: 0, ...fields }) as ContactLabel;
+  const labels = [
+    label(1, { displayAddressBook: true }),
+    label(2, { displayAddressBook: true }),
+    label(3, { displayTeam: true }),
+    label(4, { displayRegistration: true }),
+  ];
+  expect(withNewMembers([1], [], labels)).toEqual([1]);
+  expect(withNewMembers([1, 2], [1], labels)).toEqual([1, 2, 4]);
+  expect(withNewMembers([1, 2], [1, 2, 4], labels)).toEqual([1, 2]);
 });
 
 it('lets the opponent of a match wait that was only a day kept free', () => {

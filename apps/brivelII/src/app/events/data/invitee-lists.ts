@@ -38,9 +38,9 @@ export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
   // The role is in the reader's language when it is one for this event.
   const part = fromUserType(userType);
   if (part) return part.player;
-  return (
-    (!!player && (!roleInTeam || roleInTeam === 'Captain')) || plays(roleInTeam) || plays(userType ?? '')
-  );
+  // Players of other teams come as guests.
+  const isPlayingAs = !roleInTeam || ['Captain', 'Guest'].includes(roleInTeam);
+  return (!!player && isPlayingAs) || plays(roleInTeam) || plays(userType ?? '');
 }
 
 /** Nobody looks after more people at once. */

@@ -42,6 +42,7 @@ describe('the people of an event', () => {
   test.each<[Partial<EventUser>, boolean]>([
     [{ player: true }, true],
     [{ player: true, roleInTeam: 'Captain' }, true],
+    [{ player: true, roleInTeam: 'Guest' }, true],
     [{ player: true, roleInTeam: 'Guardian' }, false],
     [{ roleInTeam: 'Player, Manager' }, true],
     [{ roleInTeam: 'Non-Player' }, false],
@@ -80,6 +81,15 @@ describe('a team by dates', () => {
     const invited = new Map([[7, [user(1, { player: true, responseType: 'Yes' })]]]);
     const [row] = membersByDate([contact], dates, invited, dates[1]!);
     expect(row?.eventsData.map((entry) => entry?.responseType)).toEqual([undefined, 'Yes']);
+  });
+
+  it('lists a manager who fills in, so that the tick beside the name isn’t lost', () => {
+    const [event] = [{ eventFixtureId: 7, contactLabelIds: [1] }] as EventFixture[];
+    const contacts = [1, 2, 3].map((userAccountId) => ({ userAccountId, addressLabels: [] }));
+    const managers = [user(1, { player: false }), user(2, { player: false, draftSelection: 5 })];
+    const invited = new Map([[7, [...managers, user(3, { player: false })]]]);
+    const members = membersByDate(contacts as unknown as Contact[], [event!], invited, event!, [1]);
+    expect(members.map(({ contact }) => contact.userAccountId)).toEqual([1, 2]);
   });
 });
 

@@ -16,9 +16,12 @@ export function eventsOfMember(
       id = labels.get(id)?.parentContactLabelId ?? 0;
     }
   }
-  return events.filter(({ contactLabelIds, eventUsersData }) =>
-    eventUsersData
-      ? eventUsersData.data.some((invited) => invited.userAccountId === userAccountId)
-      : contactLabelIds.some((id) => places.has(id)),
-  );
+  return events.filter(({ contactLabelIds, eventUsersData }) => {
+    const invited = eventUsersData?.data ?? [];
+    // People with no part in an event are told how many are invited, but not who.
+    const isNamed = !!eventUsersData && !invited.some((user) => user.userAccountId < 0);
+    return isNamed
+      ? invited.some((user) => user.userAccountId === userAccountId)
+      : contactLabelIds.some((id) => places.has(id));
+  });
 }

@@ -149,11 +149,11 @@ export class OpenEventActionsService {
     await this.modals.open(cricketScorecard, { event, matchDetail }, panel);
   }
 
-  private readonly loadingScorecard = new Task((event: EventFixture) =>
-    this.loader.withLoader(() =>
-      this.leagues.getScorecardJSON(event.eventFixtureId, this.view.currentClub(), event),
-    ),
-  );
+  private readonly loadingScorecard = new Task((event: EventFixture) => {
+    const load = () => this.leagues.getScorecardJSON(event.eventFixtureId, this.view.currentClub(), event);
+    // The browser may have the card from before.
+    return this.loader.withLoader(load, undefined, { offline: true });
+  });
 
   /** The teams of this season that follow those of the event, when all of them are over. */
   async checkSeasonDates(event: EventFixture): Promise<void> {

@@ -301,7 +301,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     this.selectedTeam.set(rows.sort(this.utils.sortListData));
     if (rows.length) void this.predict.run();
     if (isMatch) void this.checkMemberships(rows);
-    if (targets.length) void this.fees.howTo(event);
+    if (targets.length && rows.length) void this.fees.howTo(event);
     return true;
   }
 

@@ -443,9 +443,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const id = this.view.event()?.eventFixtureId;
     this.products.reload();
     this.tickets()?.lookAgain();
-    const event = id && (await orWaits(this.events.getEventFixture(id), () => this.loader.isConnected()));
-    if (event === 'waits') void this.toasts.presentToast('events.notSynced');
-    else if (event) await this.view.tapToLoad.run(true);
+    const refreshing = async () => {
+      if (id && (await this.events.getEventFixture(id))) await this.view.tapToLoad.run(true);
+    };
+    const answer = await orWaits(refreshing(), () => this.loader.isConnected());
+    if (answer === 'waits') void this.toasts.presentToast('events.notSynced');
     await refresher?.target.complete();
     void this.kestroCheckIn()?.checkLogins();
   }

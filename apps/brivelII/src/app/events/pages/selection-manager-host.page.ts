@@ -1,11 +1,13 @@
 import { Component, computed, inject, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { guardScreen } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ignoreRelease } from '@app/shared/data/ignore-release';
+import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { listWayBack } from '@app/shared/data/way-back';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
@@ -43,8 +45,14 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
   protected readonly height = signal<number | undefined>(undefined);
   private from = 0;
   private readonly guard = inject(SelectionManagerLeaveGuard);
+  private readonly paneMessages = inject(PaneMessagesService);
   private readonly rights = inject(RightsService).rights;
   protected readonly back = listWayBack(() => (this.rights().clubAdmin ? '/app/manage' : '/app/events'));
+
+  constructor() {
+    const { hasNotedMoves } = this.paneMessages;
+    guardScreen(() => !this.paneMessages.selectionManagerHasNotPending || hasNotedMoves(), this);
+  }
 
   canDeactivate(): Promise<boolean> {
     return this.guard.canDeactivate();

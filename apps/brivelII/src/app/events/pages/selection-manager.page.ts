@@ -21,7 +21,6 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { guardScreen } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
@@ -146,7 +145,6 @@ export class SelectionManagerPage {
       chosen?.scrollIntoView({ inline: 'center', block: 'nearest' });
     });
     void this.findSections();
-    guardScreen(() => this.pendingCount() > 0 || this.paneMessages.hasNotedMoves());
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.timer);
       this.editSelection.set(false);

@@ -483,7 +483,8 @@ export class ContactDetailPage extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmLoss())) return;
+    const hasMoves = this.view.adminSource() === 'selectionManager' && this.paneMessages.hasNotedMoves();
+    if (hasMoves && !(await this.alerts.confirmLoss())) return;
     const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];
     const isBesideTable = tables.includes(this.view.adminSource());
     if (this.view.adminView() && isBesideTable) {

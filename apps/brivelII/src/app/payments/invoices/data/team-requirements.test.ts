@@ -17,6 +17,18 @@ it('asks a player who is a mother, too, for her own membership only', async () =
   expect(asked).toEqual([['Adult membership'], ['Junior membership']]);
 });
 
+it('asks who only coaches children for no membership of a child', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  const service = TestBed.inject(TeamRequirementsService);
+  const book = TestBed.inject(AddressBookService);
+  await book.whole();
+  const id = device.world.personNamed('Oluwaseun Adébáyò-Fairweather').userAccountId;
+  const { members } = await service.find([], [book.getContactSync(id)!]);
+  // He plays for the Men’s 1sts.
+  expect(members.get(id)?.products.map(({ title }) => title)).toEqual(['Adult membership']);
+});
+
 it('says of no guest of another team that they owe their membership', async () => {
   const device = await signIn('Maëlle Kowalczyk');
   device.enter('saltmarsh');
