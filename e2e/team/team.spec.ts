@@ -22,7 +22,7 @@ test.describe('a parent', () => {
     await page.goto('/app/events');
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Teams', exact: true }).click();
-    await page.locator('app-club-teams').getByRole('button', { name: 'Under 12 Otters' }).click();
+    await page.locator('app-club-teams').getByRole('button', { name: 'Sami' }).click();
     await page.getByText('Full Team Stats').click();
     const [team, stats] = [page.locator('app-team'), page.locator('app-team-stats')];
     await expect(stats).toBeVisible();
