@@ -187,8 +187,8 @@ test('the plan of who has left, which the treasurer had kept, is ended from the 
   await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
   await page.getByRole('button', { name: 'Show them' }).click();
   const table = page.locator('app-centre-memberships');
-  await table.getByRole('searchbox').fill('Deleted');
-  await table.getByRole('button', { name: 'Deleted Member 1' }).click();
+  await table.getByRole('searchbox').fill('not in the club');
+  await table.getByRole('button', { name: 'Person 1 (not in the club)' }).click();
   await page.getByRole('button', { name: 'End the payment plan' }).click();
   await page.getByRole('button', { name: 'End it', exact: true }).click();
   await expect(page.locator('app-payment-details')).toHaveCount(0);

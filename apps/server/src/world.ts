@@ -111,16 +111,19 @@ export interface DrawnPage {
   /** Everybody whom it may name. */
   people: Set<number>;
   /**
-   * Its record, its text, the settings and the menu of the site, and what its team shows of itself: what somebody has begun
-   * to change later isn't for visitors yet.
+   * Its record, its text, the settings, the menu and the sponsors of the site, and what its team shows of itself: what
+   * somebody has begun to change later isn't for visitors yet.
    */
   record?: SitePage;
   text?: string;
   settings?: string;
   menu?: string;
+  sponsors?: string;
   /** The menu without entries that would lead visitors nowhere just now. */
   drawnMenu?: string;
   teams?: ReadonlyMap<number, TeamSiteData | undefined>;
+  /** A webmaster publishes it: its lists name other pages as these are now, and not as they were published. */
+  hasLatestTitles?: boolean;
 }
 
 /** A credential for one member, one club and one purpose. */

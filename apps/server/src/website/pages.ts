@@ -5,13 +5,20 @@ import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } f
 import { pageWriters } from '@common/writers';
 import { anyOf, isIt, isNone } from '../doors';
 import { allow, type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
-import { areaState, type World } from '../world';
+import { areaState, type DrawnPage, type World } from '../world';
 import { overLatest, writable } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
 import { page as pageDoor } from './doors';
 import { isOnline } from './online';
 import { publishedSite } from './published';
 import { readerOf, reports } from './rights';
+
+/** A page's record for the website while that is drawn. A headline that a webmaster is still typing isn't on any list. */
+function asDrawn(page: SitePage, { record, hasLatestTitles }: DrawnPage, session: Session): SitePage {
+  if (page.sitesPageId === record?.sitesPageId) return record;
+  const title = hasLatestTitles ? undefined : publishedSite(session.world, session.club).titleOf(page);
+  return title === undefined ? page : { ...page, title };
+}
 
 export const pageHandlers: Pick<
   Handlers<WebsiteMethods>,
@@ -21,9 +28,9 @@ export const pageHandlers: Pick<
     const isProduct = options.club === 'brivel';
     const site = siteOf(session.world, isProduct ? product : session.clubRecord);
     const reader = { ...readerOf(session), ...(isProduct && { isMember: false, editsWebsite: false }) };
-    const { record } = session.pass?.drawn ?? {};
+    const { drawn } = session.pass ?? {};
     const asked = [...site.pages.values()]
-      .map((page) => (page.sitesPageId === record?.sitesPageId ? record : page))
+      .map((page) => (drawn ? asDrawn(page, drawn, session) : page))
       .filter((page) => matches(page, options));
     return { sitesPages: asked.filter((page) => mayRead(page, reader)) };
   }),

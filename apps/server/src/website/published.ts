@@ -38,6 +38,8 @@ export class PublishedSite {
   redirects?: ReadonlyMap<string, string>;
   /** The menu as it was published. */
   menu?: string;
+  /** The sponsors as they were published. */
+  sponsors?: string;
   /** Of what the pages were made, by their addresses. */
   private readonly origins = new Map<string, DrawnPage>();
   /** Pages as visitors got them, until something is published. */
@@ -56,6 +58,7 @@ export class PublishedSite {
       this.drawn.set(path, origin ?? { since: Date.now(), people: new Set() });
     }
     if (paths.includes('partials/menu.ejs')) this.menu = origin?.menu;
+    if (paths.includes('partials/sponsors.ejs')) this.sponsors = origin?.sponsors;
     if (page && origin) this.origins.set(urlOf(page), origin);
     this.served.clear();
   }
@@ -63,6 +66,12 @@ export class PublishedSite {
   /** Which record a page was made of, so that it is found at another address later. */
   recordOf(url: string): number | undefined {
     return this.origins.get(url)?.record?.sitesPageId;
+  }
+
+  /** What a page was called when it was published. */
+  titleOf({ url, sitesPageId }: SitePage): string | undefined {
+    const record = this.originOf(url)?.record;
+    return record?.sitesPageId === sitesPageId ? record.title : undefined;
   }
 
   /** Whether somebody has changed a page since it was drawn. */

@@ -29,9 +29,10 @@ export const siteFilePaths = (world: World): Paths => ({
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
     const reader = session(club?.club ?? '');
     if (club && !isOpen(reader, siteOf(world, club), name)) throw new StatusRefusal(404, 'HTTP ERROR 404');
-    const { record, text: drawn, settings, drawnMenu } = reader.pass?.drawn ?? {};
+    const { record, text: drawn, settings, sponsors, drawnMenu } = reader.pass?.drawn ?? {};
     if (drawn !== undefined && name === `${record?.data.srcUrl}.json`) return drawn;
     if (settings !== undefined && name === 'site-settings.json') return settings;
+    if (sponsors !== undefined && name === 'sponsors.json') return sponsors;
     if (drawnMenu !== undefined && name === 'menu.json') return drawnMenu;
     const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
     // The pages that explain the app come in the person's language.

@@ -28,7 +28,7 @@ export function complain({ origin }: World, text: string): void {
 export interface Order {
   /** Somebody waits for it, and not a visitor. */
   isPublishing: boolean;
-  /** Of what was saved since: nothing, the record and text of the page alone, or also the site's menu and settings. */
+  /** Of what was saved since: nothing, the record and text of the page alone, or also the site's menu, sponsors and settings. */
   changes: 'none' | 'page' | 'site';
 }
 
@@ -136,6 +136,7 @@ export class SiteRenderer {
     const shown = isWhole ? undefined : (known ?? published.originOf('/'));
     const settings = shown?.settings ?? site?.files.get('site-settings.json');
     const menu = (isWhole ? undefined : published.menu) ?? site?.files.get('menu.json');
+    const sponsors = (isWhole ? undefined : published.sponsors) ?? site?.files.get('sponsors.json');
     const named = [url, ...partials].flatMap((path) => /\bteam\/(?:fixtures\/)?(\d+)/.exec(path)?.[1] ?? []);
     const labels = labelsOf(this.world, club);
     const teams = new Map(
@@ -147,7 +148,18 @@ export class SiteRenderer {
       }),
     );
     const drawnMenu = site && menu && withoutGone(menu, (address) => isGone(this.world, club, site, address));
-    return { since: Date.now(), people: new Set(), record, text, settings, menu, drawnMenu, teams };
+    return {
+      since: Date.now(),
+      people: new Set(),
+      record,
+      text,
+      settings,
+      menu,
+      sponsors,
+      drawnMenu,
+      teams,
+      hasLatestTitles: isWhole,
+    };
   }
 
   /**

@@ -9,7 +9,7 @@ import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
 import { escapeText, noClubHere, notice } from './notice';
-import { isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
+import { eventAt, isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
 import { type PublishedSite, publishedSite } from './published';
 import { mayEditSite, mayPublish, reports } from './rights';
 import { complain, type Order, rendererOf } from './site-renderer';
@@ -180,7 +180,10 @@ const coming = new WeakMap<World, Map<string, Promise<void>>>();
 async function bring(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
   const { lastEditedTimestamp = 0, timezone } = world.clubs.get(club) ?? {};
-  const since = Math.max(lastEditedTimestamp, +DateTime.now().setZone(timezone).startOf('day'));
+  // Picking another team changes an event without anybody publishing it.
+  const eventEdited = eventAt(world, club, url)?.editedDate ?? 0;
+  const today = +DateTime.now().setZone(timezone).startOf('day');
+  const since = Math.max(lastEditedTimestamp, eventEdited, today);
   const noPartials = published.has('partials/menu.ejs');
   // One that moved isn't at its new address before somebody publishes it there.
   const isKept = published.hasPage(url) && !isGone(world, club, site, url);

@@ -31,9 +31,11 @@ export const videoPreview: Modal<{ videoId: string; type: 'vimeo' | 'youtube' },
 export const siteTutorial: Modal<{ showTutorialFor: SiteTutorialView }, void> = () =>
   import('./components/site-tutorial.component').then((m) => m.SiteTutorialComponent);
 
-/** Plays a video that somebody uploaded. */
-export const videoPlayer: Modal<{ source: string; poster: string; title: string }, void> = () =>
-  import('./pages/video-player.page').then((m) => m.VideoPlayerPage);
+/** Plays a video that somebody uploaded. Of several sources, the browser takes the first that it can play. */
+export const videoPlayer: Modal<
+  { source: string | readonly string[]; poster: string; title: string },
+  void
+> = () => import('./pages/video-player.page').then((m) => m.VideoPlayerPage);
 
 /** What a club's documents are for, and the offer to begin with them. */
 export const explainClubDocuments: Modal<{ currentClub: ClubRecord }, void> = () =>

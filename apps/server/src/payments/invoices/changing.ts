@@ -662,7 +662,7 @@ function creditNote(
 ): KeptInvoice {
   const amount = fromMinor(minor);
   const words = creditWords[languageOf(session.clubRecord)];
-  const { title: of = '', stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
+  const { title: of = '', stripeProductId, stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
   const title = money ? words.part(of) : words.credit;
   const line = {
     stripeInvoiceProductId: -1,
@@ -686,7 +686,12 @@ function creditNote(
     notes,
     ...paidBy(invoice, 'CREDIT'),
     // What came in parts is taxed like the rest.
-    ...(money && { ...money, creditedTypeId: stripeProductTypeId, amountVat: taxIn(amount, vat) }),
+    ...(money && {
+      ...money,
+      creditedTypeId: stripeProductTypeId,
+      creditedProductId: stripeProductId,
+      amountVat: taxIn(amount, vat),
+    }),
     description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],

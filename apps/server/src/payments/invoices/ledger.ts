@@ -189,6 +189,18 @@ export class Ledger {
     if (left) this.note(left.stripeInvoiceId, {});
   }
 
+  /** The instalments of a plan that the club took back and nobody paid are owed again, and none of them is late. */
+  restoreRest(paid: KeptInvoice): KeptInvoice[] {
+    const rest = this.deleted.filter((one) => planId(one) === planId(paid) && one.paidTimestamp === -1);
+    for (const invoice of rest) {
+      const paymentDueTimestamp = Math.max(invoice.paymentDueTimestamp, Date.now());
+      const owed = { deletedTimestamp: -1, overdueScanned: false, paymentDueTimestamp };
+      this.deleted.splice(this.deleted.indexOf(invoice), 1);
+      this.standing.push(Object.assign(invoice, owed, { editedTimestamp: this.now() }));
+    }
+    return rest.map((invoice) => this.show(invoice));
+  }
+
   /** Notes what became of a payment before it is there. */
   note(stripeInvoiceId: number, progress: Progress): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);

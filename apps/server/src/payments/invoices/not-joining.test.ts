@@ -101,3 +101,27 @@ it('leaves what somebody has had already, and what is for others, too', async ()
   const owed = ledger.live((one) => one.userAccountId === id(priyanka) && one.paidTimestamp === -1);
   expect(owed.map((one) => one.stripeInvoiceId)).toEqual([bottle.stripeInvoiceId, hoodies.stripeInvoiceId]);
 });
+
+it('asks who is let in later for the rest of what they had begun to pay, if a treasurer wants it', async () => {
+  const { ask, clubSeasonId, decline, id, isOwed, isPaid, named, putBack, world } = await applicant();
+  const { currentStripeInvoiceProductId } = await named('Adult membership in instalments');
+  const userAccountId = id(priyanka);
+  const confirm = (asksForRest: boolean) =>
+    ask(treasurer, 'confirmMembership', {
+      confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
+      notifyUser: true,
+      clubSeasonId,
+      asksForRest,
+      livemode: true,
+    });
+  await decline();
+  vi.advanceTimersByTime(9000);
+  await putBack();
+  const { length } = world.outbox.letters;
+  await confirm(false);
+  expect(isOwed()).toBe(false);
+  const { invoices } = await confirm(true);
+  expect(invoices[userAccountId]).toHaveLength(3);
+  expect([isOwed(), isPaid()]).toEqual([true, expect.any(Number)]);
+  expect(world.outbox.letters.length).toBe(length + 1);
+});

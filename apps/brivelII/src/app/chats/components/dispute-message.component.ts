@@ -23,7 +23,9 @@ import { disputeIdOf } from '../data/message-view';
     @if (statement(); as known) {
       @for (invoice of disputeInvoices(); track invoice.stripeInvoiceId) {
         <p class="line"><ion-icon name="checkmark-circle-outline" />{{ nameOf(invoice) }}</p>
-      } @empty {
+      }
+      <!-- The invoices that it names may have been listed anew since. -->
+      @if (!known.disputeData?.stripeInvoiceIds?.length) {
         <p class="line">
           <ion-icon name="checkmark-circle-outline" />{{ 'chatView.dispute.another' | translate }}
         </p>

@@ -17,6 +17,8 @@ export type TeamPurpose = 'chat' | 'broadcast' | 'forwardMessage' | 'push' | 'ev
 
 export interface TeamOptions {
   eventType?: string;
+  /** The key of another heading than the one that goes with the event. */
+  title?: string;
   /** Groups and sections, too. */
   allSections?: boolean;
   notMultiple?: boolean;
@@ -58,9 +60,7 @@ export class ChooseTeamService {
       selectedTeams: options.contactLabelIds ?? [],
       allowNone: !!options.allowNone,
       hasOldDeletedGroups: !!options.deletedCLinProduct?.length,
-      title: ['Training', 'Social'].includes(options.eventType ?? '')
-        ? `chooseTeam.title${options.eventType}`
-        : 'chooseTeam.title',
+      title: options.title ?? titleFor(options.eventType),
     };
     return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : sheet);
   }
@@ -120,6 +120,9 @@ export class ChooseTeamService {
     );
   }
 }
+
+const titleFor = (eventType = '') =>
+  ['Training', 'Social'].includes(eventType) ? `chooseTeam.title${eventType}` : 'chooseTeam.title';
 
 /** Groups neither train nor play. */
 function isChoice(offered: ContactLabel[], { eventType = '' }: TeamOptions): boolean {

@@ -426,7 +426,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       goalScorers: [],
       teamBG: picture === club.bannerImage ? undefined : picture,
       selectedTeam: isShown ? team : [],
-      hasHiddenTeam: !isShown && team.length > 0,
     });
   }
 

@@ -33,6 +33,12 @@ export function rootOf(rows: readonly LabelRow[]): ContactLabel | undefined {
   return top && !another && isSection(top) ? top : undefined;
 }
 
+/** Whether the club is divided into sections, of which a new team needs one. */
+export function hasSections(rows: readonly LabelRow[]): boolean {
+  const root = rootOf(rows);
+  return rows.some(({ label }) => label !== root && isSection(label));
+}
+
 /** Only where one section stands above everything else, nothing can stand beside it. */
 export const mayStandOnTop = (rows: readonly LabelRow[]): boolean => !rootOf(rows);
 

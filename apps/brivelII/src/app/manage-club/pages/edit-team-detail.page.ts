@@ -41,7 +41,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditTeamsService } from '../data/edit-teams.service';
 import { cleanMessage } from '../data/group-message';
-import { mayStandOnTop, rootOf, rowsOf } from '../data/label-order';
+import { hasSections, mayStandOnTop, rootOf, rowsOf } from '../data/label-order';
 import { ManageService } from '../data/manage.service';
 
 const sports = {
@@ -133,7 +133,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   protected readonly isRoot = computed(() => rootOf(this.rows() ?? [])?.contactLabelId === this.id());
   protected readonly mayStandOnTop = computed(() => {
     const label = this.viewContactLabel();
-    return !!label && (!(Number(label.parentContactLabelId) > 0) || mayStandOnTop(this.rows() ?? []));
+    if (!label) return false;
+    const isOnTop = this.id() > 0 && !(Number(label.parentContactLabelId) > 0);
+    return isOnTop || mayStandOnTop(this.rows() ?? []);
   });
   private touchedMailName = false;
   private touchedTeam = false;
@@ -162,11 +164,13 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const rows = this.rows() ?? [];
     const chosen = this.createTeamModal() ? -1 : this.edited.selectedContactLabel;
     // The club may be another one by now, or the group gone.
-    const above = rows.find(({ label }) => label.contactLabelId === chosen)?.label ?? rootOf(rows);
+    const above = rows.find(({ label }) => label.contactLabelId === chosen)?.label;
+    // A team that stands outside all sections is in no section's calendar.
+    const usualParentId = hasSections(rows) ? undefined : (rootOf(rows)?.contactLabelId ?? 0);
     return {
       contactLabelId: -1,
       name: '',
-      parentContactLabelId: above?.contactLabelId ?? 0,
+      parentContactLabelId: above?.contactLabelId ?? usualParentId,
       sportCodeId: this.currentClub().sportCodeId,
       displayCommunications: true,
       ...Object.fromEntries(kinds.map((kind) => [kind, kind === 'displayTeam'])),
@@ -231,6 +235,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     if (this.isWriting()) this.handleMessage(true);
     const name = this.viewContactLabel()?.name?.trim();
     if (!name) return;
+    if (this.viewContactLabel()?.parentContactLabelId === undefined) {
+      return this.toasts.presentToast('clubTools.team.choosePlace');
+    }
     const fields = this.id() < 0 ? { ...this.viewContactLabel(), name } : await this.changedFields();
     if (!fields || !(await this.labels.updateContactLabel(fields))) return;
     this.edits.set({});

@@ -260,7 +260,8 @@ export class MembersTableService {
     this.columns.set(withStored(Object.fromEntries(columns) as CentreColumns, stored));
     // Nobody waits for the sections of a club that has none yet.
     if (isAdministrator) return this.managedSections.set([]);
-    this.managedSections.set(await this.centre.getClubSectionsIManage());
+    // In a new club a coach's team may stand beside the sections.
+    this.managedSections.set(await this.centre.getLabelsIManage());
     if (this.currentSections().length) void this.toasts.presentToast('membersCenter.limited');
     else await this.chooseSections();
   }

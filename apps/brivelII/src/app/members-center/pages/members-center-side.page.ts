@@ -116,6 +116,11 @@ export class MembersCenterSidePage {
     const season = this.latestSeason();
     return !!season && this.table.seasonId() === season.clubSeasonId;
   });
+  /** Members may be asked about the next season while this one still runs. */
+  protected readonly otherOptInSeason = computed(() => {
+    if (!this.seasons.hasValue() || this.isOptInRequired()) return undefined;
+    return this.seasons.value().all.find(({ clubSeasonId }) => clubSeasonId === this.table.seasonId());
+  });
   protected readonly cutOffDate = computed(() => {
     const { juniorCutOffDate = 0 } = this.currentClub().registrationSettings ?? {};
     return juniorCutOffDate > 1 ? juniorCutOffDate : undefined;

@@ -102,12 +102,8 @@ export class NewsfeedPostItemComponent {
     if (!sketch || !sketchData || this.postItem().working) return;
     const { picture } = sketch;
     if (sketch.isVideo) {
-      const [source = ''] = await this.videos.sources(sketchData);
-      await this.modals.open(videoPlayer, {
-        source,
-        poster: picture,
-        title,
-      });
+      const source = await this.videos.sources(sketchData);
+      await this.modals.open(videoPlayer, { source, poster: picture, title });
     } else await this.modals.open(imagePreview, { imageSource: picture, description: title });
   }
 

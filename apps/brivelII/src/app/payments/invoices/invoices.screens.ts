@@ -237,8 +237,10 @@ export const feeTools: StackPage<object> = () =>
   import('./pages/fee-tools.page').then((m) => m.MatchFeeTicketsRightPage);
 
 /** What one member owes or has paid, or one order. Closes with true once something was changed. */
-export const paymentDetails: Modal<{ contact: Contact; invoices: Invoice[]; kind: string }, boolean> = () =>
-  import('./pages/payment-details.page').then((m) => m.PaymentDetailsComponent);
+export const paymentDetails: Modal<
+  { contact: Contact; invoices: Invoice[]; kind: string; contactLabelId?: number },
+  boolean
+> = () => import('./pages/payment-details.page').then((m) => m.PaymentDetailsComponent);
 
 export type PaymentTool = 'chase' | 'methods' | 'credit' | 'fine';
 

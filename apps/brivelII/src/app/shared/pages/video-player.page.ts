@@ -1,4 +1,4 @@
-import { Component, input } from '@angular/core';
+import { Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -9,7 +9,11 @@ import { ModalScreen } from '../modal.service';
   imports: [ionic, TranslatePipe],
   template: `
     <ion-content [scrollY]="false">
-      <video controls autoplay playsinline [src]="source()" [poster]="poster()" [title]="title()"></video>
+      <video controls autoplay playsinline [poster]="poster()" [title]="title()">
+        @for (address of sources(); track address) {
+          <source [src]="address" />
+        }
+      </video>
       <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
         <ion-icon slot="icon-only" name="close" />
       </ion-button>
@@ -41,7 +45,8 @@ import { ModalScreen } from '../modal.service';
   `,
 })
 export class VideoPlayerPage extends ModalScreen<void> {
-  readonly source = input.required<string>();
+  readonly source = input.required<string | readonly string[]>();
   readonly poster = input.required<string>();
   readonly title = input.required<string>();
+  protected readonly sources = computed(() => [this.source()].flat());
 }

@@ -12,6 +12,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -59,6 +61,7 @@ export class SideMenuComponent {
   private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly push = inject(PushNotificationService);
+  private readonly store = inject(StoreWorkerAdapterService);
   private readonly tour = inject(OnboardingSlidesService);
   private readonly account = inject(UserAccountService);
   private readonly version = inject(AppVersionService);
@@ -93,9 +96,22 @@ export class SideMenuComponent {
     loader: ({ params: dravoVoucherId }) =>
       this.products.hasMembership({ dravoVoucherId }).catch(() => false),
   });
-  /** Who has a number, and everybody where people can become members for money. */
+  /** The device keeps cards for a ground without reception, where nobody can say what the club sells. */
+  private readonly storedCards = resource({
+    params: stable(() => this.club().club || undefined),
+    loader: () => this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []),
+  });
+  private readonly hasStoredCard = computed(
+    () =>
+      this.storedCards.hasValue() &&
+      this.storedCards.value().some(({ membership }) => membership.hasMembership),
+  );
+  /** Who has a number or a membership, and everybody where people can become members for money. */
   protected readonly hasCard = computed(
-    () => !!this.cardNumber() || (this.sellsMemberships.hasValue() && this.sellsMemberships.value()),
+    () =>
+      !!this.cardNumber() ||
+      this.hasStoredCard() ||
+      (this.sellsMemberships.hasValue() && this.sellsMemberships.value()),
   );
   protected readonly cardNumber = computed(() => clubMembershipOf(this.user().address).number ?? '');
 

@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, inject, output } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -31,7 +31,10 @@ export class SampleGalleryComponent {
   /** In the order in which they are shown. */
   protected readonly samples = [1, 0, 2];
 
-  protected preview(sampleIndex: number): void {
-    void this.vimbly.showPreview(sampleIndex);
+  /** Somebody has seen a sample and wants to make something like it. */
+  readonly makeOwn = output();
+
+  protected async preview(sampleIndex: number): Promise<void> {
+    if (await this.vimbly.showPreview(sampleIndex)) this.makeOwn.emit();
   }
 }

@@ -84,7 +84,7 @@ import { SampleGalleryComponent } from './sample-gallery.component';
       <app-own-starts />
     }
     <app-media-shelf (chosen)="take($event)" />
-    <app-sample-gallery />
+    <app-sample-gallery (makeOwn)="ofCalendar()" />
     @if (isOwnApp) {
       <ion-button expand="block" fill="outline" (click)="ofCalendar()">
         <ion-icon slot="start" name="calendar-outline" />{{ 'Vimbly.home.ofCalendar' | translate }}

@@ -94,9 +94,9 @@ export class VimblyService {
     await this.builder.startTemplate(type, false, { event, team });
   }
 
-  /** Plays one of the sample videos. */
-  async showPreview(sampleIndex = 0): Promise<void> {
-    await this.modals.open(sampleVideo, { sampleIndex }, { cssClass: 'modal-fullscreen' });
+  /** Plays one of the sample videos. True when the person wants to make their own. */
+  async showPreview(sampleIndex = 0): Promise<boolean> {
+    return (await this.modals.open(sampleVideo, { sampleIndex }, { cssClass: 'modal-fullscreen' })) === 'go';
   }
 
   /** Has a picture made of a template alone. The push "vimblyGenerate" brings it. */

@@ -132,14 +132,20 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     // The person went back and chose other days meanwhile.
     if (from !== this.startDate() || to !== this.endDate()) return;
     if (!found) return this.failed.set(true);
-    this.fixtures.set(found.fixtures);
+    this.fixtures.set(this.isResults() ? this.sorted(found.fixtures, 'date') : found.fixtures);
     this.sections.set(found.sections);
     this.sectionOf.set(found.sectionOf);
     this.section.set(0);
   }
 
   protected sort(by: 'date' | 'name'): void {
-    this.fixtures.update((fixtures) => fixtures && sortFixtures(fixtures, by));
+    this.fixtures.update((fixtures) => fixtures && this.sorted(fixtures, by));
+  }
+
+  /** A picture has no room for all results of a season, and the latest matter most. */
+  private sorted(fixtures: readonly VimblyFixture[], by: 'date' | 'name'): VimblyFixture[] {
+    const sorted = sortFixtures(fixtures, by);
+    return this.isResults() && by === 'date' ? sorted.reverse() : sorted;
   }
 
   protected doReorder({

@@ -107,6 +107,11 @@ export class VimblyAddEditEventComponent
     const name = this.values()?.teamName || this.form.value.teamName;
     return [{ ...this.team(), name } as ContactLabel];
   });
+  /** With the opponent as it is typed. */
+  protected readonly shownMatch = computed(() => ({
+    ...this.match(),
+    opponent: this.values()?.opposition ?? this.match().opponent,
+  }));
   private readonly times = toSignal(this.form.events.pipe(map(() => this.when())));
   protected readonly isPlayed = computed(() => {
     const { startDate, matchTime } = this.times() ?? this.when();

@@ -108,6 +108,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   });
   protected readonly shirtNumbers = signal<'shirtNo' | 'position' | 'blank'>('shirtNo');
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
+  private readonly subStaff = signal<readonly VimblyTeamsheetPerson[]>([]);
   /** Undefined until they are known. */
   private readonly teams = signal<string | undefined>(undefined);
   private readonly eventUrl = signal<string | undefined>(undefined);
@@ -121,7 +122,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   protected readonly people = computed(() => {
     const players = this.isResult()
       ? (this.match().statistics ?? []).filter(isGoal)
-      : this.localSelectedTeam();
+      : [...this.localSelectedTeam(), ...this.subStaff()];
     return players.flatMap(({ userAccountId }) => userAccountId || []);
   });
   protected readonly modifications = computed(() => {
@@ -139,11 +140,11 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       location,
       competition: '',
     };
-    const teamsheet = [...this.localSelectedTeam()];
+    const [teamsheet, subStaff] = [[...this.localSelectedTeam()], [...this.subStaff()]];
     return {
       ...this.tell(this.type(), this.formatType(), [
         { type: 'EventInfo', data: { modifications, ...this.names() } },
-        { type: 'Players', data: { teamsheet, ...this.names(), displayCol: this.shirtNumbers() } },
+        { type: 'Players', data: { teamsheet, subStaff, ...this.names(), displayCol: this.shirtNumbers() } },
         { type: 'Layout', data: { headline: words[this.headline()], showHeadline: true } },
       ]),
       'clubName.text': clubName,
@@ -192,9 +193,15 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   }
 
   protected async editTeamSheet(): Promise<void> {
-    const inputs = { teamsheet: this.localSelectedTeam(), template: 'teamsheet' };
+    const inputs = {
+      teamsheet: this.localSelectedTeam(),
+      subStaff: this.subStaff(),
+      template: 'teamsheet',
+    };
     const answer = await this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen' });
-    if (answer) this.localSelectedTeam.set([...answer.teamsheet, ...answer.subStaff]);
+    if (!answer) return;
+    this.localSelectedTeam.set(answer.teamsheet);
+    this.subStaff.set(answer.subStaff);
   }
 
   /** What was written for this event comes back, as long as the event itself still says the same. */

@@ -137,13 +137,14 @@ export class LaunchProgressComponent extends ModalScreen<void> {
 
   protected readonly continue = new Task(async () => {
     if (!this.step()) {
-      const { club, title } = this.club();
-      if (!(await this.settings.saveDomain(this.plain()))) return;
-      // Nobody prepares a site of which nobody was told.
-      await this.feedback.send(
-        `Website of ${title}`,
-        `${club}: please get the site ready for ${this.plain()}`,
-      );
+      const { club, title, sitesData } = this.club();
+      const domain = this.plain();
+      // Who comes back to these steps has asked for it already.
+      if (domain !== sitesData?.setup?.domain) {
+        // First, since nobody prepares a site of which nobody was told.
+        await this.feedback.send(`Website of ${title}`, `${club}: please get the site ready for ${domain}`);
+        if (!(await this.settings.saveDomain(domain))) return;
+      }
     }
     this.step.update((step) => step + 1);
   });

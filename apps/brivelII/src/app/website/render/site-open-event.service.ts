@@ -40,8 +40,6 @@ export interface OpenEvent {
   goalScorers: string[];
   /** The team in its order; a blank place for who isn't named. Empty without a team that may be shown. */
   selectedTeam: (Contact | undefined)[];
-  /** There is a team, but only members may see who plays. */
-  hasHiddenTeam: boolean;
   /** What somebody wrote about it for everybody. */
   linkedArticle?: SitePage;
 }
@@ -85,7 +83,6 @@ export class SiteOpenEventService {
         return scorer ? fullName(scorer) : ' ';
       }),
       selectedTeam: isShown ? team.map(({ contact }) => named(contact)) : [],
-      hasHiddenTeam: !isShown && team.length > 0,
       linkedArticle: await this.report(eventFixtureId),
     };
   }

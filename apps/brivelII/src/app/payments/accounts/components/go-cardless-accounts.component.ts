@@ -12,6 +12,7 @@ import type { GoCardlessAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayService } from '../data/auto-pay.service';
 import { GoCardlessService } from '../data/go-cardless.service';
 import { chooseReplacement } from '../data/replacement';
 import { toolAddress } from '../data/tool-address';
@@ -26,6 +27,7 @@ import { toolAddress } from '../data/tool-address';
 export class GoCardlessAccountsComponent {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
   private readonly goCardlessService = inject(GoCardlessService);
   private readonly nav = inject(NavController);
   private readonly sheets = inject(SheetsService);
@@ -90,6 +92,7 @@ export class GoCardlessAccountsComponent {
         id: one.goCardlessAccountId,
         label: `${one.email} - ${one.goCardlessAccountId}`,
       })),
+      await this.autoPay.collectsInto('GOCARDLESS', goCardlessAccountId, this.currentClub()),
     );
     if (replacement === undefined) return;
     if (!(await this.goCardlessService.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;

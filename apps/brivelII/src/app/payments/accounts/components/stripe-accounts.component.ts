@@ -13,6 +13,7 @@ import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { newStripeSetup } from '../accounts.screens';
+import { AutoPayService } from '../data/auto-pay.service';
 import { chooseReplacement } from '../data/replacement';
 import { StripeAccountService } from '../data/stripe-account.service';
 
@@ -26,6 +27,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
 export class StripeAccountsComponent {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
   private readonly stripeService = inject(StripeAccountService);
@@ -68,6 +70,7 @@ export class StripeAccountsComponent {
         id: one.stripeConnectedAccountId,
         label: `${one.stripeDisplayName}: ${one.stripeEmail}`,
       })),
+      await this.autoPay.collectsInto('STRIPE', account.stripeConnectedAccountId, this.currentClub()),
     );
     if (replacement === undefined) return;
     if (!(await this.stripeService.deleteAccount(account.stripeConnectedAccountId, replacement))) return;

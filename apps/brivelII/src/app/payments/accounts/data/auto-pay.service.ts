@@ -93,6 +93,12 @@ export class AutoPayService extends AutoPayStatements {
     return this.accounts().get(club) ?? '';
   }
 
+  async collectsInto(handler: string, accountId: number, club: ClubRecord): Promise<boolean> {
+    await this.checkClubAutoPay(club);
+    const account = autoPayAccount(this.accountOf(club));
+    return account?.handler === handler && account.accountId === accountId;
+  }
+
   /** Whether the monthly payment will take an invoice, so that nobody has to pay it now. */
   isInvoiceAutoPayAble(club: ClubRecord, invoice: Invoice, member?: Contact): boolean {
     const limit = this.checkUserAutoPayLimit(club, member, invoice.userAccountId);

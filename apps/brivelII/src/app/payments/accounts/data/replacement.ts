@@ -4,10 +4,13 @@ import type { AlertsService } from '@app/platform/data/alerts.service';
 export async function chooseReplacement(
   alerts: AlertsService,
   others: { id: number; label: string }[],
+  /** The club's monthly payments go to the account. */
+  collectsMonthly: boolean,
 ): Promise<number | undefined> {
   const text = 'manageClub.accounts.manage';
   if (!others.length) {
-    const isSure = await alerts.confirm(`${text}.remove`, `${text}.removeLast`, `${text}.removeNow`);
+    const consequences = `${text}.${collectsMonthly ? 'removeLastAutoPay' : 'removeLast'}`;
+    const isSure = await alerts.confirm(`${text}.remove`, consequences, `${text}.removeNow`);
     return isSure ? 0 : undefined;
   }
   const list = others.map(({ id, label }, index) => ({ label, value: id, checked: index === 0 }));

@@ -1,5 +1,6 @@
 import { booleanAttribute, Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
@@ -36,6 +37,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { lineOption, lineTitle } from '../../accounts/data/statements';
 import { confirmPayments } from '../../checkout/checkout.screens';
@@ -77,10 +79,12 @@ export class ContactInvoiceComponent {
   private readonly book = inject(AddressBookService);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
   private readonly options = inject(InvoiceOptionsService);
   private readonly payments = inject(PaymentUtilsService);
   private readonly sheets = inject(SheetsService);
   private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
   private readonly teams = inject(JoinedTeamsService);
   private readonly members = toSignal(this.book.viewAddressBook);
 
@@ -258,6 +262,14 @@ export class ContactInvoiceComponent {
     const hasFailed = overdueScanned > 0 && goCardlessStatus === 'FAILED';
     return this.mayPay() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
   });
+  /** Another membership, or another price of this one, can take its place until somebody begins to pay. */
+  protected readonly canChooseAnother = computed(
+    () =>
+      this.isForPayer() &&
+      !this.inUpcoming() &&
+      this.kind() === ProductType.Membership &&
+      !this.invoice().firstInstalmentInvoiceId,
+  );
   protected readonly showsEdit = computed(
     () => this.isToPay() && (this.showEdit() || this.adminView()) && !this.selectable(),
   );
@@ -289,6 +301,14 @@ export class ContactInvoiceComponent {
     // Also a payment that failed leaves its mark, such as a question of the bank.
     this.reload.emit();
   });
+
+  protected async showMemberships(): Promise<void> {
+    const { stripeInvoiceItems, userAccountId } = this.invoice();
+    const memberId = stripeInvoiceItems[0]?.userAccountId || userAccountId;
+    // Who has just joined pays outside the tabs.
+    const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
+    await this.navigation.navigateForward(`${prefix}/payments/membership/${memberId}`);
+  }
 
   protected async infoModal(): Promise<void> {
     const inputs = { invoice: this.invoice(), currentClub: this.currentClub() };

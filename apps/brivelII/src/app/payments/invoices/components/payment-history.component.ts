@@ -120,15 +120,19 @@ export class AutoPayStatementsComponent {
   protected readonly clubSeasons = signal<ClubSeason[]>([]);
   protected readonly pendingInvoices = signal<Invoice[]>([]);
   private readonly allInvoices = signal<Invoice[]>([]);
-  /** Those of a statement stand within that, unless one is to be chosen. */
-  protected readonly invoices = computed(() =>
-    this.allInvoices().filter(
+  /** Those of a listed statement stand within that, unless one is to be chosen. */
+  protected readonly invoices = computed(() => {
+    // Coaches aren't sent statements, so they find these invoices here.
+    const listedStatements = new Set(
+      this.autoPayHistory().map(({ statement }) => statement.autoPayStatementId),
+    );
+    return this.allInvoices().filter(
       (invoice) =>
-        (this.selectable() || !invoice.autoPayStatementId) &&
+        (this.selectable() || !listedStatements.has(invoice.autoPayStatementId ?? 0)) &&
         !(this.hideCreditNotes() && this.isCredit(invoice)) &&
         (!this.selectable() || this.hasMoney(invoice)),
-    ),
-  );
+    );
+  });
   protected readonly autoPayHistory = signal<MembersStatement[]>([]);
   protected readonly failedAutoPay = signal<MembersStatement[]>([]);
   protected readonly autoPayPending = signal<MembersStatement[]>([]);

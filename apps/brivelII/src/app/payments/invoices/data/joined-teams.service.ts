@@ -8,7 +8,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { teamsToJoin } from '../invoices.screens';
 import { joinedIds, joinRule } from './join-choice';
-import { optionOfInvoice } from './membership-options';
+import { type MembershipOption, optionOfInvoice } from './membership-options';
 import { baseProductOf } from './rates';
 
 /** What somebody buys may put them on a team, which the payment has to name. */
@@ -22,28 +22,33 @@ export class JoinedTeamsService {
   /** The invoice with the teams that are joined by paying it. Nothing when the person chose none of several. */
   async withTeams(invoice: Invoice): Promise<Invoice | undefined> {
     const [line] = invoice.invoiceProducts;
-    const bought = line?.boughtContactLabelIds ?? [];
-    if (!line || invoice.userTeams?.length || !bought.length) return invoice;
-    const [labels, products] = await Promise.all([
-      firstKnown(this.labels.currentContactLabels),
-      this.cps.getProducts(invoice.clubSeasonId),
-    ]);
-    const displayOptions = baseProductOf(invoice, products || [])?.displayOptions ?? undefined;
+    if (!line?.boughtContactLabelIds?.length || invoice.userTeams?.length) return invoice;
+
+    const products = (await this.cps.getProducts(invoice.clubSeasonId)) || [];
+    const displayOptions = baseProductOf(invoice, products)?.displayOptions ?? undefined;
+    const teams = await this.chooseTeams({ ...optionOfInvoice(line), displayOptions });
+    if (!teams) return undefined;
+    return teams.length ? { ...invoice, userTeams: [{ userAccountId: joinerOf(invoice), teams }] } : invoice;
+  }
+
+  /** The teams that a buyer joins at this price. Nothing when the person chose none of several. */
+  async chooseTeams(option: MembershipOption): Promise<number[] | undefined> {
+    const bought = option.boughtContactLabelIds;
+    if (!bought.length) return [];
+
+    const labels = await firstKnown(this.labels.currentContactLabels);
     const offered = labels.filter((label) => isLive(label) && bought.includes(label.contactLabelId));
     // An earlier season's teams are gone, and it is owed all the same.
-    if (!offered.length && bought.length > 1) return invoice;
-    let teams = offered.length ? joinedIds(offered, joinRule(displayOptions)) : bought;
-    if (offered.length > 1) {
-      const chosen = await this.modals.open(teamsToJoin, {
-        inModal: true,
-        product: { ...optionOfInvoice(line), displayOptions },
-        joinLabelOptions: offered,
-        currentClub: this.clubs.getCurrentClub(),
-      });
-      if (!chosen?.selectedContactLabelIds?.length) return undefined;
-      teams = chosen.selectedContactLabelIds;
-    }
-    return { ...invoice, userTeams: [{ userAccountId: joinerOf(invoice), teams }] };
+    if (!offered.length) return bought.length > 1 ? [] : bought;
+    if (offered.length === 1) return joinedIds(offered, joinRule(option.displayOptions));
+
+    const chosen = await this.modals.open(teamsToJoin, {
+      inModal: true,
+      product: option,
+      joinLabelOptions: offered,
+      currentClub: this.clubs.getCurrentClub(),
+    });
+    return chosen?.selectedContactLabelIds?.length ? chosen.selectedContactLabelIds : undefined;
   }
 }
 

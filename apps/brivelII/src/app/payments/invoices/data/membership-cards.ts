@@ -17,7 +17,7 @@ export interface MembershipCard {
 /** One card with the member's number, or else one for each membership that they bought. */
 export function cardsOf(
   membership: ClubData['clubMembership'],
-  checked?: Pick<MembershipCheck, 'clubSeason' | 'products'> & Partial<MembershipCheck>,
+  checked?: Partial<MembershipCheck>,
   season?: Pick<ClubSeason, 'endTimestamp'>,
   waits = false,
 ): MembershipCard[] {
@@ -26,14 +26,15 @@ export function cardsOf(
   // A steward at the gate trusts the card. What the club wrote itself holds without a payment.
   const owes = checked?.hasMembership === false && !checked.notRequired && !expiry;
   if (waits || owes) return [{ number, missing: waits ? 'acceptance' : 'payment' }];
+  const titles = checked?.titles ?? [];
+  if (!number && !titles.length) return [{ number, expiry }];
   const validity: MembershipCard = {
     expiry,
     endTimestamp: season && season.endTimestamp > -1 ? season.endTimestamp : undefined,
     season: checked?.clubSeason?.title,
   };
-  const products = checked?.products ?? [];
-  if (number || !products.length) return [{ number, ...validity }];
-  return products.map(({ title }) => ({ title, ...validity }));
+  if (number) return [{ number, ...validity }];
+  return titles.map((title) => ({ title, ...validity }));
 }
 
 /** An import leaves -1 where the club gave nothing, as a number or a text. */

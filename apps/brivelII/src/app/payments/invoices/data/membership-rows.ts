@@ -242,18 +242,21 @@ export interface Scope {
   excludeManagers?: boolean;
   /** Parents who neither play nor help; they are left out unless somebody asks for them. */
   includeGuardians?: boolean;
+  /** Who is on no team can be given a membership, too. */
+  includeTeamless?: boolean;
 }
 
 /** Whom the table shows: members of the chosen sections, without their guardians. */
 export function isInScope(
   contact: Contact,
-  { sectionIds, excludedIds, labels, excludeManagers, includeGuardians }: Scope,
+  { sectionIds, excludedIds, labels, excludeManagers, includeGuardians, includeTeamless }: Scope,
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {
   const { address } = contact;
   if (isDeletedMember(contact) || isWaiting(contact)) return false;
   if (registrationSettings?.newMembersInactive && address.inactive !== -1) return false;
   const places = contact.addressLabels.filter((place) => isLive(place) && labels.has(place.contactLabelId));
+  if (!places.length) return !!includeTeamless;
   const sectionOf = (place: AddressLabel) =>
     labels.get(place.contactLabelId)?.parentSectionContactLabelId ?? 0;
   const isIn = (place: AddressLabel, ids: ReadonlySet<number>) =>

@@ -47,6 +47,7 @@ export function membershipOf(
     // Who pays less has the same membership.
     productIds: [...new Set([...ids, ...own.map(({ stripeProductId }) => stripeProductId)])],
     productTitle: lines[0] && lineTitle(lines[0]),
+    titles: [...new Set([...held].flatMap(({ invoiceProducts: [line] }) => (line ? lineTitle(line) : [])))],
     products: own,
     clubSeason,
   };

@@ -75,8 +75,10 @@ export class MembershipsNeededService {
       const labels = liveLabelIds(addressLabels, clubLabels);
       const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
       const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));
-      const isPlayer = addressLabels?.some((label) => isLive(label) && label.clubRole.isPlayer);
-      if (!offered.length || !(rows.length || isPlayer)) return [];
+      // Parents who are in the club only for a child need none.
+      const hasOwnPlace = addressLabels?.some(isLive);
+      const isOnlyParent = !hasOwnPlace && !!contact.addressLabels?.some(isLive);
+      if (!offered.length || isOnlyParent) return [];
       const wanted = new Set(rows.map(({ stripeProductId }) => stripeProductId));
       const productsRequired = offered.filter(({ stripeProductId }) => wanted.has(stripeProductId));
       // Who joined after that day is not late.

@@ -162,7 +162,7 @@ export class MembershipsTableService {
       this.sectionIds().length + this.centre.regExclusionGroups.length > 0 || this.filters().excludeManagers,
   );
   private readonly inScope = computed(() => {
-    const [labels, club] = [this.labels(), this.club()];
+    const [labels, club, season] = [this.labels(), this.club(), this.season()];
     const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
     const scope = {
       sectionIds: withLabelsBelow(this.sectionIds(), labels),
@@ -170,8 +170,14 @@ export class MembershipsTableService {
       labels,
       excludeManagers: this.filters().excludeManagers,
       includeGuardians: !this.filters().excludeGuardians,
+      // An earlier season had other members.
+      includeTeamless: !this.isNarrowed() && !(season && isArchived(season)),
     };
-    return (this.members() ?? []).filter((member) => isInScope(member, scope, club));
+    const asked = invoicesByMember(this.report() ?? []);
+    // Who still waits to be let in may have paid already, and parents may have a membership of their own.
+    const isAsked = (member: Contact) =>
+      !this.isNarrowed() && asked.has(member.userAccountId) && !isDeletedMember(member);
+    return (this.members() ?? []).filter((member) => isInScope(member, scope, club) || isAsked(member));
   });
   private readonly writing = computed(() => ({
     labels: this.labels(),
@@ -300,7 +306,10 @@ export class MembershipsTableService {
     );
     const names = [...new Set(teams.map(({ name }) => name))].slice(0, MOST_TEAMS);
     const tags = new Set(this.searchList());
-    return [...keywords, ...names.map((value) => ({ value }))].filter(({ value }) => !tags.has(value));
+    // As a phrase, “Men’s 1sts” would also find the Women’s 1sts.
+    return [...keywords, ...names.map((name) => ({ value: `ingroup: ${name}` }))].filter(
+      ({ value }) => !tags.has(value),
+    );
   });
 
   private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));

@@ -179,11 +179,16 @@ export class PaymentCenterService {
 
   /** The club's sections that the person looks after; all for who runs the club or keeps its books. */
   async getClubSectionsIManage(): Promise<ContactLabel[]> {
+    return (await this.getLabelsIManage()).filter(({ displayAddressBook }) => displayAddressBook);
+  }
+
+  /** The same with the club's teams and groups. */
+  async getLabelsIManage(): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin, isTreasurer } = this.rights();
     const seesAll = clubAdmin || isTreasurer;
     const labels = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, seesAll));
-    return labels.filter((label) => label.displayAddressBook && isLive(label) && isCurrent(label));
+    return labels.filter((label) => isLive(label) && isCurrent(label));
   }
 
   /** The sections of which the person keeps the books; all for who keeps those of the club. */

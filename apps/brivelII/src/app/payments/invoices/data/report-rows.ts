@@ -1,6 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { amountAsked, isPaid, isReceived } from '@common/invoices';
-import { isDeletedMember, isLive } from '@common/members';
+import { isDeletedMember } from '@common/members';
 import { fromMinor, inMinor, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -71,11 +71,10 @@ export function filteredInvoices<One extends Invoice>(invoices: readonly One[], 
     const account = payment === 'stripe' ? invoice.stripeConnectedAccountId : invoice.goCardlessAccountId;
     const isOfAccount =
       !accountId || (payment !== 'stripe' && payment !== 'goCardless') || account === accountId;
-    const { invoiceProducts: lines } = invoice;
     return (
       passes[payment](invoice) &&
       isOfAccount &&
-      (!ids.size || lines.some(({ stripeProductId }) => ids.has(stripeProductId))) &&
+      (!ids.size || productIdsOf(invoice).some((id) => ids.has(id))) &&
       (!productTypeIds.length || kinds.some((kind) => productTypeIds.includes(kind)))
     );
   });
@@ -179,12 +178,14 @@ export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
 const kindsOf = ({ invoiceProducts, creditedTypeId }: Invoice) => [
   ...new Set(invoiceProducts.map(({ stripeProductTypeId }) => creditedTypeId ?? stripeProductTypeId)),
 ];
+const productIdsOf = ({ invoiceProducts, creditedProductId }: Invoice) =>
+  invoiceProducts.map(({ stripeProductId }) => creditedProductId ?? stripeProductId);
 const ticketFor = (invoice: Invoice) =>
   kindsOf(invoice)[0] === ProductType.Ticket ? invoice.invoiceEvent?.eventType : undefined;
 
-/** Somebody who paid has left the club, or is on none of its teams. */
+/** Somebody who paid has left the club, or still waits to be let in, of whom treasurers aren't told. */
 export const concernsDeleted = ({ eventFixtureId, contact }: ReportInvoice): boolean =>
-  eventFixtureId < 1 && (!contact || isDeletedMember(contact) || !contact.addressLabels.some(isLive));
+  eventFixtureId < 1 && (!contact || isDeletedMember(contact));
 
 export type ReportSort =
   'fullName' | 'productTitle' | 'paidDate' | 'refundedDate' | 'dueDate' | 'createdDate';

@@ -145,6 +145,8 @@ export class SetMembershipService {
     const name = fullName(person);
     const titles = held.flatMap(({ invoiceProducts }) => invoiceProducts.map((line) => line.title));
     if (titles.includes(option.title)) {
+      const plan = held.filter(({ invoiceProducts }) => invoiceProducts[0]?.title === option.title);
+      if (isCutShort(plan)) return this.askForRest(option, person, plan, notify);
       await this.alerts.tell(
         undefined,
         this.language.text(`payments.memberships.${paidKey(held)}`, { name }),
@@ -156,6 +158,24 @@ export class SetMembershipService {
     if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
     const made = await this.charge(option, person.userAccountId, notify);
     return made && [...held, ...made];
+  }
+
+  /** Who was declined after the first instalment, and let in later, was let off the others meanwhile. */
+  private async askForRest(
+    option: MembershipOption,
+    person: Person,
+    plan: Invoice[],
+    notify: boolean,
+  ): Promise<Invoice[] | false> {
+    const question = this.language.text('payments.memberships.askForRest', {
+      name: fullName(person),
+      title: option.title,
+      paid: plan.length,
+      count: instalmentCount(plan),
+    });
+    if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
+    const { clubSeasonId } = plan[0]!;
+    return this.confirm(option, person.userAccountId, clubSeasonId, notify, true);
   }
 
   private async give(
@@ -218,6 +238,7 @@ export class SetMembershipService {
     userAccountId: number,
     clubSeasonId: number,
     notifyUser: boolean,
+    asksForRest = false,
   ): Promise<Invoice[] | false> {
     const { currentStripeInvoiceProductId, stripeProductTypeId } = option;
     if (stripeProductTypeId !== ProductType.Membership) return this.charge(option, userAccountId, notifyUser);
@@ -225,6 +246,7 @@ export class SetMembershipService {
       confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
       notifyUser,
       clubSeasonId,
+      asksForRest,
     });
     return answer && (answer[userAccountId] ?? false);
   }
@@ -282,6 +304,11 @@ const isAnotherDue = ({ title }: MembershipOption, [first]: Invoice[]) =>
   !!first && !isSettled(first) && first.invoiceProducts.every((line) => line.title !== title);
 
 const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || isCollected(invoice);
+
+const instalmentCount = ([first]: readonly Invoice[]) => first?.invoiceProducts[0]?.instalmentCount ?? 1;
+
+/** Some instalments are paid, and the club took back the others. */
+const isCutShort = (plan: readonly Invoice[]) => plan.every(isSettled) && plan.length < instalmentCount(plan);
 
 /** The club may have mended the price since. */
 const isPriced = (option: MembershipOption, { stripeInvoiceItems }: Invoice) =>

@@ -9,7 +9,7 @@ import { amountAsked, isCredit, isOpen, isOwed, isPaid } from '@common/invoices'
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
-import type { Contact } from '@common/wire/contacts';
+import type { ClubRole, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { firstValueFrom } from 'rxjs';
@@ -59,7 +59,10 @@ export class TeamFeesService {
     return contactLabelId === WHOLE_CLUB && this.teamPayments.isTreasurer();
   }
 
-  async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
+  async members(
+    contactLabelId: number,
+    isMeant: (role: ClubRole) => boolean = () => true,
+  ): Promise<Contact[]> {
     // On a new device the book begins with oneself.
     await Promise.all([this.book.whole(), firstValueFrom(this.rights.known)]);
     const all = await firstKnown(this.book.viewAddressBook);
@@ -68,8 +71,7 @@ export class TeamFeesService {
     const labels = this.labelsOf(contactLabelId);
     return live.filter(({ addressLabels }) =>
       addressLabels.some(
-        (place) =>
-          isLive(place) && labels.has(place.contactLabelId) && (!playersOnly || place.clubRole.isPlayer),
+        (place) => isLive(place) && labels.has(place.contactLabelId) && isMeant(place.clubRole),
       ),
     );
   }
@@ -151,14 +153,18 @@ export class TeamFeesService {
     });
   }
 
-  /** What players were asked in a season for a membership or for passes; false when that can't be found out. */
+  /**
+   * What players were asked in a season for passes, or everybody but guardians for a membership; false when that can't be
+   * found out.
+   */
   async holders(
     contactLabelId: number,
     kind: 'membership' | 'pass',
     clubSeasonId: number,
     force = false,
   ): Promise<Holder[] | false> {
-    const members = await this.members(contactLabelId, true);
+    const isMeant = (role: ClubRole) => (kind === 'pass' ? role.isPlayer : role.name !== 'Guardian');
+    const members = await this.members(contactLabelId, isMeant);
     const ids = members.map(({ userAccountId }) => userAccountId);
     if (!ids.length) return [];
     const [due, history] = await Promise.all([

@@ -132,6 +132,12 @@ export class PaymentCentreMembershipsPage {
       due: format(sumOf([moneyDue, moneyInvoicedNotPaid])),
     };
   });
+  /** Nobody can be asked for a membership yet, but who runs the club. */
+  protected readonly isFounderAlone = computed(() => {
+    const rows = this.table.rows();
+    const { userAccountId } = this.account.getCurrentUser();
+    return !!rows?.every(({ contact, status }) => contact.userAccountId === userAccountId && !status);
+  });
   protected readonly visible = computed(() => {
     const columns = this.table.columns();
     return shownOrder

@@ -24,6 +24,7 @@ import { Task } from '@app/shared/task';
 import type { Known } from '@common/first-known';
 import { amountAsked, collectorOf, instalmentNumber, isComing, titlesOf } from '@common/invoices';
 import { fullName, guardiansOf, labelsById } from '@common/members';
+import { sumOf } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -531,10 +532,11 @@ export class PaymentCentreReportsPage {
     const parts = (['byHand', 'credits', 'refunds'] as const).flatMap((key) =>
       row[key] ? this.say(`within.${key}`, { amount: this.format(row[key]) }) : [],
     );
+    const paidOut = sumOf([row.totalAmount, -row.byHand, -row.credits, -row.refunds]);
     return [
       this.day(row.paidTimestamp),
       this.say('payments', { count: row.invoicePaidCount }),
-      this.say('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') }),
+      ...(paidOut > 0 ? [this.say('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') })] : []),
       ...(parts.length ? [this.say('within.all', { parts: parts.join(', ') })] : []),
     ].join(' · ');
   }

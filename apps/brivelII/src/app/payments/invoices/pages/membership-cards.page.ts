@@ -13,6 +13,8 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -23,6 +25,9 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { stable } from '@app/shared/stable';
 import { isDeclined, isWaiting, relativeIds } from '@common/members';
+import { within } from '@common/wait';
+import type { Contact, MembershipCheck } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
@@ -31,6 +36,21 @@ import { cardsOf } from '../data/membership-cards';
 import { MembershipStatusService } from '../data/membership-status.service';
 
 const idsOf = (people: { userAccountId: number }[]) => people.map((one) => one.userAccountId).join();
+
+type Person = Pick<Contact, 'userAccountId'>;
+
+/** What each person has paid for, in the order of the cards. */
+interface CheckedMemberships {
+  season?: ClubSeason;
+  memberships: (MembershipCheck | undefined)[];
+}
+
+const isComplete = ({ memberships }: CheckedMemberships) =>
+  !memberships.some((membership) => membership?.isUnknown);
+const UNKNOWN: MembershipCheck = { hasMembership: false, notRequired: true, isUnknown: true };
+/** A ground may have no reception, and a queue waits at its gate. */
+const TIMEOUT_MS = 5000;
+const STORED_TIMEOUT_MS = 1000;
 
 /** In degrees. */
 const MOST_TILT = 9;
@@ -56,6 +76,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   private readonly cps = inject(ClubProductsService);
   private readonly labels = inject(ContactLabelService);
   private readonly status = inject(MembershipStatusService);
+  private readonly store = inject(StoreWorkerAdapterService);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
@@ -76,16 +97,14 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   /** What each of them has paid for, and the season. */
   protected readonly checked = resource({
     params: stable(() => this.people()),
-    loader: async ({ params: people }) => {
-      const labels = await firstValueFrom(this.labels.currentContactLabels.pipe(filter((all) => !!all)));
-      const [season, ...memberships] = await Promise.all([
-        this.cps.getCurrentClubSeason(),
-        ...people.map(async ({ userAccountId }) => {
-          const contact = this.book.getContactSync(userAccountId);
-          return contact && this.status.checkMembershipStatusNow(contact, labels);
-        }),
-      ]);
-      return { season, memberships };
+    loader: async ({ params: people, abortSignal }): Promise<CheckedMemberships> => {
+      const checking = this.checkMemberships(people);
+      const stored = await this.readStoredMemberships(people);
+      const answer = await within(checking, stored ? STORED_TIMEOUT_MS : TIMEOUT_MS);
+      if (answer && isComplete(answer)) return answer;
+
+      if (!answer) void this.showLateAnswer(checking, abortSignal);
+      return stored ?? answer ?? { memberships: people.map(() => UNKNOWN) };
     },
   });
   protected readonly isLoading = this.checked.isLoading;
@@ -96,22 +115,62 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       !(this.checked.hasValue() && this.checked.value().memberships.every((one) => !one?.isUnknown)),
   );
   protected readonly holders = computed(() => {
-    const { season, memberships } = this.checked.hasValue()
+    const { season, memberships }: CheckedMemberships = this.checked.hasValue()
       ? this.checked.value()
-      : { season: undefined, memberships: [] };
+      : { memberships: [] };
     return this.people().map((person, at) => ({
       person,
-      cards: cardsOf(
-        person.address?.clubData?.clubMembership,
-        memberships[at],
-        season || undefined,
-        isWaiting(person),
-      ),
+      cards: cardsOf(person.address?.clubData?.clubMembership, memberships[at], season, isWaiting(person)),
     }));
   });
 
   protected readonly currentIndex = signal(0);
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
+
+  private async checkMemberships(people: readonly Person[]): Promise<CheckedMemberships> {
+    const labels = await firstValueFrom(this.labels.currentContactLabels.pipe(filter((all) => !!all)));
+    const [season, ...memberships] = await Promise.all([
+      this.cps.getCurrentClubSeason(),
+      ...people.map(async ({ userAccountId }) => {
+        const contact = this.book.getContactSync(userAccountId);
+        return contact && this.status.checkMembershipStatusNow(contact, labels);
+      }),
+    ]);
+    const checked = { season: season || undefined, memberships };
+    await this.storeMemberships(people, checked);
+    return checked;
+  }
+
+  private async storeMemberships(
+    people: readonly Person[],
+    { season, memberships }: CheckedMemberships,
+  ): Promise<void> {
+    const row = people.flatMap(({ userAccountId }, at) => {
+      const membership = memberships[at];
+      return membership && !membership.isUnknown ? { userAccountId, membership, season } : [];
+    });
+    await this.store
+      .updateStore({ collectionName: StoreCollection.MEMBERSHIP_CARDS, row })
+      .catch(() => undefined);
+  }
+
+  /** What the device last heard of all these people; undefined if it doesn't know of somebody, or if they may have paid since. */
+  private async readStoredMemberships(people: readonly Person[]): Promise<CheckedMemberships | undefined> {
+    const rows = await this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []);
+    const stored = people.map((person) =>
+      rows.find(
+        ({ userAccountId, membership }) =>
+          userAccountId === person.userAccountId && (membership.hasMembership || membership.notRequired),
+      ),
+    );
+    if (!stored.every((row) => !!row)) return undefined;
+    return { season: stored[0]?.season, memberships: stored.map(({ membership }) => membership) };
+  }
+
+  private async showLateAnswer(checking: Promise<CheckedMemberships>, abortSignal: AbortSignal) {
+    const answer = await checking.catch(() => undefined);
+    if (answer && isComplete(answer) && !abortSignal.aborted) this.checked.set(answer);
+  }
 
   protected slideChange(): void {
     const { scrollLeft, clientWidth } = this.slides().nativeElement;

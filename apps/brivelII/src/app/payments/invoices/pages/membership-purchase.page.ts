@@ -27,7 +27,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { stable } from '@app/shared/stable';
@@ -46,6 +46,7 @@ import { removeMatchingProducts } from '../../products/data/folded-products';
 import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
 import { ProductGroupService } from '../../products/data/product-group.service';
 import { productPicture } from '../../products/data/product-picture';
+import { productEditor } from '../../products/products.screens';
 import { MembershipProductCardComponent } from '../components/membership-product-card.component';
 import { MembershipProductComponent, type TeamChoice } from '../components/membership-product.component';
 import { BuyProductService, type HeldMembership } from '../data/buy-product.service';
@@ -88,6 +89,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly desk = inject(RegistrationDeskService);
   private readonly groups = inject(ProductGroupService);
   private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly navigation = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
@@ -249,6 +251,20 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const given = this.productGroup()?.linkedProducts.flatMap(({ product }) => product ?? []) ?? [];
     return given.find(isAsked) ?? this.known()?.products.find(isAsked);
   });
+  /** A membership that a member was asked for may be opened by itself, and they may want another one. */
+  protected readonly hasOtherProducts = computed(
+    () =>
+      !this.isAdminView() &&
+      !this.previewFromProducts() &&
+      !this.contactLabelOptions() &&
+      this.offered().length > 1,
+  );
+  /** What whoever keeps the club's money can create when there is nothing to give yet. */
+  protected readonly newProduct = computed<'membership' | 'pass' | undefined>(() => {
+    if (!this.isAdminView() || this.previewFromProducts() || !this.access.rights().keepsMoney)
+      return undefined;
+    return this.onlyShowProductTypeId() === ProductType.Pass ? 'pass' : 'membership';
+  });
   /** Of what was chosen, or of the group. */
   protected readonly picture = computed(() => {
     const media = this.group()?.clubMedia;
@@ -372,6 +388,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   protected chooseTeams(choice: TeamChoice): void {
     this.choice.set(choice);
+  }
+
+  protected showAll(): Promise<void> {
+    return this.go({});
+  }
+
+  protected async createProduct(kind: 'membership' | 'pass'): Promise<void> {
+    if (await this.modals.open(productEditor, { productInput: kind }, panel)) this.shelf.reload();
   }
 
   /** Gives it to the member, or to all who are ticked. */

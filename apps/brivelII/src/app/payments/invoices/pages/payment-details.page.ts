@@ -70,6 +70,8 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   readonly invoices = input.required<Invoice[]>();
   /** "individuals", "fine", "donation" or "fixed" for an order. */
   readonly kind = input.required<string>();
+  /** The team of the list from which it was opened. */
+  readonly contactLabelId = input(WHOLE_CLUB);
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -143,7 +145,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected async showAll(): Promise<void> {
     await this.close(this.isChanged);
     const kind = feeKinds.find((one) => one === this.kind()) ?? 'individuals';
-    await this.teamPayments.openMember(kind, WHOLE_CLUB, this.contact());
+    await this.teamPayments.openMember(kind, this.contactLabelId(), this.contact());
   }
 
   /** Reminds of a fine, or thanks for a gift. */

@@ -273,7 +273,8 @@ export class TeamHoldersPage {
       return this.teamPayments.openMember(this.feeType(), this.team(), contact);
     }
     if (invoices.length) {
-      await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel);
+      const inputs = { contact, invoices, kind: this.feeType(), contactLabelId: this.team() };
+      await this.modals.open(paymentDetails, inputs, panel);
       return;
     }
     if (!this.isTreasurer()) return;

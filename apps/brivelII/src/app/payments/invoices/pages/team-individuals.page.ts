@@ -300,7 +300,8 @@ export class TeamPaymentsIndividualsPage {
     const { contact, invoices } = row;
     const [kind, hasLeft] = [this.feeType(), isDeletedMember(contact)];
     if (kind === 'individuals' && !hasLeft) return this.teamPayments.openMember(kind, this.team(), contact);
-    await this.modals.open(paymentDetails, { contact, invoices, kind }, panel);
+    const inputs = { contact, invoices, kind, contactLabelId: this.team() };
+    await this.modals.open(paymentDetails, inputs, panel);
   }
 
   /** Fines, gifts and orders have lists of their own. */

@@ -21,14 +21,15 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { ionic } from '@app/shared/ionic';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { Task } from '@app/shared/task';
-import { isOnSale } from '@common/invoices';
+import { isOnSale, isPaid } from '@common/invoices';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product } from '@common/wire/payments/products';
+import type { Price, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
+import { optionsOf } from '../../invoices/data/membership-options';
 import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { ClubProductsService } from '../data/club-products.service';
@@ -134,7 +135,10 @@ export class PassCardComponent {
     const [member, option] = [this.selectedUser(), this.option()];
     if (!member || !option || this.previewFromProducts()) return;
     if (!(await this.isNeeded(member))) return void this.buyers.reload();
-    if (!(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
+    const teams = await this.chooseTeams(option);
+    if (!teams || !(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
+    const { userAccountId: memberId, firstName: memberName } = member;
+    const joined = teams.length ? { userTeams: [{ userAccountId: memberId, teams }] } : {};
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
     const name = fullName({ firstName, lastName });
     const description = this.language.text('payments.memberships.purchasedBy', { name });
@@ -144,17 +148,28 @@ export class PassCardComponent {
       eventFixtureId: -1,
       description,
       paymentDueDate: -1,
-      invoiceItems: [{ stripeInvoiceProductId, userAccountId: member.userAccountId, notes: description }],
+      invoiceItems: [{ stripeInvoiceProductId, userAccountId: memberId, notes: description }],
+      // What is free, or paid to the club directly, never comes to the till.
+      ...joined,
     };
     const takesPayments = this.pus.takesPayments(this.pass());
     const invoices = await this.wishes.order(wish, option);
     if (!invoices) return this.lookAgain();
     const [invoice] = invoices;
     if (!invoice) return;
-    const isPaid = takesPayments && (await this.pay(invoice));
+    if (!takesPayments && !isPaid(invoice)) {
+      void this.toasts.presentToast(this.language.text('pass.ordered', { name: memberName }));
+    }
+    const hasPaid = takesPayments && (await this.pay({ ...invoice, ...joined }));
     this.buyers.reload();
-    if (isPaid) this.passComplete.emit();
+    if (hasPaid) this.passComplete.emit();
   });
+
+  /** The teams that somebody joins with the pass. Nothing when the person turned back. */
+  private async chooseTeams({ stripeProductId }: Price): Promise<number[] | undefined> {
+    const chosen = optionsOf(this.pass(), true).find((option) => option.stripeProductId === stripeProductId);
+    return chosen ? this.joined.chooseTeams(chosen) : [];
+  }
 
   /** The other parent may have bought it since the card was opened. */
   private async isNeeded({ userAccountId, firstName: name }: Contact): Promise<boolean> {
@@ -173,10 +188,9 @@ export class PassCardComponent {
   }
 
   private async pay(invoice: Invoice): Promise<PaymentResult> {
-    const withTeams = await this.joined.withTeams(invoice);
-    const isPaid = !!withTeams && (await this.pus.payNow(withTeams, true));
-    if (!isPaid) await this.wishes.offerBack(invoice);
-    return isPaid;
+    const result = await this.pus.payNow(invoice, true);
+    if (!result) await this.wishes.offerBack(invoice);
+    return result;
   }
 
   protected async open(): Promise<void> {

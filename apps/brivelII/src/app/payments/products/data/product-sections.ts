@@ -34,7 +34,16 @@ export interface ProductSection {
 }
 
 /** A season's products by their kind. A group of several kinds stands in each of them. Groups without two products at least show no member anything, but can be changed. */
-export function sectionsOf(products: readonly Product[], groups: readonly ProductGroup[]): ProductSection[] {
+export function sectionsOf(
+  products: readonly Product[],
+  storedGroups: readonly ProductGroup[],
+): ProductSection[] {
+  const ids = new Set(products.map(({ stripeProductId }) => stripeProductId));
+  // A group keeps its links to products that were deleted since.
+  const groups = storedGroups.map((group) => ({
+    ...group,
+    linkedProducts: group.linkedProducts.filter(({ stripeProductId }) => ids.has(stripeProductId)),
+  }));
   const { matchedGroups, newProductList } = removeMatchingProducts(groups, products);
   const others = groups.filter(
     (group) => !matchedGroups.some((one) => one.productGroupId === group.productGroupId),

@@ -6,6 +6,9 @@ import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 
+/** Like a social, a product can be for any team of the club. */
+const WHOLE_CLUB = 'Social';
+
 /** The teams and groups of a product: for whom it is, and which ones a buyer joins. */
 @Injectable({ providedIn: 'root' })
 export class ProductTeamsService {
@@ -24,6 +27,8 @@ export class ProductTeamsService {
     // A product can't be for teams that aren't there any more.
     const live = new Set(labels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
     const options = {
+      eventType: WHOLE_CLUB,
+      title: 'chooseTeam.title',
       allSections: true,
       allowNone: true,
       contactLabelIds: chosen.filter((id) => live.has(id)),

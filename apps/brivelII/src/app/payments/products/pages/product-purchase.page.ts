@@ -9,6 +9,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
@@ -29,11 +30,13 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { TeamPaymentsService } from '../../invoices/data/team-payments.service';
 import { UnpaidWishesService } from '../../invoices/data/unpaid-wishes.service';
 import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
+import { isOnTeam } from '../data/offered-products';
 import { optionName, orderedOptions, termsOf } from '../data/ordered-options';
 import type { PurchaseResult } from '../products.screens';
 
@@ -66,7 +69,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly plans = inject(PaymentPlanService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly resolution = inject(ResolutionService);
+  private readonly rights = inject(RightsService).rights;
   private readonly router = inject(Router);
+  private readonly teamPayments = inject(TeamPaymentsService);
   private readonly toasts = inject(ToastService);
   private readonly wishes = inject(UnpaidWishesService);
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -122,7 +127,10 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   protected async pickAssignee(): Promise<void> {
-    const members = await this.everybody.all();
+    const everybody = await this.everybody.all();
+    // Coaches may only charge the members of their own teams.
+    const charged = this.rights().keepsMoney ? undefined : this.teamPayments.chargedLabelIds();
+    const members = charged ? everybody.filter((member) => isOnTeam(member, charged)) : everybody;
     const picked = await this.modals.open(selectContact, { members });
     if (picked && picked !== 'none') this.assignee.set(picked);
   }

@@ -1,7 +1,8 @@
 import type { Conversation, ConversationMessage, Draft } from '@common/wire/chats';
-import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRole, Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { NewsfeedPost, Notification } from '@common/wire/newsfeed';
+import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PageLayout, SitePage } from '@common/wire/website';
 import type { PersistedRequest } from '../request-queue';
@@ -30,6 +31,7 @@ export enum StoreCollection {
   FITNESS_DATA = 'fitnessData',
   UNSAVED_PAGES = 'unsavedPages',
   HELD_PAGES = 'heldPages',
+  MEMBERSHIP_CARDS = 'membershipCards',
 }
 
 /** The fields that tell rows apart. */
@@ -90,6 +92,12 @@ export interface StoreRows {
     addressBookId: number;
     lockTimeStamp: number;
   };
+  /** What the membership cards of a family last showed, for a ground without reception. */
+  [StoreCollection.MEMBERSHIP_CARDS]: {
+    userAccountId: number;
+    membership: MembershipCheck;
+    season?: ClubSeason;
+  };
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
@@ -116,6 +124,7 @@ export const collections = {
   [StoreCollection.CLUB_MEDIA_UPLOADS]: { masterDb: true, key: UniqueKey.clubMediaId },
   [StoreCollection.UNSAVED_PAGES]: { masterDb: false, key: UniqueKey.UUID },
   [StoreCollection.HELD_PAGES]: { masterDb: true, key: UniqueKey.NAME },
+  [StoreCollection.MEMBERSHIP_CARDS]: { masterDb: false, key: UniqueKey.userAccountId },
 } as const satisfies { [C in Collection]: { masterDb: boolean; key: keyof StoreRows[C] } };
 
 /** What tells rows apart. */

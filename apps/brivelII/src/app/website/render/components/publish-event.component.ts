@@ -60,8 +60,10 @@ export class PublishEventComponent {
     return title.toLowerCase().includes(name.toLowerCase()) ? title : `${name} ${title}`;
   });
 
-  /** Of a team in which nobody wants to be named there is nothing to show. */
-  protected readonly isNamed = computed(() => this.openEvent().selectedTeam.some(Boolean));
+  /** Only members see the players who didn't agree to be named. */
+  protected readonly hasHiddenPlayers = computed(() =>
+    this.openEvent().selectedTeam.some((player) => !player),
+  );
 
   private readonly start = computed(() => startOf(this.event()));
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
