@@ -8,6 +8,7 @@ import { clockOf } from '../clock';
 import { rolesOf } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type File, type PathRequest, Session } from '../handlers';
+import type { Reader } from '../letters';
 import { spacesTaken } from '../payments/invoices/places';
 import { asking } from '../testing/asking';
 import { whole } from '../testing/whole';
@@ -15,6 +16,7 @@ import { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
 import { calendarOf, eventsOf, type KeptEvent } from './state';
+import { isSwitchedOff } from './tell';
 import { EventView } from './view';
 
 /** What the demo tells was before. */
@@ -682,6 +684,22 @@ it('spares who switched off prompts, or all news of a team they look after', asy
   // It was said long before, on a phone without a network.
   await ask(manager, 'updateTeamNotifications', { ...silenced, disable: false }, { waited: 600_000 });
   expect(await told({ updateFields: { matchTime: Date.now() + 3_600_000 } })).toEqual([true, false]);
+});
+
+it('lets the head of a section switch off the news of its teams, but not of a team that they are on', async () => {
+  const { ask, id, next, team, world } = setUp();
+  const head = 'Benedict Diallo';
+  world.assign(world.membership('saltmarsh', id(head))!, team('Seniors'), 'Manager');
+  await ask(head, 'updateTeamNotifications', {
+    targetUserAccountId: id(head),
+    contactLabelId: team('Seniors'),
+    type: 'EVENT_NOTIFICATIONS',
+    disable: true,
+  });
+  const sender = { world, club: 'saltmarsh', userId: 0 };
+  const isOff = (name: string) =>
+    isSwitchedOff(sender, next(name), { id: id(head), dependants: [] as number[] } as Reader);
+  expect(['Women’s 2nds', 'Men’s 2nds', 'Under 12 Otters'].map(isOff)).toEqual([true, false, false]);
 });
 
 it('reminds by itself who has not answered, in the morning, and tells managers who else is missing', async () => {
