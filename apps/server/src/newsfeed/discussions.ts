@@ -34,7 +34,10 @@ export function discussionFor(
   return started;
 }
 
-/** Tells the others of a new comment, once until they have looked. Members who blocked its author hear nothing. */
+/**
+ * Tells the others of a new comment, once until they have looked. Members who blocked its author hear nothing, unless they
+ * read along with their child.
+ */
 export function tellOfDiscussion(
   { world, club, userId }: Session,
   newsfeedPostId: number,
@@ -44,6 +47,8 @@ export function tellOfDiscussion(
   const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, discussionId } };
   const hasBlockedAuthor = (id: number) =>
     !!world.accounts.get(id)?.brivelSettings?.contactsFilter?.blockedUserAccountIds?.includes(userId);
+  const hasChildHere = (id: number) =>
+    userAccountIds.some((other) => world.membership(club, other)?.guardianIds.includes(id));
   for (const id of userAccountIds) {
     const knows = notifications
       .of(id)
@@ -51,7 +56,7 @@ export function tellOfDiscussion(
         ({ comment, interactionType, viewedMillis }) =>
           comment?.discussionId === discussionId && interactionType.name === 'discussed' && !viewedMillis,
       );
-    if (id !== userId && !knows && !hasBlockedAuthor(id))
+    if (id !== userId && !knows && (!hasBlockedAuthor(id) || hasChildHere(id)))
       notifications.add(id, club, 'discussed', [userId], Date.now(), about);
   }
 }

@@ -56,6 +56,22 @@ it('tells every member who looks after safeguarding, and not what they may do', 
   expect(officer?.address.clubAccesses).toEqual(post);
 });
 
+it('tells a mother nothing from somebody whom she has blocked, unless it is written to her child', async () => {
+  const { world, ask } = setUp();
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const contactsFilter = { blockedUserAccountIds: [id('Wren Ito')] };
+  Object.assign(world.personNamed('Noor Haddad'), { brivelSettings: { contactsFilter } });
+  const { newsfeedPosts = [] } = await ask('Wren Ito', 'syncNewsfeed', { syncTimestamp: -1 });
+  const about = { newsfeedPostId: newsfeedPosts[0]!.newsfeedPostId, postItemId: -1, commentId: -1 };
+  const countHeard = async (tagged: string) => {
+    const asked = { ...about, comment: 'Hello', taggedUserAccountIds: [id(tagged)] };
+    await ask('Wren Ito', 'postComment', asked);
+    const { unviewedNotifications = [] } = await ask('Noor Haddad', 'unviewedNotifications', {});
+    return unviewedNotifications.filter(({ interactionType }) => interactionType.name === 'discussed').length;
+  };
+  expect([await countHeard('Noor Haddad'), await countHeard('Sami Haddad')]).toEqual([0, 1]);
+});
+
 it('shows a discussion to who takes part, and to administrators only while there is a complaint', async () => {
   const { world, ask } = setUp();
   const id = (name: string) => world.personNamed(name).userAccountId;

@@ -26,7 +26,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { fullName } from '@common/members';
+import { fullName, guardiansOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type {
   Discussion,
@@ -187,8 +187,13 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.members();
     const { userAccountId: me, brivelSettings } = this.currentUser();
     const blocked = brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
-    const isReadable = ({ userAccountIds }: Discussion) =>
-      userAccountIds.some((id) => id !== me && !blocked.includes(id));
+    // Guardians only read along with a child who has blocked somebody.
+    const ownGuardians = guardiansOf(this.currentUser(), this.currentUser().addressBookId ?? 0);
+    const isReadable = ({ userAccountIds }: Discussion) => {
+      const others = userAccountIds.filter((id) => id !== me);
+      const hasBlocked = others.some((id) => blocked.includes(id));
+      return !hasBlocked || others.some((id) => !blocked.includes(id) && !ownGuardians.includes(id));
+    };
     const places = [{ ...this.post(), postItemId: -1 }, ...this.post().postItems];
     return places.flatMap(({ postItemId = -1, discussions = [] }, place) =>
       discussions.filter(isReadable).map((discussion) => ({
@@ -256,6 +261,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     );
     if (answer) {
       this.said.set(withAnswer(this.post(), answer, about));
+      const hasChosenOther = !!this.target() || this.taggedUserList().length > 0;
+      if (answer.discussion && !hasChosenOther && this.selectedSegment() === 'DISCUSSIONS')
+        this.target.set({ postItemId, discussion: answer.discussion });
       if (!answered) setTimeout(() => this.showLast(postItemId));
       return;
     }
