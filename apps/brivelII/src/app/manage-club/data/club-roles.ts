@@ -85,8 +85,8 @@ export function choiceOf(
   isAdministrator: boolean,
 ): Omit<RoleChoice, 'manages'> {
   const post = specialRoles.find(({ ref }) => ref === roleRef);
-  // This right came with the post, and ends with it.
-  const isOfPost = !!post?.access?.clubFixturesReadOnly;
+  // This right came with the post, and ends with it. Managers to whom it was given beside the post keep their teams' tools.
+  const isOfPost = !!post?.access?.clubFixturesReadOnly && access.noTeamAdmin !== false;
   const readsFixtures = access.clubFixturesReadOnly && !isOfPost;
   return {
     title,
@@ -100,8 +100,14 @@ export function choiceOf(
 /** What somebody keeps whose post ends: what was given to them beside it. */
 export function besidePost(accesses: ClubAccesses): RoleChoice {
   const { title, fixtureRole, socialMedia } = choiceOf(accesses, false);
-  const hasPost = specialRoles.some(({ ref }) => ref === accesses.roleRef);
-  return { title: hasPost ? '' : title, fixtureRole, socialMedia, manages: true };
+  const post = specialRoles.find(({ ref }) => ref === accesses.roleRef);
+  const isOfPost = fixtureRole === 'readOnlyFixtures' && !!post?.access?.clubFixturesReadOnly;
+  return {
+    title: post ? '' : title,
+    fixtureRole: isOfPost ? undefined : fixtureRole,
+    socialMedia,
+    manages: true,
+  };
 }
 
 function on(...names: ClubAccess[]): ClubAccesses['access'] {
