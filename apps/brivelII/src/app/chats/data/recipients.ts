@@ -1,4 +1,4 @@
-import { wordsOf } from '@app/shared/data/words';
+import { hasWordBeginning, wordsOf } from '@app/shared/data/words';
 import { isInConversation } from '@common/conversations';
 import { fullName, isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';
@@ -84,7 +84,7 @@ export function commonSearch(recipients: readonly Recipient[]): string {
  */
 export function memberFinder(labels: readonly ContactLabel[], manager: string) {
   const shown = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
-  const known = new WeakMap<Contact, string[][]>();
+  const known = new WeakMap<Contact, string[]>();
   const linesOf = (contact: Contact) => {
     const name = fullName(contact);
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => {
@@ -92,14 +92,14 @@ export function memberFinder(labels: readonly ContactLabel[], manager: string) {
       const role = clubRole.isManager ? `${clubRole.name} ${manager}` : clubRole.name;
       return label ? `${name} ${label.name} ${role}` : name;
     });
-    const lines = [...new Set([name, ...places])].map((line) => wordsOf(line));
+    const lines = [...new Set([name, ...places])].map((line) => wordsOf(line).join(' '));
     known.set(contact, lines);
     return lines;
   };
   return (contacts: readonly Contact[], words: readonly string[]) =>
     contacts.filter((contact) =>
       (known.get(contact) ?? linesOf(contact)).some((line) =>
-        words.every((word) => line.some((begun) => begun.startsWith(word))),
+        words.every((word) => hasWordBeginning(line, word)),
       ),
     );
 }

@@ -34,7 +34,7 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { rowHeight } from '@app/shared/data/row-height';
-import { wordsOf } from '@app/shared/data/words';
+import { hasWordBeginning, wordsOf } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -294,8 +294,8 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (!this.showSearch()) return { recents: chats, people, teams }[this.groupType()]();
 
     const has = (name: string) => {
-      const words = wordsOf(name);
-      return this.searchTerm().every((searched) => words.some((word) => word.startsWith(searched)));
+      const words = wordsOf(name).join(' ');
+      return this.searchTerm().every((word) => hasWordBeginning(words, word));
     };
     const found: Record<GroupType, () => Row[]> = {
       recents: () => chats().filter(({ chat }) => has(chat.title)),

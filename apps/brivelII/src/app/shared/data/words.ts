@@ -27,16 +27,15 @@ export function wordsOf(text: string): string[] {
 }
 
 /**
- * Whether a word in the text begins with what somebody looks for, so "men" doesn't find "women". Both have to be folded
- * by `foldText`.
+ * Whether a word or number in the text begins with what somebody looks for: "men" doesn't find "women", but "12" finds
+ * "U12". Both texts have to be folded by `foldText`.
  */
 export function hasWordBeginning(text: string, searched: string): boolean {
-  if (!isWordCharacter(searched[0])) return text.includes(searched);
+  const inSameWord = [/\p{L}/u, /\p{N}/u].find((kind) => kind.test(searched[0] ?? ''));
+  if (!inSameWord) return text.includes(searched);
   let place = text.indexOf(searched);
-  while (place > 0 && isWordCharacter(text[place - 1])) place = text.indexOf(searched, place + 1);
+  while (place > 0 && inSameWord.test(text[place - 1] ?? '')) place = text.indexOf(searched, place + 1);
   return place >= 0;
 }
-
-const isWordCharacter = (character = '') => /[\p{L}\p{N}]/u.test(character);
 
 const isPlain = (text: string) => /^[\x20-\x7e]*$/.test(text);

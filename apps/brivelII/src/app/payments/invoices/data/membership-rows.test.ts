@@ -214,6 +214,7 @@ it.each([
   [['U12|firsts'], [1, 2]],
   [['!firsts'], [1]],
   [['irsts'], []],
+  [['12'], [1]],
   [['late', 'firsts'], [2]],
   [['!'], [1, 2]],
 ])('finds with %j the rows %j', (tags, found) => {
