@@ -87,7 +87,7 @@ test('who logs out without a network hears what would be lost', async ({
   await expect(page.locator('app-off-line').getByText('Not sent yet: 2')).toBeVisible();
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
-  await expect(page.getByText('2 things that you wrote or answered')).toBeVisible();
+  await expect(page.getByText('2 things that you wrote')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect(page.getByRole('button', { name: 'Your profile and menu' })).toBeVisible();
 });

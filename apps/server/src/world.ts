@@ -121,6 +121,8 @@ export interface DrawnPage {
   sponsors?: string;
   /** The menu without entries that would lead visitors nowhere just now. */
   drawnMenu?: string;
+  /** The club has published no first page yet, so the menu has no entries at all. */
+  hasNoSite?: boolean;
   teams?: ReadonlyMap<number, TeamSiteData | undefined>;
   /** A webmaster publishes it: its lists name other pages as these are now, and not as they were published. */
   hasLatestTitles?: boolean;

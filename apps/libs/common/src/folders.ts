@@ -1,11 +1,13 @@
-import { isLive } from './members';
+import { isLive, managerLabelIds, withLabelsBelow } from './members';
 import type { SessionFolder } from './wire/club-folders';
-import type { AddressLabel, ContactLabel } from './wire/contacts';
+import type { AddressLabel, ClubRole, ContactLabel } from './wire/contacts';
 
-type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'>;
+type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {
+  clubRole?: Pick<ClubRole, 'isManager'>;
+};
 type Node = Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId'>;
 
-/** The teams and groups that a member is on, and the sections above them. */
+/** The teams and groups that a member is on, the sections above them, and all below those that they manage. */
 export function memberLabelIds(
   places: readonly Place[] | undefined,
   labels: ReadonlyMap<number, Node>,
@@ -19,7 +21,7 @@ export function memberLabelIds(
       id = labels.get(id)?.parentContactLabelId ?? 0;
     }
   }
-  return ids;
+  return new Set([...ids, ...withLabelsBelow(managerLabelIds(places), labels)]);
 }
 
 /** Whether a folder's own locks let somebody in who is on these labels. Administrators may open every folder. */

@@ -29,7 +29,8 @@ export function mayRead(
   const { eventFixtureId, isDraft } = page.data;
   const part = eventFixtureId ? reader.partIn(eventFixtureId) : undefined;
   const writes = part === 'writes' || page.authorId === reader.userAccountId;
-  const isForThem = part === 'belongs' || !!page.contactLabelIds?.some(reader.isOn);
+  const isForAllMembers = !eventFixtureId && !page.contactLabelIds?.length;
+  const isForThem = isForAllMembers || part === 'belongs' || !!page.contactLabelIds?.some(reader.isOn);
   return writes || (isForThem && !isDraft);
 }
 

@@ -107,13 +107,18 @@ it('names only the club of a folder that belongs to another one', async () => {
   await expect(ask(coach, 'getFolder', asked, { club: 'brannocs' })).rejects.toThrow('can’t open');
 });
 
-it('opens a pack of drills to who has the offer', async () => {
+it('opens a pack of drills to the members of the club that has the offer', async () => {
   const { ask, world } = await setUp();
   const pack = { sessionFolderId: 13996909 };
   await expect(ask(administrator, 'getFolder', pack)).rejects.toThrow('can’t open');
   const { userAccountId } = world.personNamed(administrator);
   const offer = { attributeId: -1, created: -1, edited: -1, name: 'freeFolderAccess', value: 'rugbyPack' };
   await ask(administrator, 'setAttribute', { attribute: { ...offer, userAccountId, dravoVoucherId: 1 } });
-  expect((await ask(administrator, 'getFolder', pack)).docs.sessions).toHaveLength(15);
+  for (const name of [administrator, coach]) {
+    expect((await ask(name, 'getFolder', pack)).docs.sessions).toHaveLength(15);
+    const { attributes } = await ask(name, 'getUserActions', {});
+    expect(attributes).toContainEqual(expect.objectContaining({ name: offer.name, value: offer.value }));
+  }
+  await expect(ask(coach, 'getFolder', pack, { club: 'brannocs' })).rejects.toThrow('can’t open');
   await expect(ask(administrator, 'updateFolder', { ...pack, folderName: 'Mine' })).rejects.toThrow();
 });

@@ -1,7 +1,7 @@
 import { memberLabelIds, opensTo } from '@common/folders';
 import type { CustomPractice, FolderFileKey, SessionEntity, SessionFolder } from '@common/wire/club-folders';
 import { type Fields, insist, type Named, type Session } from '../handlers';
-import { marksOf } from '../sign-up/marks';
+import { marksOf, packOffer } from '../sign-up/marks';
 import { type Folders, foldersOf, type KeptFolder } from './folders';
 
 /** As a request names a folder, or as it is known here. 0 is the club's top folder. */
@@ -15,7 +15,11 @@ export class FolderDesk {
   constructor(private readonly session: Session) {
     const { world, club, member } = session;
     this.all = foldersOf(world);
-    const places = member.roles.map(({ teamId }) => ({ contactLabelId: teamId, deletedTimestamp: -1 }));
+    const places = member.roles.map(({ teamId, isManager }) => ({
+      contactLabelId: teamId,
+      deletedTimestamp: -1,
+      clubRole: { isManager },
+    }));
     const labels = world.teamsOf(club).map(({ teamId, parentId }) => {
       return [teamId, { contactLabelId: teamId, parentContactLabelId: parentId }] as const;
     });
@@ -94,11 +98,12 @@ export class FolderDesk {
     return this.session.administrator || opensTo(folder, this.labelIds);
   }
 
+  /** A pack belongs to the whole club, whoever took up the offer. */
   private hasPack(code: string): boolean {
-    const { attributes } = marksOf(this.session.world);
-    return [...attributes.values()].some(
-      ({ userAccountId, name, value }) =>
-        userAccountId === this.session.userId && name === 'freeFolderAccess' && value === code,
+    const { world, clubRecord } = this.session;
+    return [...marksOf(world).attributes.values()].some(
+      ({ dravoVoucherId, name, value }) =>
+        dravoVoucherId === clubRecord.dravoVoucherId && name === packOffer && value === code,
     );
   }
 }

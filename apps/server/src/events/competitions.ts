@@ -76,7 +76,9 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   saveAddress: ({ address: sent }, session) => {
     const { world, club, clubRecord, rights } = session;
     const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
-    insist(session.plansEvents || keepsCodes, 'Only managers can do this');
+    // Its webmasters put the club on the map.
+    const usesVenues = session.plansEvents || keepsCodes || rights.editsWebsite;
+    insist(usesVenues, 'Only managers can do this');
     const { venues, events } = calendarOf(world, club);
     const known = isNone(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
     // One that is live comes without this field.

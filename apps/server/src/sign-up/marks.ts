@@ -88,6 +88,9 @@ export function noteAction(world: World, userAccountId: number, name: string): v
 /** Where a club's monthly payments go, and who agrees to them. */
 const monthly = 'AUTO_PAY';
 
+/** The pack of drills that a club got when it was made. */
+export const packOffer = 'freeFolderAccess';
+
 /** Where support staff and their assistant were with a member. */
 const assistantThread = 'usedBrivelAIBot';
 
@@ -102,12 +105,13 @@ export const marks: Handlers<SignUpMethods> = {
     const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, userId);
     insist(isOwn || user.isSupportUser, 'Only support staff may ask for this');
     const id = isOwn ? userId : account(session, targetUserAccountId, 'see').userAccountId;
+    const clubId = world.clubs.get(club)?.dravoVoucherId;
     return {
       actions: [...(actions.get(id)?.values() ?? [])],
       attributes: [...attributes.values()].filter(
         (row) =>
           row.userAccountId === id ||
-          (row.userAccountId === 0 && row.dravoVoucherId === world.clubs.get(club)?.dravoVoucherId) ||
+          ((row.userAccountId === 0 || row.name === packOffer) && row.dravoVoucherId === clubId) ||
           (user.isSupportUser && row.name === assistantThread),
       ),
     };
@@ -121,7 +125,7 @@ export const marks: Handlers<SignUpMethods> = {
     for (const { userAccountId, dravoVoucherId } of [attribute, known ?? attribute]) {
       const isOurs = dravoVoucherId === clubRecord.dravoVoucherId;
       insist(
-        userAccountId === userId ||
+        (userAccountId === userId && (isOurs || attribute.name !== packOffer)) ||
           (userAccountId === -1 && isOurs && administrator) ||
           (userAccountId === 0 && isOurs && session.treasurer) ||
           (user.isSupportUser && attribute.name === assistantThread),

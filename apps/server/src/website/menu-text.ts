@@ -1,4 +1,4 @@
-import type { MenuItem } from '@common/wire/website';
+import type { MenuItem, SiteMenu } from '@common/wire/website';
 import type { RenamedTeam } from '../world';
 
 /**
@@ -18,6 +18,10 @@ export function renamedInMenu(menu: string, { teamId, before, name }: RenamedTea
     }),
   );
 }
+
+/** The text of a menu that leads nowhere. */
+export const withoutEntries = (menu: string): string =>
+  JSON.stringify({ ...(JSON.parse(menu) as SiteMenu), mainMenu: [] });
 
 /** The text of a menu in which no entry leads to a page that visitors don't find: such an entry isn't drawn. */
 export const withoutGone = (menu: string, isGone: (url: string) => boolean): string =>

@@ -5,8 +5,8 @@ import { folder } from './static';
 
 const texts = {
   notYet: {
-    en: ['Not published yet', 'This club is still working on its website. Come back soon.'],
-    es: ['Aún no está publicada', 'El club todavía está preparando su web. Vuelve pronto.'],
+    en: ['No website yet', 'This club doesn’t have a website so far.'],
+    es: ['Aún no hay web', 'De momento, este club no tiene página web.'],
   },
   /** The site has a page of its own for that, which couldn't be drawn just now. */
   missing: {

@@ -36,14 +36,18 @@ function isFeatured(world: World, club: string, url: string): boolean {
 export const recordsAt = (site: Site, url: string): SitePage[] =>
   [...site.pages.values()].filter((page) => page.url === url);
 
+/** Whether visitors find more of the club than what was shared with them, such as a match. */
+export const hasWebsite = (world: World, club: string, site: Site): boolean =>
+  publishedSite(world, club).hasPage('/') ||
+  recordsAt(site, '/').some((page) => !!page.lastPublishedTimestamp && isOnline(page));
+
 /** Somebody deleted the page or what it is about, or took it back. */
 export function isGone(world: World, club: string, site: Site, url: string): boolean {
+  // Visitors would still get its text, also at an address that it had before, or where a new page isn't published yet.
+  const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
+  if (shown && !isOnline(shown)) return true;
   const own = recordsAt(site, url);
-  if (own.length) {
-    // One that took the address of a deleted page isn't online before it is published.
-    const shown = site.pages.get(publishedSite(world, club).recordOf(url) ?? 0);
-    return !own.some(isOnline) || (!!shown && !isOnline(shown));
-  }
+  if (own.length) return !own.some(isOnline);
   return teamSiteAt(world, club, url) === false || showsEvent(world, club, url) === false;
 }
 

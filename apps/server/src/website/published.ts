@@ -18,6 +18,8 @@ interface ListWish {
   isGone: (url: string) => boolean;
 }
 
+const menuPart = 'partials/menu.ejs';
+
 /** Cards on one page of a list. */
 const onePage = 12;
 
@@ -40,6 +42,8 @@ export class PublishedSite {
   menu?: string;
   /** The sponsors as they were published. */
   sponsors?: string;
+  /** The menu was drawn when the club had no website yet. */
+  private hasNoEntries = false;
   /** Of what the pages were made, by their addresses. */
   private readonly origins = new Map<string, DrawnPage>();
   /** Pages as visitors got them, until something is published. */
@@ -57,8 +61,13 @@ export class PublishedSite {
       if (page && path.endsWith('-data.json')) this.dataOf.set(path, urlOf(page));
       this.drawn.set(path, origin ?? { since: Date.now(), people: new Set() });
     }
-    if (paths.includes('partials/menu.ejs')) this.menu = origin?.menu;
     if (paths.includes('partials/sponsors.ejs')) this.sponsors = origin?.sponsors;
+    if (paths.includes(menuPart)) {
+      this.menu = origin?.menu;
+      this.hasNoEntries = !!origin?.hasNoSite;
+    }
+    // Now the menu leads somewhere, and has to be drawn again.
+    if (page === 'index.ejs' && this.hasNoEntries) this.drawn.delete(menuPart);
     if (page && origin) this.origins.set(urlOf(page), origin);
     this.served.clear();
   }

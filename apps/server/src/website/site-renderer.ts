@@ -8,8 +8,8 @@ import { insist, Refusal } from '../handlers';
 import { areaState, type DrawnPage, type Pass, type World } from '../world';
 import { browserPath } from './browser';
 import { siteFor } from './demo';
-import { withoutGone } from './menu-text';
-import { isGone } from './online';
+import { withoutEntries, withoutGone } from './menu-text';
+import { hasWebsite, isGone } from './online';
 import { publishedSite } from './published';
 
 /** How many routes are drawn at once. */
@@ -147,7 +147,12 @@ export class SiteRenderer {
         return [id, known?.has(id) ? known.get(id) : now];
       }),
     );
-    const drawnMenu = site && menu && withoutGone(menu, (address) => isGone(this.world, club, site, address));
+    // A match can be shared before the club has a website, to which the menu would lead.
+    const hasNoSite = !isWhole && !!site && !hasWebsite(this.world, club, site);
+    const drawnMenu =
+      site && menu && hasNoSite
+        ? withoutEntries(menu)
+        : site && menu && withoutGone(menu, (address) => isGone(this.world, club, site, address));
     return {
       since: Date.now(),
       people: new Set(),
@@ -157,6 +162,7 @@ export class SiteRenderer {
       menu,
       sponsors,
       drawnMenu,
+      hasNoSite,
       teams,
       hasLatestTitles: isWhole,
     };

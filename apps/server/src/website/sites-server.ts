@@ -9,7 +9,7 @@ import { checkedText } from '../shapes';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
 import { escapeText, noClubHere, notice } from './notice';
-import { eventAt, isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
+import { eventAt, hasWebsite, isGone, isOnline, recordsAt, showsEvent, teamSiteAt } from './online';
 import { type PublishedSite, publishedSite } from './published';
 import { mayEditSite, mayPublish, reports } from './rights';
 import { complain, type Order, rendererOf } from './site-renderer';
@@ -147,7 +147,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     const isLate = isHere && (published.hasPage(url) || wasPublished(world, club, site, url));
     if (isLate) return sitePage(notice('soon', record), 503);
     // Without a first page there is no way on from the page that says that something is missing.
-    const hasStart = published.hasPage('/') || wasPublished(world, club, site, '/');
+    const hasStart = hasWebsite(world, club, site);
     if (hasStart) await bringSoon(world, club, site, '/404');
     if (!hasStart) return sitePage(notice('notYet', record), 404);
     return sitePage(published.serve('/404') ?? notice('missing', record), 404);

@@ -558,7 +558,7 @@ it('speaks the club’s language where it has published nothing, and names only 
   const text = await answer.text();
   expect(answer.status).toBe(404);
   expect(text).toContain('<html lang="es"');
-  expect(text).toContain('Aún no está publicada');
+  expect(text).toContain('Aún no hay web');
   expect(text).toContain('Uno &amp; &lt;b>Dos');
 
   const [first, second] = labelsOf(world, 'saltmarsh').filter(({ sitesData }) => sitesData?.public);
@@ -618,7 +618,7 @@ it('has a proper page for an address that belongs to no club, or to one without 
   world.clubs.set('today', { ...world.clubs.get('tern')!, club: 'today', dravoVoucherId: 4711 });
   expect(await get('today', 'en')).toMatchObject({
     status: 404,
-    text: expect.stringContaining('Not published yet'),
+    text: expect.stringContaining('No website yet'),
   });
 });
 

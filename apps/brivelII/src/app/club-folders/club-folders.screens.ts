@@ -15,7 +15,7 @@ export interface NewFolder {
 }
 
 /** Begins with what the person wrote when the folder couldn't be made. */
-export const createFolder: Modal<{ written?: NewFolder }, NewFolder> = () =>
+export const createFolder: Modal<{ parentId: number; written?: NewFolder }, NewFolder> = () =>
   import('./pages/create-folder.page').then((m) => m.CreateFolderComponent);
 
 /** The teams that a folder is locked to; none opens it to all members. */

@@ -1,7 +1,7 @@
 import { Location } from '@angular/common';
 import { inject, Injectable } from '@angular/core';
 import { type CanDeactivate, NavigationCancel, NavigationStart, Router } from '@angular/router';
-import { givenUp } from '@app/platform/data/reload';
+import { givenUp, mayNotStay } from '@app/platform/data/reload';
 import { first } from 'rxjs';
 
 /** A page that wants a say before it is left, such as one with unsaved changes. */
@@ -17,7 +17,7 @@ export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeavi
 
   async canDeactivate(page: Partial<AsksBeforeLeaving> | null): Promise<boolean> {
     const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
-    if ((await page?.canDeactivate?.()) ?? true) {
+    if (mayNotStay() || ((await page?.canDeactivate?.()) ?? true)) {
       if (page) givenUp(page);
       return true;
     }

@@ -12,12 +12,14 @@ const now = new Date();
 const today = key(now);
 /** @type {import('@app/website/render/site-calendar.service').CalendarEntry[]} */
 let entries = [];
-let month = new Date(now.getFullYear(), now.getMonth());
-let chosenDay = '';
+/** The month, the day and the filter that a visitor had chosen before they opened a match. */
+const before = history.state?.calendar;
+let month = before ? new Date(before.month) : new Date(now.getFullYear(), now.getMonth());
+let chosenDay = before?.chosenDay ?? '';
 /** Those of which only one team has any. */
 let kindsOfOne = new Set();
 /** What the visitor left out: kinds, and names of teams. */
-const hidden = new Set();
+const hidden = new Set(before?.hidden);
 
 function key(date) {
   const part = (number) => String(number).padStart(2, '0');
@@ -62,6 +64,8 @@ function draw() {
     document.querySelector(`.calendar .${arrow}`)?.setAttribute('aria-disabled', !isKnown(monthAt(step)));
   }
   drawList();
+  const calendar = { month: Number(month), chosenDay, hidden: [...hidden] };
+  history.replaceState({ ...history.state, calendar }, '');
 }
 
 function group(items) {
@@ -101,9 +105,12 @@ function drawList() {
   const start = key(month);
   const end = key(new Date(month.getFullYear(), month.getMonth() + 1, 0));
   const isNow = start <= today && today <= end;
-  const next = shown().filter(({ day }) => day >= today);
+  const upcoming = shown().filter(({ day }) => day >= today);
+  // Without its last matches a day would look as if some teams were free.
+  const lastDay = upcoming[NEXT - 1]?.day ?? '9999';
+  const next = upcoming.filter(({ day }) => day <= lastDay);
   const wanted = shown().filter(({ day }) => (chosenDay ? day === chosenDay : day >= start && day <= end));
-  list.replaceChildren(...(isNow && !chosenDay ? next.slice(0, NEXT) : wanted).map(rowOf));
+  list.replaceChildren(...(isNow && !chosenDay ? next : wanted).map(rowOf));
 }
 
 function rowOf(event) {
@@ -159,7 +166,7 @@ function filterMenu() {
   const teams = [...new Set(entries.map(({ team }) => team))].sort().map((team) => [team, team]);
   const boxes = [...(own.length > 1 ? own : []), ...(teams.length > 1 ? teams : [])].map(([value, text]) => {
     const box = make('input', { type: 'checkbox' });
-    box.checked = true;
+    box.checked = !hidden.has(value);
     box.addEventListener('change', () => {
       if (box.checked) hidden.delete(value);
       else hidden.add(value);

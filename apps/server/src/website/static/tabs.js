@@ -1,4 +1,8 @@
 // Shows one list of matches at a time. Without it all of them stand below each other.
+const cards = [...document.querySelectorAll('.result-card-function')];
+/** By the card's number: the lists that a visitor had chosen before they opened a match. */
+const chosen = { ...history.state?.tabs };
+
 for (const tab of document.querySelectorAll('.tab [data-class]')) {
   // They are links only where nothing happens at a tap.
   tab.setAttribute('role', 'button');
@@ -17,5 +21,12 @@ for (const tab of document.querySelectorAll('.tab [data-class]')) {
       other.setAttribute('aria-pressed', other === tab);
     }
     for (const list of card.querySelectorAll('.list')) list.hidden = !list.matches(tab.dataset.class);
+    chosen[cards.indexOf(card)] = tab.dataset.class;
+    history.replaceState({ ...history.state, tabs: chosen }, '');
   });
+}
+
+for (const [number, list] of Object.entries(chosen)) {
+  const tabs = [...(cards[number]?.querySelectorAll('.tab [data-class]') ?? [])];
+  tabs.find((tab) => tab.dataset.class === list)?.click();
 }

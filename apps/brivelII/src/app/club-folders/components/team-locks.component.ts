@@ -1,4 +1,4 @@
-import { Component, computed, inject, model } from '@angular/core';
+import { Component, computed, inject, input, model, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ionic } from '@app/shared/ionic';
@@ -6,6 +6,7 @@ import { labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
+import { FolderService } from '../data/folder.service';
 
 /** Chooses the teams and groups that may open a folder. Whoever chooses a section chooses all that is in it. */
 @Component({
@@ -19,7 +20,10 @@ import { map } from 'rxjs';
           [checked]="!chosen().length"
           [disabled]="!chosen().length"
           (ionChange)="chosen.set([])"
-          >{{ 'clubFolders.allMembers' | translate }}</ion-checkbox
+          >{{
+            (lockAround() ? 'clubFolders.allWhoOpen' : 'clubFolders.allMembers')
+              | translate: { name: lockAround() }
+          }}</ion-checkbox
         >
       </ion-item>
       @for (label of labels(); track label.contactLabelId) {
@@ -45,9 +49,22 @@ import { map } from 'rxjs';
   `,
 })
 export class TeamLocksComponent {
+  private readonly folders = inject(FolderService);
   private readonly service = inject(ContactLabelService);
 
   readonly chosen = model.required<number[]>();
+  /** The folder around it. */
+  readonly parentId = input.required<number>();
+
+  private readonly locks = resource({
+    params: this.parentId,
+    loader: ({ params }) => this.folders.locksAround(params),
+  });
+  /** The name of the locked folder in which it lies; empty when all members get there. */
+  protected readonly lockAround = computed(() => {
+    const [nearest] = (this.locks.hasValue() && this.locks.value()) || [];
+    return nearest?.folderName ?? '';
+  });
 
   protected readonly ids = computed(() => new Set(this.chosen()));
   /** Each followed by those in it. */

@@ -33,7 +33,7 @@ export class FolderEditingService {
   /** What couldn't be done comes back as it was written, for another try. */
   async createFolder(parent: SessionFolder, written?: NewFolder): Promise<void> {
     const look = { cssClass: 'c-dialog', id: 'create-folder' };
-    const wanted = await this.modals.open(createFolder, { written }, look);
+    const wanted = await this.modals.open(createFolder, { parentId: parent.sessionFolderId, written }, look);
     if (!wanted?.folderName) return;
     const { folderName, contactLabelIds } = wanted;
     const folder = await this.showLoading('clubFolders.creating', () =>

@@ -25,7 +25,7 @@ import { TeamLocksComponent } from '../components/team-locks.component';
       </section>
       <section>
         <h2 class="head">{{ 'clubFolders.whoSees' | translate }}</h2>
-        <app-team-locks [(chosen)]="teams" />
+        <app-team-locks [parentId]="parentId()" [(chosen)]="teams" />
       </section>
     </ion-content>
     <ion-footer>
@@ -38,6 +38,7 @@ import { TeamLocksComponent } from '../components/team-locks.component';
   `,
 })
 export class CreateFolderComponent extends ModalScreen<NewFolder> {
+  readonly parentId = input.required<number>();
   readonly written = input<NewFolder>();
 
   protected readonly folderName = linkedSignal(() => this.written()?.folderName ?? '');

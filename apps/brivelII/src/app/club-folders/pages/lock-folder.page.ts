@@ -13,7 +13,7 @@ import { TeamLocksComponent } from '../components/team-locks.component';
     <app-modal-head [title]="'clubFolders.whoSees' | translate" />
     <ion-content>
       <p class="clip">{{ folder().folderName }}</p>
-      <app-team-locks [(chosen)]="teams" />
+      <app-team-locks [parentId]="folder().parentSessionFolderId" [(chosen)]="teams" />
     </ion-content>
     <ion-footer>
       <ion-toolbar>

@@ -47,7 +47,7 @@ export class NewClubHomeComponent {
   private readonly rewards = inject(RewardsPromptService);
 
   readonly currentClub = input.required<ClubRecord>();
-  /** With what an administrator can begin to fill the page. */
+  /** What a page without news offers instead. */
   readonly firstSteps = input<ClubOption[]>([]);
   readonly chosen = output<ClubOption>();
   /** The news are there, or nobody could tell them. */

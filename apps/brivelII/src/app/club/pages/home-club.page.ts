@@ -123,16 +123,17 @@ export class HomeClubComponent {
     setTimeout(() => void target.complete(), 1000);
   }
 
-  /** What a club without news and documents can begin with. */
+  /** What a club without news can begin with. Its members find the documents there. */
   protected readonly firstSteps = computed<ClubOption[]>(() => {
-    const { customise } = this.currentClub().clientSettings ?? {};
-    return customise?.clubDocuments ? ['newArticle'] : ['newArticle', 'explainClubDocs'];
+    const hasDocuments = !!this.currentClub().clientSettings?.customise?.clubDocuments;
+    const forAdmins: ClubOption[] = hasDocuments ? ['newArticle'] : ['newArticle', 'explainClubDocs'];
+    return [...(hasDocuments ? (['clubDocs'] as const) : []), ...(this.isAdmin() ? forAdmins : [])];
   });
 
   private readonly menu = computed((): ClubMenu => ({
     showAdmin: this.isAdmin(),
     currentClub: this.currentClub(),
-    showExplainClubDocs: this.isAdmin() && this.firstSteps().includes('explainClubDocs'),
+    showExplainClubDocs: this.firstSteps().includes('explainClubDocs'),
     showClubDocs: !!this.currentClub().clientSettings?.customise?.clubDocuments,
     adminOptions: [
       'newArticle',

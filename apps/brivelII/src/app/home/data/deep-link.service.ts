@@ -4,22 +4,32 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { inAppPath, linkedPath } from '@app/platform/data/addresses';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
+import { readRegistrationLink } from '@common/registration-link';
 import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 const drive = 'brivelchatpicker://#docsJSON=';
 
+/** Pages on the product's domain that aren't part of the app, such as the clubs' websites. */
+const isWebPage = (path: string) => /^\/(sites|brivel|bweb)\//.test(path);
+
 /** Opens what a link asks for that was tapped outside the app. */
 @Injectable({ providedIn: 'root' })
 export class DeepLinkService {
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly clubs = inject(ClubService);
   private readonly home = inject(MobileHomeService);
   private readonly injector = inject(Injector);
+  private readonly linkedClub = inject(LinkedClubService);
   private readonly links = inject(OpenedLinksService);
   private readonly navigation = inject(NavController);
   private readonly modals = inject(ModalService);
@@ -75,14 +85,27 @@ export class DeepLinkService {
     this.home.setMobileSlide(1);
   }
 
-  private async openPage(path: string | undefined): Promise<void> {
+  async openPage(path: string | undefined): Promise<void> {
     if (path === '/kestro/') {
       await this.router.navigateByUrl('/app/dashboard');
       void this.toast.presentToast('home.noCheckInLocation');
       return this.tutorials.openTutorial('kestro', '');
     }
     if (!path) return;
+    if (isWebPage(path)) return this.browser.openUrl(`${Environment.webHost}${path}`);
+    // The app reads such a link only while it starts.
+    if (readRegistrationLink(path)) return location.assign(path);
+    if (!(await this.enterClubOf(path))) return;
     this.team.teamData = undefined;
     await this.router.navigateByUrl(path);
+  }
+
+  /** A page that is already open would go on showing the current club. */
+  private async enterClubOf(path: string): Promise<boolean> {
+    const [, query] = path.split(/[?#]/);
+    const clubCode = new URLSearchParams(query).get('clubCode');
+    // While the app starts, the page itself waits for the clubs.
+    const areClubsKnown = this.clubs.getClubs().length > 0;
+    return !clubCode || !areClubsKnown || this.linkedClub.enter(clubCode);
   }
 }

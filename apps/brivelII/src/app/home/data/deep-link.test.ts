@@ -2,7 +2,10 @@ import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
@@ -31,6 +34,17 @@ function start({ isWriting = false } = {}) {
       { provide: OpenedLinksService, useValue: opened },
       { provide: Router, useValue: { navigateByUrl: note('page') } },
       { provide: NavController, useValue: { navigateRoot: note('root'), navigateForward: note('forward') } },
+      { provide: SafariViewControllerService, useValue: { openUrl: note('browser') } },
+      { provide: ClubService, useValue: { getClubs: () => [{}] } },
+      {
+        provide: LinkedClubService,
+        useValue: {
+          enter: async (club: string) => {
+            seen.push(`club ${club}`);
+            return club !== 'strangers';
+          },
+        },
+      },
       { provide: ToastService, useValue: { presentToast: note('toast') } },
       { provide: TutorialOpenerService, useValue: { openTutorial: note('tutorial') } },
       { provide: ShareToService, useValue: { iOsEntry: note('share') } },
@@ -54,6 +68,9 @@ it.each([
     'https://app.club.example/kestro/',
     ['page /app/dashboard', 'toast home.noCheckInLocation', 'tutorial kestro'],
   ],
+  ['https://app.club.example/payments?clubCode=tern&x=1', ['club tern', 'page /payments?clubCode=tern&x=1']],
+  ['https://app.club.example/payments?clubCode=strangers', ['club strangers']],
+  ['https://club.example/sites/tern/match', [`browser ${Environment.webHost}/sites/tern/match`]],
   ['https://www.club.example/t/OTTERS', ['root /app/dashboard']],
   ['brivelshareto://mobileclipper?1', ['share undefined']],
   ['brivelrewards://start', ['forward /app/rewards']],

@@ -123,8 +123,9 @@ export class HomeChecksService {
     } while (patience && !this.onWelcome());
   }
 
+  /** Whether the person is joining a club, or has opened a form for a guardian. */
   private onWelcome(): boolean {
     const next = this.router.currentNavigation()?.extractedUrl.toString() ?? '';
-    return `${this.router.url} ${next}`.includes('/welcome');
+    return /\/welcome|\/club\/register/.test(`${this.router.url} ${next}`);
   }
 }

@@ -27,12 +27,17 @@ import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/
 import { countryOf } from '@common/countries';
 import { birthdayToDay, genders, guardiansOf, isDeletedMember, readGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
+import type { Mobile } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 
 const required = [Validators.required, Validators.pattern(/\S/)];
+
+const numberOf = ({ e164Number, number }: Mobile) => e164Number ?? number;
+const numberIn = (value?: PhoneValue | string | null) =>
+  (typeof value === 'string' ? value : value?.e164Number) ?? '';
 
 /** What a whole record must not bring back to the server. */
 const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSummaryEmailTimestamp'];
@@ -164,11 +169,20 @@ export class EditContactComponent extends FormScreen<void> {
     // Without it they could never sign in again.
     const signsIn = !!contact.email && !contact.address.contactAccount;
     // Parents often type their own for a child, but it signs only one of them in. A club may have entered both with it.
-    const parents = guardiansOf(contact, contact.addressBookId)
-      .flatMap((id) => this.book.getContactSync(id, true)?.email.toLowerCase() || [])
-      .filter((email) => email !== contact.email.toLowerCase());
+    const parents = guardiansOf(contact, contact.addressBookId).flatMap(
+      (id) => this.book.getContactSync(id, true) ?? [],
+    );
+    const parentsEmails = parents
+      .map(({ email }) => email.toLowerCase())
+      .filter((email) => email && email !== contact.email.toLowerCase());
     const isNoParents: ValidatorFn = ({ value }) =>
-      parents.includes(String(value).trim().toLowerCase()) ? { parents: true } : null;
+      parentsEmails.includes(String(value).trim().toLowerCase()) ? { parents: true } : null;
+    const ownNumbers = contact.mobiles.map(numberOf);
+    const parentsNumbers = parents
+      .flatMap(({ mobiles }) => mobiles.map(numberOf))
+      .filter((number) => number && !ownNumbers.includes(number));
+    const isNoParentsNumber: ValidatorFn = ({ value }) =>
+      parentsNumbers.includes(numberIn(value)) ? { parents: true } : null;
     this.theForm.controls.email.setValidators([
       ...(signsIn ? [Validators.required] : []),
       mailValidator,
@@ -177,7 +191,10 @@ export class EditContactComponent extends FormScreen<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const isOnlyWayIn =
       contact.userAccountId === userAccountId && !contact.email && contact.mobiles.length === 1;
-    this.theForm.controls.phone.setValidators(isOnlyWayIn ? Validators.required : null);
+    this.theForm.controls.phone.setValidators([
+      ...(isOnlyWayIn ? [Validators.required] : []),
+      isNoParentsNumber,
+    ]);
     // Some people have one name only.
     this.theForm.controls.lastName.setValidators(contact.lastName ? required : []);
     const values = this.valuesOf(contact);
@@ -216,7 +233,7 @@ export class EditContactComponent extends FormScreen<void> {
     const { phone } = this.theForm.controls;
     if (!phone.dirty) return true;
     const { value } = phone;
-    const number = typeof value === 'string' ? value : value?.e164Number;
+    const number = numberIn(value);
     const changed = number ? [{ number, e164Number: number, mobileVerified: false }] : [];
     const saved = await this.book.updateProfileFields({
       addressId: address.addressId,

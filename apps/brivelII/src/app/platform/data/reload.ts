@@ -31,11 +31,16 @@ export function guardPage(hasUnsaved: () => boolean): () => void {
   };
 }
 
+export const hasUnsavedChanges = (): boolean => [...guards].some((hasUnsaved) => hasUnsaved());
+
+/** For somebody who signs out and was asked about their unsaved changes: no page asks them again. */
+export const giveUpChanges = (): void => void (isUrgent = true);
+
 function answerTabs(): void {
   if (tabs || !('BroadcastChannel' in globalThis)) return;
   tabs = new BroadcastChannel('unsaved');
   tabs.addEventListener('message', ({ data }) => {
-    if (data === 'ask' && [...guards].some((hasUnsaved) => hasUnsaved())) tabs?.postMessage('yes');
+    if (data === 'ask' && hasUnsavedChanges()) tabs?.postMessage('yes');
   });
 }
 

@@ -5,7 +5,12 @@ import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { isWritingElsewhere, reloadAtOnce } from '@app/platform/data/reload';
+import {
+  giveUpChanges,
+  hasUnsavedChanges,
+  isWritingElsewhere,
+  reloadAtOnce,
+} from '@app/platform/data/reload';
 import { wait } from '@common/wait';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, map, race, timer } from 'rxjs';
@@ -44,7 +49,9 @@ export class LogOutService {
       window.close();
       return reloadAtOnce();
     }
+    if (hasUnsavedChanges() && !(await this.alerts.confirmLoss())) return;
     if (!(await this.mayLose())) return;
+    giveUpChanges();
     // A fresh start leaves nothing of the person in memory, also where no network brings the page for visitors.
     await this.leave(true).finally(() => setTimeout(reloadAtOnce, 1000));
   }
@@ -97,14 +104,17 @@ export class LogOutService {
   private async waiting(isOpen: boolean): Promise<{ count: number; isLeaving: boolean }> {
     const requests = this.socket.notSent;
     const messages = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.UNSENT_MESSAGES) : [];
+    const uploads = isOpen ? await this.store.getRowsOfAllTabs(StoreCollection.CLUB_MEDIA_UPLOADS) : [];
     const posts = await this.files.list('data', unsentPosts).catch(() => []);
     const names = [
       ...requests,
       ...messages.map(({ uuid, message }) => message.sendUuid ?? uuid),
+      ...uploads.map(({ clubMediaId }) => `upload ${clubMediaId}`),
       ...posts.map(({ name }) => name),
     ];
     const isLeaving =
-      requests.length > 0 || posts.length > 0 || messages.some(({ message }) => !message.sendFailed);
+      requests.length + uploads.length + posts.length > 0 ||
+      messages.some(({ message }) => !message.sendFailed);
     return { count: new Set(names).size, isLeaving };
   }
 }

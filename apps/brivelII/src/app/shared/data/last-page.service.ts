@@ -14,6 +14,7 @@ export class LastPageService {
   readonly DASH_URL = '/app/dashboard';
   private readonly storage = inject(KeyValueStorage);
   private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
   private readonly loadedLast = new BehaviorSubject(false);
 
   /** Whether it is decided where the app opens. */
@@ -21,13 +22,12 @@ export class LastPageService {
 
   constructor() {
     if (!inject(PlatformService).isNative) return;
-    const router = inject(Router);
-    router.events
+    this.router.events
       .pipe(
         filter((event) => event instanceof NavigationEnd),
         map(({ urlAfterRedirects }) => urlAfterRedirects),
         // The first page may be there before this service is.
-        router.navigated ? startWith(router.url) : identity,
+        this.router.navigated ? startWith(this.router.url) : identity,
       )
       .subscribe((address) => void this.follow(address));
   }
@@ -46,6 +46,9 @@ export class LastPageService {
     if (!this.loadedLast.value && address === this.DASH_URL) {
       const page = await this.storage.get('lastPage');
       this.loadedLast.next(true);
+      // A link that started the app may have led elsewhere meanwhile.
+      const isStillHome = this.router.url === this.DASH_URL && !this.router.currentNavigation();
+      if (!isStillHome) return;
       if (page && page !== this.DASH_URL && opensAgain(page)) await this.navigation.navigateForward(page);
       return;
     }

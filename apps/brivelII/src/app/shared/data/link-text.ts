@@ -1,7 +1,26 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { LinkifyIt } from 'linkify-it';
 
-const finder = new LinkifyIt({ fuzzyLink: true, fuzzyIP: true });
+/** Endings of clubs' addresses. The finder only knows the oldest ones, and those of countries. */
+const clubEndings = [
+  'club',
+  'football',
+  'soccer',
+  'rugby',
+  'cricket',
+  'hockey',
+  'basketball',
+  'tennis',
+  'golf',
+  'cat',
+  'eus',
+  'gal',
+  'scot',
+  'wales',
+  'cymru',
+  'london',
+];
+const finder = new LinkifyIt({ fuzzyLink: true, fuzzyIP: true }).tlds(clubEndings, true);
 const longest = 25;
 
 /** Turns the web and mail addresses in a text, which may hold markup, into links that open outside the app. */

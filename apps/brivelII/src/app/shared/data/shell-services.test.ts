@@ -32,11 +32,13 @@ describe('the last page', () => {
     const events = new Subject<NavigationEnd>();
     const storage = { get: vi.fn(async () => stored), set: vi.fn(async () => {}) };
     const navigation = { navigateForward: vi.fn(), navigateRoot: vi.fn() };
-    TestBed.overrideProvider(Router, { useValue: { events, navigated: !!url, url } });
+    const router = { events, navigated: !!url, url, currentNavigation: () => null };
+    TestBed.overrideProvider(Router, { useValue: router });
     TestBed.overrideProvider(KeyValueStorage, { useValue: storage });
     TestBed.overrideProvider(NavController, { useValue: navigation });
     const service = TestBed.inject(LastPageService);
     const go = async (address: string) => {
+      router.url = address;
       events.next(new NavigationEnd(1, address, address));
       await new Promise((done) => setTimeout(done));
     };
@@ -72,6 +74,12 @@ describe('the last page', () => {
       ['lastPage', '/app/events'],
       ['lastPage', '/resume/x'],
     ]);
+  });
+
+  it('leaves the page of a link that started the app', async () => {
+    const { go, navigation } = open(true, '/app/chats');
+    await Promise.all([go('/app/dashboard'), go('/app/events/open/7')]);
+    expect(navigation.navigateForward).not.toHaveBeenCalled();
   });
 
   it('opens again also when home was there first', async () => {

@@ -40,6 +40,7 @@ import {
   logoFor,
   schoolCode,
   type Sport,
+  timezoneIn,
 } from './new-club';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 import { NewClubService } from './new-club.service';
@@ -369,8 +370,10 @@ export class ClubCreation {
     const sportCodeId = sport?.sportCodeId ?? schoolCode;
     const { branding, ...look } = doMissingSlideStuff(sportCodeId);
     const title = this.clubName().trim();
+    const countryCode = countries.find(({ id }) => id === this.countryId())?.code ?? 'GB';
     return {
       ...look,
+      timezone: timezoneIn(countryCode),
       uuid: this.uuid,
       branding: JSON.stringify(branding),
       club: buildShortCode(title),
@@ -383,7 +386,7 @@ export class ClubCreation {
       lastName: this.lastName().trim(),
       email: this.email().trim(),
       countryId: this.countryId(),
-      countryCode: (countries.find(({ id }) => id === this.countryId())?.code ?? 'GB').toLowerCase(),
+      countryCode: countryCode.toLowerCase(),
       mobileNumber: this.mobile()?.e164Number ?? '',
       ...(this.user && { userAccountId: this.user.userAccountId }),
     };

@@ -1,5 +1,5 @@
-import { expect, it } from 'vitest';
-import { buildShortCode } from './new-club';
+import { afterEach, expect, it, vi } from 'vitest';
+import { buildShortCode, timezoneIn } from './new-club';
 
 it.each([
   ['St Brannoc’s School', 'stbrannocsschool'],
@@ -8,4 +8,17 @@ it.each([
   ['Riverside%20Rovers', 'riversiderovers'],
 ])('gives %s the code %s', (title, code) => {
   expect(buildShortCode(title)).toBe(code);
+});
+
+afterEach(() => vi.restoreAllMocks());
+
+it.each([
+  ['on holiday', 'Europe/Madrid', 'gb', 'Europe/London'],
+  ['on holiday, with islands at home', 'Europe/London', 'ES', 'Europe/Madrid'],
+  ['on the islands', 'Atlantic/Canary', 'ES', 'Atlantic/Canary'],
+  ['abroad, from a country with many time zones', 'Europe/London', 'US', 'Europe/London'],
+])('gives a club that is founded %s its time zone', (_where, ofDevice, country, timezone) => {
+  const options = { ...Intl.DateTimeFormat().resolvedOptions(), timeZone: ofDevice };
+  vi.spyOn(Intl.DateTimeFormat.prototype, 'resolvedOptions').mockReturnValue(options);
+  expect(timezoneIn(country)).toBe(timezone);
 });

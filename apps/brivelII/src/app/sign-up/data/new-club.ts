@@ -42,6 +42,31 @@ export interface NewClubLook {
   socialHandles: string;
 }
 
+/** Of countries with several time zones, the one in which almost everybody lives. */
+const mainTimezones: Record<string, string> = {
+  DE: 'Europe/Berlin',
+  ES: 'Europe/Madrid',
+  NZ: 'Pacific/Auckland',
+  PT: 'Europe/Lisbon',
+};
+
+/** Older browsers have the list as a field, and some have none. */
+interface CountryLocale extends Intl.Locale {
+  getTimeZones?: () => string[];
+  timeZones?: string[];
+}
+
+/** The time zone of a new club, whose founder may be on holiday in another country. */
+export function timezoneIn(countryCode: string): string {
+  const code = countryCode.toUpperCase();
+  const ofDevice = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const country: CountryLocale = new Intl.Locale(`und-${code}`);
+  const ofCountry = country.getTimeZones?.() ?? country.timeZones ?? [];
+  if (ofCountry.includes(ofDevice)) return ofDevice;
+  const [only] = ofCountry.length === 1 ? ofCountry : [];
+  return only ?? mainTimezones[code] ?? ofDevice;
+}
+
 /** Sport 0 stands for any. */
 export function doMissingSlideStuff(sportCodeId: number): NewClubLook {
   const [{ bannerImage, ...branding }] = brandPresets as [BrandPreset];

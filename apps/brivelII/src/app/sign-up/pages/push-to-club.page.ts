@@ -13,7 +13,7 @@ import { unescaped } from '@common/read-address';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { buildShortCode, doMissingSlideStuff } from '../data/new-club';
+import { buildShortCode, doMissingSlideStuff, timezoneIn } from '../data/new-club';
 import { NewClubSetupService } from '../data/new-club-setup.service';
 import { NewClubService } from '../data/new-club.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
@@ -148,9 +148,11 @@ export class PushToClubPage implements OnInit, OnDestroy {
       return undefined;
     }
     const country = countryOf(countryCodes[unescaped(this.countryCode())] ?? 'gb');
+    const countryCode = country?.code ?? 'GB';
     const { branding, ...look } = doMissingSlideStuff(0);
     return {
       ...look,
+      timezone: timezoneIn(countryCode),
       uuid: this.uuid,
       branding: JSON.stringify(branding),
       club,
@@ -162,7 +164,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       ...this.names(),
       email: unescaped(this.email()),
       countryId: country?.id ?? 1000,
-      countryCode: (country?.code ?? 'GB').toLowerCase(),
+      countryCode: countryCode.toLowerCase(),
       mobileNumber: unescaped(this.phone()),
     };
   }

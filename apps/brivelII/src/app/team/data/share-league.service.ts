@@ -2,6 +2,7 @@ import { type ApplicationRef, inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
+import { PublishedPeopleService } from '@app/vimbly/data/published-people.service';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
@@ -24,6 +25,7 @@ export function podium(rows: readonly LeagueRow[], type: ChartType) {
 export class ShareLeagueService {
   private readonly dates = inject(DateTimeService);
   private readonly loader = inject(LoaderService);
+  private readonly published = inject(PublishedPeopleService);
   private readonly sharing = inject(ShareToService);
 
   async share(
@@ -33,9 +35,16 @@ export class ShareLeagueService {
     start: number,
     application: ApplicationRef,
   ): Promise<void> {
+    const winners = podium(rows, type);
+    const shown = [winners.gold, winners.silver, winners.bronze].flatMap((winner) => winner ?? []);
+    const photographed = shown.filter(({ hasProfileImage }) => hasProfileImage);
+    const ids = (people: typeof shown) => people.map(({ userAccountId }) => userAccountId);
+    const about = { isMade: true, photographed: ids(photographed) };
+    if (!(await this.published.mayShow(ids(shown), about))) return;
+
     const format = (time: number, as: string) => this.dates.toFormat(time, as);
     const dates = `${format(start, 'd LLL')} - ${format(startOfDay(start, 6), 'd LLL yy')}`;
-    const results = { contactLabel, dates, ...podium(rows, type) };
+    const results = { contactLabel, dates, ...winners };
     const draw = async () => {
       const drawn = await this.sharing.strivoLeaderBoard(results, type, application);
       await wait(DRAWN);

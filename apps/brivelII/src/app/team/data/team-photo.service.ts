@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
@@ -12,6 +13,7 @@ export const hasPhoto = ({ imageUrl }: Pick<ContactLabel, 'imageUrl'>) =>
 /** The picture of a team or group, as its managers change it. */
 @Injectable({ providedIn: 'root' })
 export class TeamPhotoService {
+  private readonly alerts = inject(AlertsService);
   private readonly cropper = inject(CropperService);
   private readonly delivery = inject(CropDeliveryService);
   private readonly labels = inject(ContactLabelService);
@@ -34,6 +36,7 @@ export class TeamPhotoService {
   }
 
   private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement) {
+    if (label.sitesData?.public && !(await this.agreesToPublish())) return undefined;
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
     const imageUrl = await this.delivery.sendTeamImage(label.contactLabelId, crop.imageData);
@@ -42,5 +45,9 @@ export class TeamPhotoService {
     const latest = (await this.labels.allContactLabelsAsMap()).get(label.contactLabelId) ?? label;
     await this.labels.mergeContactLabels([{ ...latest, imageUrl }]);
     return crop.imageData;
+  }
+
+  private agreesToPublish(): Promise<boolean> {
+    return this.alerts.confirm('teamPage.publicPhoto', 'teamPage.publicPhotoMsg', 'teamPage.choosePhoto');
   }
 }

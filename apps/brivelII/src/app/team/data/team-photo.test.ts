@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { firstKnown } from '@common/first-known';
@@ -18,6 +19,8 @@ it('keeps what a colleague changes of a team while somebody chooses its picture'
     await labels.mergeContactLabels([{ ...team, name: 'Second team' }]);
     return { imageData: 'picture' };
   });
+  // The team has a public page.
+  vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   vi.spyOn(TestBed.inject(CropDeliveryService), 'sendTeamImage').mockResolvedValue('teams/new.png');
   await TestBed.inject(TeamPhotoService).editPhoto(
     { ...team, imageUrl: '' },

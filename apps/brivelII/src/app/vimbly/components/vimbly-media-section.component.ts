@@ -109,6 +109,8 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   protected async addMedia(file: File, index?: number): Promise<void> {
+    // An iPhone's film would be refused after its upload.
+    if (index === undefined && file.type === 'video/quicktime') return this.tellInvalidType(file.type);
     this.take(await this.tools.addMedia({ file }), index);
   }
 
@@ -172,7 +174,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
       });
     }
     this.mediaOptionsOpen.set(true);
-    if (clubMedia.originalFileLocation.toLowerCase().includes('.mov')) return void this.refuse(clubMedia);
+    if (clubMedia.originalFileLocation.toLowerCase().includes('.mov')) return this.refuse(clubMedia);
     const { type, format, playMode } = this.post();
     const isBehind =
       type === 'fixtures' || (!clubMedia.bgRemoved && (format !== 'Reel' || type === 'results'));
@@ -189,8 +191,12 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   /** No template can show such a film. */
-  private async refuse({ mimeType }: ClubMedia): Promise<void> {
+  private refuse({ mimeType }: ClubMedia): void {
     this.change({ clubMedia: undefined, mediaPlacement: 'None' });
+    this.tellInvalidType(mimeType);
+  }
+
+  private tellInvalidType(mimeType: string): void {
     void this.alerts.tell(
       'Vimbly.builder.components.media.invalidType',
       markup`${this.language.text('Vimbly.builder.components.media.cantHandle')} <strong>${mimeType}</strong>`,

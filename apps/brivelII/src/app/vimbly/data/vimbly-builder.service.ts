@@ -42,6 +42,8 @@ export interface BuilderBackup {
   others?: readonly BuilderBackup[];
 }
 
+type KeptPost = BuilderBackup & { socialPost: VimblyPost };
+
 const BACKUPS = begun.post;
 
 /** Starts the builder of posts, and leads through its sections. */
@@ -78,12 +80,23 @@ export class VimblyBuilderService {
     start?: StartData,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const club = await this.club();
-    const user = this.account.getCurrentUser();
-    const kept = (restore && (await this.getBackedUpFields(club.dravoVoucherId))) || {};
-    const { socialPost } = kept;
-    const isOwn = socialPost?.sections && socialPost.userAccountId === user.userAccountId;
-    const post = isOwn ? socialPost : type && (await this.newPost(type, start));
-    return post && this.openBuilder(inClubColours(post, club), club, false, isOwn ? kept : undefined);
+    const kept = restore ? await this.neverSaved(club.dravoVoucherId) : undefined;
+    const post = kept?.socialPost ?? (type && (await this.newPost(type, start)));
+    return post && this.openBuilder(inClubColours(post, club), club, false, kept);
+  }
+
+  /** What the person began last on this device, if no server has any of it. */
+  async neverSaved(dravoVoucherId: number): Promise<KeptPost | undefined> {
+    const posts = await this.ownBackups(dravoVoucherId);
+    return posts.find(({ socialPost }) => !(socialPost.vimblyPostId > 0));
+  }
+
+  private async ownBackups(dravoVoucherId: number): Promise<KeptPost[]> {
+    const { others = [], ...latest } = (await this.getBackedUpFields(dravoVoucherId)) ?? {};
+    const { userAccountId } = this.account.getCurrentUser();
+    return [latest, ...others].filter(
+      (one): one is KeptPost => !!one.socialPost?.sections && one.socialPost.userAccountId === userAccountId,
+    );
   }
 
   /** A post as the builder would begin it. */
@@ -104,9 +117,11 @@ export class VimblyBuilderService {
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const currentClub = club ?? (await this.club());
     if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
-    const inputs = { socialPostUpdater: new PostUpdater(post), currentClub };
-    if (kept) {
-      const { key, socialPost, base = socialPost } = kept;
+    // A phone may have dropped the page before the last changes were saved.
+    const unsaved = kept ?? (await this.unsavedChanges(post, currentClub));
+    const inputs = { socialPostUpdater: new PostUpdater(unsaved?.socialPost ?? post), currentClub };
+    if (unsaved) {
+      const { key, socialPost, base = socialPost } = unsaved;
       Object.assign(inputs.socialPostUpdater, { key, base });
     }
     this.openPosts.add(inputs.socialPostUpdater);
@@ -115,6 +130,15 @@ export class VimblyBuilderService {
     } finally {
       this.openPosts.delete(inputs.socialPostUpdater);
     }
+  }
+
+  private async unsavedChanges(
+    { vimblyPostId }: VimblyPost,
+    { dravoVoucherId }: ClubRecord,
+  ): Promise<KeptPost | undefined> {
+    if (!(vimblyPostId > 0)) return undefined;
+    const posts = await this.ownBackups(dravoVoucherId);
+    return posts.find(({ socialPost }) => socialPost.vimblyPostId === vimblyPostId);
   }
 
   private async remakeThumbnail(post: VimblyPost, club: ClubRecord) {

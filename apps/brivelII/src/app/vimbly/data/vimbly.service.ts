@@ -87,11 +87,11 @@ export class VimblyService {
    * Begins a post with what the person most likely means: their last match for a result, the next for a line-up, their
    * team for a squad.
    */
-  async startGraphic(type: VimblyPostType): Promise<void> {
+  async startGraphic(type: VimblyPostType, clubMedia?: ClubMedia): Promise<void> {
     const isOfMatch = type === 'result' || type === 'teamsheet';
     const event = isOfMatch ? await within(this.fixtures.own(type === 'result'), PATIENCE) : undefined;
     const team = type === 'squad' ? await within(this.fixtures.ownTeam(), PATIENCE) : undefined;
-    await this.builder.startTemplate(type, false, { event, team });
+    await this.builder.startTemplate(type, false, { event, team, clubMedia });
   }
 
   /** Plays one of the sample videos. True when the person wants to make their own. */
@@ -185,7 +185,9 @@ export class VimblyService {
     if (choice === 'useOld') await this.useOld(about.event);
     else if (choice === 'restore') await this.restore();
     else if ('open' in choice) await this.list.open(choice.open);
-    else await this.builder.startTemplate(choice.type, false, { ...choice, team: about.team });
+    else if (choice.event || about.team) {
+      await this.builder.startTemplate(choice.type, false, { ...choice, team: about.team });
+    } else await this.startGraphic(choice.type, choice.clubMedia);
   }
 
   /** Goes on with that. */
@@ -195,8 +197,7 @@ export class VimblyService {
 
   /** The kind of what the person began on this device and never saved. */
   async backups(dravoVoucherId: number): Promise<VimblyTemplateType[]> {
-    const { socialPost } = (await this.builder.getBackedUpFields(dravoVoucherId)) ?? {};
-    const isOwn = socialPost?.userAccountId === this.account.getCurrentUser().userAccountId;
-    return isOwn ? VimblyTemplateTypes.filter(({ type }) => type === socialPost?.type) : [];
+    const kept = await this.builder.neverSaved(dravoVoucherId);
+    return kept ? VimblyTemplateTypes.filter(({ type }) => type === kept.socialPost.type) : [];
   }
 }

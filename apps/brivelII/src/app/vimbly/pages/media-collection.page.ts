@@ -46,6 +46,11 @@ export class MediaCollectionComponent extends ModalScreen<void> {
   protected readonly shown = computed(() => this.items().slice(0, SHOWN));
   protected readonly there = computed(() => this.items().filter(hasArrived).length);
 
+  /** All of it is kept, and goes on arriving. */
+  protected override mayLeave(): boolean {
+    return true;
+  }
+
   protected addMedia(files: FileList | null, field?: HTMLInputElement): void {
     const picked = [...(files ?? [])];
     if (field) field.value = '';

@@ -32,6 +32,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { lasting } from '@app/shared/stable';
 import { isDeletedMember, isLive, isWaiting, labelsById, relativeIds } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { asyncScheduler, throttleTime } from 'rxjs';
 import { ResourceTagComponent } from '../components/resource-tag.component';
@@ -48,6 +49,8 @@ import {
 } from '../data/resource-tags';
 import { searchTags, type Found, type Row } from '../data/tag-search';
 import { popFromUploads } from './upload-stack';
+
+const isTeam = ({ displayTeam }: ContactLabel) => displayTeam;
 
 /** The address book changes many times while it loads. */
 const atMostEvery = 1000;
@@ -163,7 +166,9 @@ export class MediaTagPickerComponent
       .flatMap(({ contactLabelId }) => byId.get(contactLabelId) ?? [])
       .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
     const shown = [...this.shown()('CONTACT_LABEL')].flatMap((id) => byId.get(id) ?? []);
-    const all = [...(this.managedTeams() ?? []), ...own, ...shown];
+    const near = [...(this.managedTeams() ?? []), ...own, ...shown];
+    // Without a team of their own, a member could tag nobody but themselves.
+    const all = near.length || !this.managedTeams() ? near : [...byId.values()].filter(isTeam);
     return [...new Map(all.map((team) => [team.contactLabelId, team])).values()];
   });
   private readonly events = computed(() =>

@@ -189,6 +189,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     } else if (file) void this.upload(file);
   }
 
+  /** What was changed is saved by itself. */
+  protected override mayLeave(): boolean {
+    return true;
+  }
+
   ngOnDestroy(): void {
     this.forgetLocal();
     this.saveAtEnd();

@@ -135,7 +135,12 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
   }
 
   private put(from: Place<ListName>, to: Place<ListName>): void {
-    this.lists.update((lists) => dragged(lists, from, to, this.isChosen));
+    const withoutCaptain = (people: VimblyTeamsheetPerson[]) =>
+      people.map((person) => (person.isCaptain ? { ...person, isCaptain: false } : person));
+    this.lists.update((lists) => {
+      const moved = dragged(lists, from, to, this.isChosen);
+      return { ...moved, subStaff: withoutCaptain(moved.subStaff) };
+    });
   }
 
   protected editStaffHeading(): void {

@@ -393,9 +393,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       saver.refreshThumbnail();
       return true;
     }
+    const isKept = this.account.getCurrentUser().rememberUser !== false;
     const leaves = await this.alerts.confirm(
       'Vimbly.builder.notSaved.header',
-      saver.problem() || 'Vimbly.builder.notSaved.message',
+      saver.problem() || `Vimbly.builder.notSaved.${isKept ? 'kept' : 'message'}`,
       'Vimbly.builder.notSaved.leave',
       'Vimbly.builder.notSaved.stay',
     );

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, model, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { webAddressOf } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -31,7 +32,7 @@ const BEGUN = 5;
         [label]="addressLabel() | translate"
         [value]="target().page"
         (ionInput)="type($event.detail.value ?? '')"
-        (ionBlur)="isTyped.set(true)"
+        (ionBlur)="complete()"
       />
       @if (isWrong()) {
         <p class="wrong" role="alert">{{ 'website.links.invalid' | translate }}</p>
@@ -118,6 +119,14 @@ export class AdvanceSelectOptionComponent {
     };
     const chosen = await this.modals.open(linkOptions, inputs, { at: tap });
     if (chosen) this.target.set(chosen);
+  }
+
+  /** Few people type the "https" of an address. */
+  protected complete(): void {
+    this.isTyped.set(true);
+    const target = this.target();
+    const page = isSound(target) ? undefined : webAddressOf(target.page);
+    if (page) this.target.set({ ...target, page });
   }
 
   protected type(page: string): void {

@@ -13,7 +13,7 @@ import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { venueLabel } from '../data/home-page';
+import { chosenVenues, liveSections, venueLabel } from '../data/home-page';
 import { WebPagesService } from '../data/web-pages.service';
 
 /** What a calendar, a contact page or an index of news needs to know. */
@@ -62,11 +62,12 @@ export class ConfigureTemplateComponent {
     const labels = this.labels() ?? [];
     const isCalendar = this.name() === 'calendar';
     const chosen = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
+    const sectionIds = new Set(liveSections(labels).map(({ contactLabelId }) => contactLabelId));
     const shown = this.labelService
       .flattenLabelTree(true, false, labels)
       .filter(
-        ({ displayTeam, displayAddressBook, deletedDate }) =>
-          deletedDate === -1 && (isCalendar ? displayTeam : displayAddressBook),
+        ({ contactLabelId, displayTeam, deletedDate }) =>
+          deletedDate === -1 && (isCalendar ? displayTeam : sectionIds.has(contactLabelId)),
       );
     let last = 0;
     return shown.map((label) => {
@@ -108,6 +109,7 @@ export class ConfigureTemplateComponent {
     params: () => this.name() === 'contact' || undefined,
     loader: () => this.events.getEventFixtureAddresses(),
   });
+  protected readonly locations = computed(() => chosenVenues(this.data(), this.venueList.value() || []));
 
   protected change(changes: Partial<SitePageData>): void {
     this.data.update((data) => ({ ...data, ...changes }));
@@ -132,22 +134,22 @@ export class ConfigureTemplateComponent {
     const ids = this.teamLabels().flatMap(({ label: { contactLabelId }, status }) =>
       (contactLabelId === id ? isOn : status) ? [contactLabelId] : [],
     );
-    this.change({ [field]: ids, ...(this.data().allNews && { allNews: false }) });
+    this.change({ [field]: ids });
   }
 
   /** Asks for a venue, which takes the place of the one in that row, or stands below the others. */
-  protected async selectAddress(row = this.data().locations?.length ?? 0): Promise<void> {
+  protected async selectAddress(row?: number): Promise<void> {
     const chosen = await this.pickers.selectLocation(undefined);
     if (!chosen) return;
-    const locations = [...(this.data().locations ?? [])];
-    locations[row] = chosen.venue.addressId;
+    const locations = [...this.locations()];
+    locations[row ?? locations.length] = chosen.venue.addressId;
     this.change({ locations });
     // It may be a new one.
     this.venueList.reload();
   }
 
   protected removeAddress(row: number): void {
-    this.change({ locations: this.data().locations?.filter((_, at) => at !== row) });
+    this.change({ locations: this.locations().filter((_, at) => at !== row) });
   }
 
   protected nameOf(addressId: number): string {

@@ -14,6 +14,7 @@ import { featurePicture } from '../data/featured';
 import { plainAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
+import { hasNoRecord } from '../render/page-types';
 
 /** A featured item on one line: its picture and title, who asked for it, and until when it stands. */
 @Component({
@@ -96,10 +97,11 @@ export class ReelRowComponent {
   protected readonly picture = computed(() =>
     featurePicture(this.reel(), this.page(), this.settings()?.defaultHeaderImage),
   );
-  /** The first page leaves it out, such as a draft. */
+  /** The first page leaves it out, such as a draft or what was deleted. */
   protected readonly isHidden = computed(() => {
     const page = this.page();
-    return !!page && !isPublicPage(page);
+    if (page) return !isPublicPage(page);
+    return !!this.pages() && !hasNoRecord(this.reel().pageUrl);
   });
   private readonly asker = computed(() => this.reel().userAccountId);
   protected readonly contact = toSignal(

@@ -29,7 +29,9 @@ export function checkRows(rows: readonly EmailListRow[]): {
     // The first list has no field for its name while it is the only one.
     const label = row.label.replace(/[^\p{L}\p{N}]/gu, '') || (!at && row.emails.trim() ? 'general' : '');
     if (!label) return { ...row, label, piece: '', error: at ? 'website.settings.noLabel' : '' };
-    const pieces = row.emails.split(',').map((piece) => piece.trim());
+    // The first list may be empty: then those who run the club get what visitors write.
+    const isEmpty = !at && !row.emails.trim();
+    const pieces = isEmpty ? [] : row.emails.split(',').map((piece) => piece.trim());
     const wrong = pieces.filter((piece) => !address.test(piece)).at(-1);
     // Two names may be the same once they are cleaned: then it is one list.
     lists[label] = [...new Set([...(lists[label] ?? []), ...pieces.filter((piece) => address.test(piece))])];

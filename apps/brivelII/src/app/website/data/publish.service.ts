@@ -181,7 +181,9 @@ export class PublishService {
       teams: labels.filter(({ sitesData }) => sitesData?.public && isWanted(sitesData)),
     };
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
-    const wanted = chosen.pages.filter((page) => page.url.trim() && isPublicPage(page));
+    const visible = chosen.pages.filter((page) => page.url.trim() && isPublicPage(page));
+    const beingWritten = await this.writtenByOthers(visible);
+    const wanted = visible.filter((page) => !beingWritten.includes(page));
     const stored = await this.allStored(wanted);
     const built = stored.filter((page) => !!page);
     const notStored = wanted.filter((_, place) => !stored[place]);
@@ -192,6 +194,7 @@ export class PublishService {
       ...(isShared || !isKept ? [shared] : []),
       ...built.map(pageTask),
       ...notStored.map((page) => ({ ...pageTask(page), status: false, reason: 'website.notSaved' })),
+      ...beingWritten.map((page) => ({ ...pageTask(page), status: false, reason: 'website.beingWritten' })),
       ...chosen.teams.map(teamTask),
     ];
     const lists = editedOnly
@@ -249,6 +252,12 @@ export class PublishService {
   /** Nothing when it can't be read, which the person sees in the list: no page can be drawn then. */
   private wholeMenu(): Promise<SiteMenu | undefined> {
     return this.known(this.menu.getViewMenu()).catch(() => undefined);
+  }
+
+  /** A page is saved by itself while somebody writes it, maybe in the middle of a sentence. */
+  private async writtenByOthers(pages: readonly SitePage[]): Promise<SitePage[]> {
+    const areWritten = await Promise.all(pages.map((page) => this.pages.isWrittenByOthers(page)));
+    return pages.filter((_, place) => areWritten[place]);
   }
 
   /** The sites server builds what is stored: false stands for a page that couldn't be. */

@@ -47,7 +47,12 @@ function publishing(
       }),
       provide(RightsService, { rights: () => ({ editsWebsite: true }) }),
       provide(WebMenuService, { getViewMenu: () => menu, editedAt: later, isUnsaved: () => false }),
-      provide(WebPagesService, { getViewAllPages: () => of(pages), loadPages: later, stored }),
+      provide(WebPagesService, {
+        getViewAllPages: () => of(pages),
+        loadPages: later,
+        stored,
+        isWrittenByOthers: async () => false,
+      }),
     ],
   });
   return TestBed.inject(PublishService);
@@ -91,6 +96,18 @@ it('lists a page that could not be stored as not published', async () => {
   const tasks = publisher.mock.calls[0]?.[0] ?? [];
   const failed = tasks.filter(({ status }) => status === false).map((task) => task.page?.url);
   expect(failed).toEqual(['history']);
+});
+
+it('leaves out a page that somebody else is writing, and lists it', async () => {
+  const half = page('history', 'Information');
+  const service = publishing([page('/', 'home'), half], of(site));
+  Object.assign(TestBed.inject(WebPagesService), {
+    isWrittenByOthers: async (one: SitePage) => one === half,
+  });
+  const publisher = asked(service);
+  await service.publishAll(true);
+  const tasks = publisher.mock.calls[0]?.[0] ?? [];
+  expect(tasks.filter((task) => task.page === half)).toMatchObject([{ status: false }]);
 });
 
 it.each([

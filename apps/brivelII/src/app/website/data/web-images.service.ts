@@ -71,6 +71,25 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     return this.write((images) => images.filter((other) => other.uuid !== uuid));
   }
 
+  /**
+   * A picture that stands on a page, for the library to change or remove it; none for an empty address. It may have been
+   * deleted from the library since.
+   */
+  imagesAt(imgUrl: string | undefined): SiteImage[] {
+    if (!imgUrl) return [];
+    const known = this.held.value?.find((image) => image.imgUrl === imgUrl);
+    const fileName = decodeURIComponent(imgUrl.split('/').pop() ?? '');
+    const unknown = {
+      uuid: imgUrl,
+      fileSize: 0,
+      aspectRatio: '',
+      createdTimestamp: 0,
+      tags: [],
+      uploadedById: 0,
+    };
+    return [known ?? { ...unknown, imgUrl, fileName }];
+  }
+
   /** Asks first. False when the person thought better of it. */
   async deleteImage(image: SiteImage): Promise<boolean> {
     const isVideo = image.tags[0] === 'video';

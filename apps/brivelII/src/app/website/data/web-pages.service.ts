@@ -117,6 +117,12 @@ export class WebPagesService extends WebPages {
     return !!found && this.isFree(found);
   }
 
+  /** Whether somebody else is writing the page at the moment. */
+  async isWrittenByOthers({ data: { srcUrl } }: SitePage): Promise<boolean> {
+    const found = srcUrl && (await this.readFile<PageLayout>(this.currentClub, `${srcUrl}.json`));
+    return !!found && !(await this.isFree(found));
+  }
+
   private async holdsLock(
     name: string,
     { lockUserId, lockTimeStamp }: PageLayout,

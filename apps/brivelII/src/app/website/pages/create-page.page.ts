@@ -246,7 +246,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const chosen = await this.modals.open(
       siteImageLibrary,
       {
-        imageBlockData: undefined,
+        imageBlockData: this.images.imagesAt(this.page().bannerImageUrl),
         singleImage: true,
         heading: 'website.images.pageHeader',
         allowVideo: false,
@@ -256,8 +256,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
-    const [image] = chosen ?? [];
-    if (image) this.change({ bannerImageUrl: image.imgUrl });
+    if (chosen) this.change({ bannerImageUrl: chosen[0]?.imgUrl ?? '' });
   }
 
   protected async setheaderImage(files: FileList): Promise<void> {

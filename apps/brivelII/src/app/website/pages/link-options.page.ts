@@ -11,7 +11,6 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
-import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isLinkable, type LinkTarget, nowhere, teamPages } from '../data/link-target';
 import { SiteWriter } from '../data/site-writer';
@@ -29,7 +28,6 @@ const FEW = 5;
 })
 export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   private readonly modals = inject(ModalService);
-  private readonly navigation = inject(NavController);
   protected readonly sitePages = inject(WebPagesService);
 
   readonly canBeSubMenu = input(false);
@@ -63,11 +61,6 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
 
   protected async choose({ url }: SitePage): Promise<void> {
     await this.close({ ...nowhere, page: url });
-  }
-
-  /** There a webmaster decides which of them visitors find. */
-  protected async openTeams(): Promise<void> {
-    if (await this.modals.leaveAll()) await this.navigation.navigateForward('/app/website/teams');
   }
 
   protected async createPage(): Promise<void> {

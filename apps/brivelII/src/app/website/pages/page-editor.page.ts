@@ -464,10 +464,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   protected async uploadHeaderImage(): Promise<void> {
     const isNews = this.draft.isNews();
+    const before = this.images.imagesAt(this.draft.page()?.bannerImageUrl);
     const chosen = await this.modals.open(
       siteImageLibrary,
       {
-        imageBlockData: undefined,
+        imageBlockData: before,
         singleImage: true,
         heading: 'website.images.header',
         allowVideo: isNews,
@@ -477,10 +478,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
-    const [image] = chosen ?? [];
-    if (!image) return;
-    this.draft.changeLayout({ videoFileName: image.tags[0] === 'video' ? image.fileName : '' });
-    this.draft.change({ bannerImageUrl: image.imgUrl });
+    if (!chosen || chosen[0] === before[0]) return;
+    const [image] = chosen;
+    this.draft.changeLayout({ videoFileName: image?.tags[0] === 'video' ? image.fileName : '' });
+    this.draft.change({ bannerImageUrl: image?.imgUrl ?? '' });
   }
 
   protected async editAuthor(): Promise<void> {

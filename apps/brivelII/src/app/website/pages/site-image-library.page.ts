@@ -16,6 +16,7 @@ import { shownPicture } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { KnownComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -65,6 +66,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   /** Who writes a report brings pictures, and leaves those of others. */
   readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
 
+  protected readonly userAccountId = inject(UserAccountService).getCurrentUser().userAccountId;
   private readonly field = viewChild<ElementRef<HTMLInputElement>>('files');
   private readonly all = toSignal(this.images.viewAllSiteImages);
   /** Who has no pictures yet begins with the first one. */

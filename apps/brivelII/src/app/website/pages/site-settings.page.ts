@@ -40,6 +40,7 @@ import { checkRows, type EmailListRow, rowsOf } from '../data/email-lists';
 import { SiteDraftService } from '../data/site-draft.service';
 import { SiteFilesService } from '../data/site-files.service';
 import { SiteSettingsService } from '../data/site-settings.service';
+import { WebImagesService } from '../data/web-images.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { launchSteps, redirectMap, seoReview, siteImageLibrary } from '../website.screens';
 
@@ -77,6 +78,7 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   protected readonly settings = inject(SiteSettingsService);
+  private readonly images = inject(WebImagesService);
   private readonly sites = inject(SiteFilesService);
   private readonly toasts = inject(ToastService);
 
@@ -315,7 +317,7 @@ export class SiteSettingsPage implements OnDestroy {
     const chosen = await this.modals.open(
       siteImageLibrary,
       {
-        imageBlockData: undefined,
+        imageBlockData: this.images.imagesAt(this.siteSetting()?.defaultHeaderImage),
         singleImage: true,
         allowVideo: false,
         saveButton: 'Done',
@@ -325,7 +327,7 @@ export class SiteSettingsPage implements OnDestroy {
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
-    if (chosen?.[0]) this.change({ defaultHeaderImage: chosen[0].imgUrl });
+    if (chosen) this.change({ defaultHeaderImage: chosen[0]?.imgUrl ?? '' });
   }
 
   protected async copyToClipboard(): Promise<void> {

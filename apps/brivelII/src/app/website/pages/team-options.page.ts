@@ -296,6 +296,12 @@ export class TeamOptionsPage {
     guardScreen(this.hasChanges);
   }
 
+  protected openTab(tab: TeamPageTab): void {
+    this.activeTab.set(tab);
+    // The editor of the introduction is made anew, and begins with what was written last.
+    this.turn.update((turn) => turn + 1);
+  }
+
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
     const leaves = await this.alerts.confirmLoss();
@@ -507,8 +513,8 @@ export class TeamOptionsPage {
     if (organised) this.arrange(organised, before);
   }
 
-  protected addToSquad(person: SquadPerson): void {
-    this.arrange([...(this.teamData() ?? []), person], this.squadNow());
+  protected addToSquad(people: readonly SquadPerson[]): void {
+    this.arrange([...(this.teamData() ?? []), ...people], this.squadNow());
   }
 
   /** As it is stored, or the one with which a team begins. */

@@ -133,7 +133,7 @@ export class TeamsPage {
   protected async addTeamGroup(): Promise<void> {
     const addressBookId = this.contactLabels()?.[0]?.addressBookId;
     const user = { ...this.account.getCurrentUser(), addressLabels: [], voucherAdministrator: true };
-    const chosen = await this.chooser.chooseTeam({ ...user, addressBookId }, 'push', { allSections: true });
+    const chosen = await this.chooser.chooseTeam({ ...user, addressBookId }, 'event', { allSections: true });
     if (chosen?.[0]) await this.navigateTo(chosen[0].contactLabelId);
   }
 

@@ -57,7 +57,7 @@ export class WebsitePreviewPage {
   /** Nothing is drawn before the pages are known. Whatever is saved of this one shows at once. */
   protected readonly shown = computed(() => (this.pages() ? this.url() : ''));
   protected readonly version = computed(
-    () => `${this.dt()} ${this.record()?.editedTimestamp} ${this.written()}`,
+    () => `${this.dt()} ${this.record()?.editedTimestamp} ${this.written()} ${this.pages()?.length}`,
   );
   /** How often something was written from here: it may stand on this page, too, as on the list of news. */
   private readonly written = signal(0);

@@ -1,4 +1,5 @@
 import type { Type } from '@angular/core';
+import { plainAddress } from '../data/site-links';
 import type { SitePageComponent, SitePartComponent } from './site-component';
 
 type Load<Piece> = () => Promise<Type<Piece>>;
@@ -40,6 +41,10 @@ export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
     () => import('./components/web-team-sub-page.component').then((m) => m.WebTeamSubPageComponent),
   ],
 ];
+
+/** Events and teams have pages without a record. What else has none was deleted. */
+export const hasNoRecord = (url: string): boolean =>
+  addresses.some(([address]) => address.test(plainAddress(url)));
 
 const menu = () => import('./components/menu.component').then((m) => m.MenuComponent);
 const header = () => import('./components/header.component').then((m) => m.HeaderComponent);

@@ -75,11 +75,15 @@ export class LatestNewsComponent extends SitePartComponent {
   });
 
   override async gather(): Promise<void> {
-    const news = await this.webDataService.latestNews(this.siteSettings());
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const newsIndex = pages.find((page) => page.template === 'News index' && isPublicPage(page));
+    this.newsIndex.set(newsIndex?.url ?? '');
+    const latest = await this.webDataService.latestNews(this.siteSettings());
+    // A young club may have nothing but reports of its teams' matches.
+    const isOnlyOnIndex = this.isHome() && !latest.length && newsIndex;
+    const news = isOnlyOnIndex ? await this.webDataService.renderNews(newsIndex) : latest;
     // One more beside an article, which leaves itself out.
     this.news.set(news.slice(0, this.isHome() ? 3 : BESIDE + 1));
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
-    this.newsIndex.set(pages.find((page) => page.template === 'News index' && isPublicPage(page))?.url ?? '');
     if (!this.isHome()) return;
     const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;
     this.newsUrl.set(home?.newsUrl ?? '');

@@ -38,45 +38,47 @@ import { SiteWordPipe } from '../site-word.pipe';
       @if (join(); as button) {
         <a class="join" [attr.href]="button.href">{{ button.text }}</a>
       }
-      <details class="menu-panel">
-        <summary><i class="icon-menu"></i>{{ 'Menu' | siteWord }}</summary>
-        <nav [attr.aria-label]="'Menu' | siteWord">
-          <ul>
-            <ng-container
-              [ngTemplateOutlet]="entries"
-              [ngTemplateOutletContext]="{ $implicit: mainMenu(), top: true }"
-            />
-            @for (link of header()?.menuLinks; track $index) {
-              @if (address(link); as href) {
-                <li>
-                  <a [attr.href]="href"><span [innerHTML]="link.anchorText | siteHtml"></span></a>
-                </li>
+      @if (hasPanel()) {
+        <details class="menu-panel">
+          <summary><i class="icon-menu"></i>{{ 'Menu' | siteWord }}</summary>
+          <nav [attr.aria-label]="'Menu' | siteWord">
+            <ul>
+              <ng-container
+                [ngTemplateOutlet]="entries"
+                [ngTemplateOutletContext]="{ $implicit: mainMenu(), top: true }"
+              />
+              @for (link of header()?.menuLinks; track $index) {
+                @if (address(link); as href) {
+                  <li>
+                    <a [attr.href]="href"><span [innerHTML]="link.anchorText | siteHtml"></span></a>
+                  </li>
+                }
               }
-            }
-            @if (header()?.showLogIn) {
-              <li><app-site-links [links]="[]" [showLogIn]="true" /></li>
-            }
-          </ul>
-          @if (socials().length) {
-            <div class="socials">
-              @for (account of socials(); track account.name) {
-                <a
-                  [attr.href]="account.href"
-                  [attr.title]="
-                    'Visit {club} on {network}'
-                      | siteWord: { club: currentClub().title, network: account.name }
-                  "
-                  [attr.aria-label]="
-                    'Visit {club} on {network}'
-                      | siteWord: { club: currentClub().title, network: account.name }
-                  "
-                  ><i [class]="account.icon"></i
-                ></a>
+              @if (header()?.showLogIn) {
+                <li><app-site-links [links]="[]" [showLogIn]="true" /></li>
               }
-            </div>
-          }
-        </nav>
-      </details>
+            </ul>
+            @if (socials().length) {
+              <div class="socials">
+                @for (account of socials(); track account.name) {
+                  <a
+                    [attr.href]="account.href"
+                    [attr.title]="
+                      'Visit {club} on {network}'
+                        | siteWord: { club: currentClub().title, network: account.name }
+                    "
+                    [attr.aria-label]="
+                      'Visit {club} on {network}'
+                        | siteWord: { club: currentClub().title, network: account.name }
+                    "
+                    ><i [class]="account.icon"></i
+                  ></a>
+                }
+              </div>
+            }
+          </nav>
+        </details>
+      }
     </header>
 
     <ng-template #entries let-items let-top="top">
@@ -127,6 +129,11 @@ export class MenuComponent extends SitePartComponent {
     return source && smallPicture(source, 240);
   });
   protected readonly socials = computed(() => socialLinks(this.siteSettings()));
+  /** A club that has only shared a match so far has nothing to show there. */
+  protected readonly hasPanel = computed(() => {
+    const { menuLinks, showLogIn } = this.header() ?? {};
+    return !!(this.mainMenu().length || menuLinks?.length || showLogIn || this.socials().length);
+  });
   protected readonly home = pageAddress('/');
   protected readonly address = linkAddress;
 

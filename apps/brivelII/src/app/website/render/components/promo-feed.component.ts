@@ -8,13 +8,10 @@ import { PromoteService } from '../../data/promote.service';
 import { plainAddress } from '../../data/site-links';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
-import { addresses } from '../page-types';
+import { hasNoRecord } from '../page-types';
 import { cssPicture, pageAddress } from '../site-address';
 import { SitePartComponent } from '../site-component';
 import { SiteLanguageService } from '../site-language.service';
-
-/** Events and teams have pages without a record. What else has none was deleted. */
-const hasNoRecord = (url: string) => addresses.some(([address]) => address.test(plainAddress(url)));
 
 interface Reel {
   title: string;
