@@ -8,11 +8,19 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { isSound, type LinkTarget, targetName } from '../data/link-target';
+import { isWebAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
 
 /** Shorter texts are only begun. */
 const BEGUN = 5;
+
+/** Few people type the "https" of an address. */
+function completeAddress(text: string): string {
+  const typed = text.trim();
+  const isComplete = isWebAddress(typed) || typed.includes('@');
+  return (!isComplete && webAddressOf(typed)) || typed;
+}
 
 /** Chooses where a link leads; for another site its address is typed below. */
 @Component({
@@ -30,9 +38,9 @@ const BEGUN = 5;
         labelPlacement="stacked"
         [placeholder]="addressHint() | translate"
         [label]="addressLabel() | translate"
-        [value]="target().page"
+        [value]="shownAddress()"
         (ionInput)="type($event.detail.value ?? '')"
-        (ionBlur)="complete()"
+        (ionBlur)="leaveAddress()"
       />
       @if (isWrong()) {
         <p class="wrong" role="alert">{{ 'website.links.invalid' | translate }}</p>
@@ -110,6 +118,13 @@ export class AdvanceSelectOptionComponent {
     return length >= (this.isTyped() ? 1 : BEGUN) && !isSound(this.target());
   });
 
+  private readonly typed = signal('');
+  /** The text as it was typed, and once the person has left the field, the whole address. */
+  protected readonly shownAddress = computed(() => {
+    const { page } = this.target();
+    return completeAddress(this.typed()) === page ? this.typed() : page;
+  });
+
   protected async choose(tap: Event): Promise<void> {
     const inputs = {
       canBeSubMenu: this.canBeSubMenu(),
@@ -121,15 +136,13 @@ export class AdvanceSelectOptionComponent {
     if (chosen) this.target.set(chosen);
   }
 
-  /** Few people type the "https" of an address. */
-  protected complete(): void {
-    this.isTyped.set(true);
-    const target = this.target();
-    const page = isSound(target) ? undefined : webAddressOf(target.page);
-    if (page) this.target.set({ ...target, page });
+  protected type(text: string): void {
+    this.typed.set(text);
+    this.target.update((target) => ({ ...target, page: completeAddress(text) }));
   }
 
-  protected type(page: string): void {
-    this.target.update((target) => ({ ...target, page: page.trim() }));
+  protected leaveAddress(): void {
+    this.isTyped.set(true);
+    this.typed.set('');
   }
 }
