@@ -75,7 +75,6 @@ export class ManageKestroPage {
   private readonly rights = inject(RightsService).rights;
   private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly events = inject(EventFixtureService);
@@ -99,6 +98,7 @@ export class ManageKestroPage {
   protected readonly onDevice = inject(PlatformService).isNative;
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   private readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly kestroOnly = computed(() => this.rights().kestroOnly);
   /** May see to the venues, not only read who came. */
@@ -218,9 +218,8 @@ export class ManageKestroPage {
     if (!rows) return undefined;
     const ids = new Set(this.isTold() ? this.places().map(({ userAccountId }) => userAccountId) : []);
     // Whoever checks in without signing in is a visitor, of whom only the name is known.
-    const names = new Set(
-      [...ids].map((id) => foldText(fullName(this.book.getContactSync(id, true) ?? {}))).filter(Boolean),
-    );
+    const invited = this.members()?.filter(({ userAccountId }) => ids.has(userAccountId)) ?? [];
+    const names = new Set(invited.map((member) => foldText(fullName(member))));
     const isInvited = ({ userAccountId, name }: CheckInReportRow) =>
       userAccountId ? ids.has(userAccountId) : names.has(foldText(name));
     return rows

@@ -117,6 +117,11 @@ export class ClubRegisterService {
     this.account.justRegistered = { userHash, uaId, lastClub, from };
   }
 
+  /** Where a step leads without anything to go on with. Whoever went back after registering is signed in by now. */
+  startPage(clubCode: string): string[] {
+    return this.account.getCurrentUser().userAccountId ? ['/'] : ['/club/register', clubCode];
+  }
+
   getJustReg() {
     return this.account.justRegistered;
   }

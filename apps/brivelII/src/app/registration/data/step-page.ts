@@ -22,7 +22,8 @@ export abstract class StepPage implements ViewWillEnter {
     const club = await this.kept.club(this.clubShortcode());
     const regObj = this.clubRegService.getRegObj();
     if (!club || !regObj) {
-      await this.navigation.navigateRoot(['/club/register', this.clubShortcode()]);
+      const start = this.clubRegService.startPage(this.clubShortcode());
+      await this.navigation.navigateRoot(start, { replaceUrl: true });
       return;
     }
     this.regObj.set({ ...regObj });

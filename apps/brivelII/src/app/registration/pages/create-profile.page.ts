@@ -122,9 +122,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const club = await this.kept.club(code);
     const regObj = this.clubRegService.getRegObj();
     if (!club || !regObj) {
-      // Whoever went back after registering is signed in, and has nothing to begin again.
-      const start = this.account.getCurrentUser().userAccountId ? ['/'] : ['/club/register', code];
-      await this.navigation.navigateRoot(start, { replaceUrl: true });
+      await this.navigation.navigateRoot(this.clubRegService.startPage(code), { replaceUrl: true });
       return;
     }
     this.registrationLabels.set(this.clubRegService.offered());

@@ -282,7 +282,9 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     if (this.account.justRegistered) return this.after.afterQuestions(club);
     const { address } = this.user();
     const before = this.ros.whereFrom();
-    await this.navigation.navigateRoot(address && isWaiting({ address }) ? '/club/waiting' : before);
+    const page = address && isWaiting({ address }) ? '/club/waiting' : before;
+    // The browser's way back would only lead here and forward again.
+    await this.navigation.navigateRoot(page, { replaceUrl: true });
   }
 
   protected async leave(): Promise<void> {

@@ -66,6 +66,8 @@ export class StoredLoginService {
 
   /** They hold for this tab, and nothing is written of them. */
   isOfTab = false;
+  /** Somebody had joined a club in this tab, and was signed out when the page was opened anew. */
+  hasForgottenJoined = false;
   private unsent?: Unsent;
 
   /** Waits until the device was asked; null when it keeps none. */
@@ -92,7 +94,7 @@ export class StoredLoginService {
       const isKept = !!details.userAccountId && !!details.userHash;
       // Somebody may have signed in while the device was looking.
       if (!this.known.value) {
-        const joined = isKept ? undefined : readTab();
+        const joined = isKept ? undefined : this.readTab();
         this.isOfTab = !!joined;
         this.known.next(isKept ? details : (joined ?? null));
       }
@@ -103,6 +105,15 @@ export class StoredLoginService {
   /** Whether other tabs are signed in by what the device keeps, and end with it. */
   async isOnDevice(): Promise<boolean> {
     return !!(await this.read()).userAccountId;
+  }
+
+  /** The next person who opens the page at the club's own tablet isn't them. */
+  private readTab(): LoginDetails | undefined {
+    const joined = JSON.parse(sessionStorage.getItem(ofTab) ?? 'null') as LoginDetails | null;
+    if (!joined || !isOpenedAnew()) return joined ?? undefined;
+    sessionStorage.removeItem(ofTab);
+    this.hasForgottenJoined = true;
+    return undefined;
   }
 
   /** Of who has just joined a club, and wasn't asked whether the device may remember them. It outlives a reload. */
@@ -217,12 +228,6 @@ export class StoredLoginService {
       isAdminTest: isAdminTest === 'true',
     };
   }
-}
-
-/** The next person who opens the page at the club's own tablet isn't them. */
-function readTab(): LoginDetails | undefined {
-  if (isOpenedAnew()) sessionStorage.removeItem(ofTab);
-  return (JSON.parse(sessionStorage.getItem(ofTab) ?? 'null') as LoginDetails | null) ?? undefined;
 }
 
 async function attempt<T>(work: Promise<T>): Promise<T | undefined> {

@@ -455,6 +455,13 @@ export class UserAccountService {
     await this.login(details, !isOfTab, safeRoute(pathname) === pathname);
   }
 
+  /** To whoever joined a club in this tab and comes back to a page that needs a login. */
+  explainSignOut(): void {
+    if (!this.stored.hasForgottenJoined) return;
+    this.stored.hasForgottenJoined = false;
+    void this.toast.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
+  }
+
   /** Who has just joined stays signed in when the page is loaded again. */
   keepInTab(): void {
     if (!this.rememberMe) this.stored.keepInTab(this.details);

@@ -43,6 +43,7 @@ export class AuthGuard implements CanActivate {
         if (authenticated || stored || this.eventPublish.showPuppet()) return true;
         if (this.widget.getWidgetType() === 'day-cal-brivel-widget')
           return this.router.parseUrl('/not-authed');
+        this.account.explainSignOut();
         return this.router.createUrlTree([signedOutPage(this.platform, url)], {
           queryParams: { ...queryParams, returnUrl: url },
         });

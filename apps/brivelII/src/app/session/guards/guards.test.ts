@@ -19,6 +19,7 @@ function session(fields: object) {
     observeNativeStorage: () => of(null),
     isDeveloper: of(false),
     adminLogin: false,
+    explainSignOut: vi.fn(),
     setIsDeveloper: vi.fn(),
     login: vi.fn(),
     ...fields,

@@ -28,6 +28,7 @@ import { begun } from '@app/session/data/stored-login.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
+import { wait } from '@common/wait';
 import type { ViewWillEnter } from '@ionic/angular';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -160,8 +161,10 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   }
 
   /** The device's own way back leaves the flow before it leaves the page. */
-  protected wentBack({ state }: PopStateEvent): void {
+  protected async wentBack({ state }: PopStateEvent): Promise<void> {
     if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
+    // The router follows the way back first, and would end a navigation that the flow begins now.
+    await wait(0);
     this.flow()?.leave();
     if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
   }
