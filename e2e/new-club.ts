@@ -1,6 +1,6 @@
 import { humanToken } from '@common/human-token';
 import type { Page } from '@playwright/test';
-import { noteAction } from '../apps/server/src/sign-up/marks';
+import { marksOf, noteAction } from '../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
 import type { World } from '../apps/server/src/world';
 
@@ -30,7 +30,23 @@ export async function makeClub(world: World): Promise<string> {
   if (team) world.assign(world.join(club, sian.userAccountId), team.teamId, 'Player');
   // What opens by itself on her first day has journeys of its own.
   noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
+  beginTour(world, club);
   return club;
+}
+
+/** The tour of the app opens by itself for whoever hasn't begun it. */
+function beginTour(world: World, club: string): void {
+  const { dravoVoucherId } = world.clubs.get(club)!;
+  const now = Date.now();
+  for (const { userAccountId } of world.members(club)) {
+    const attributeId = world.nextId('attribute');
+    const row = { attributeId, userAccountId, dravoVoucherId, created: now, edited: now };
+    marksOf(world).attributes.set(attributeId, {
+      ...row,
+      name: 'onBoardingSlidesProgress',
+      value: 'members',
+    });
+  }
 }
 
 /** For who makes a club in the app: on their first day its payments open by themselves, over whatever they do. */

@@ -42,8 +42,9 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   // A parent who reads along has a chat of their own with the same person. What is cut off is the end.
   const child = ownChild(conversation, around.user);
   if (!child || child === other) {
-    // Applicants don't know who writes to them yet, and the picture of the chat may be their own.
-    return { chatType, title: name, image: noImageContact ? image : '', noImageContact };
+    // The chat has the picture of whom its creator wrote to, so the other one would see their own face.
+    const isOwnFace = conversation.creatorId !== user.userAccountId;
+    return { chatType, title: name, image: isOwnFace ? '' : image, noImageContact };
   }
   // The child's portrait tells it from those of brothers and sisters.
   const portrait = around.contact(child.userAccountId) ?? noImageContact;

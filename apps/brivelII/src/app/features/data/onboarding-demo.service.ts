@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';
@@ -30,6 +31,7 @@ const start: ActiveDemoTab = { mainTab: 'Welcome', subTab: '', subHeaders: [] };
 @Injectable({ providedIn: 'root' })
 export class OnboardingDemoService {
   private readonly features = inject(FeaturesService);
+  private readonly language = inject(LanguageService);
   private readonly pages = inject(SitesPagesService);
 
   readonly tabs: DemoTab[] = [
@@ -66,15 +68,17 @@ export class OnboardingDemoService {
   }
 
   async loadPage(url: string): Promise<SitePage | undefined> {
-    await this.features.load();
-    const translated = await firstValueFrom(this.features.getInfoPages());
-    const isAsked = (page: SitePage) => page.url === url;
-    return translated.find(isAsked) ?? (await this.loadEnglishPages()).find(isAsked);
+    const isEnglish = this.language.current() === 'en';
+    const pages = await (isEnglish
+      ? this.pages.loadPages(undefined, Environment.brivelDravoVoucherId, true)
+      : this.loadTranslatedPages());
+    return pages ? pages.find((page) => page.url === url) : undefined;
   }
 
-  /** Also those that are still being written. */
-  private async loadEnglishPages(): Promise<SitePage[]> {
-    return (await this.pages.loadPages(undefined, Environment.brivelDravoVoucherId, true)) || [];
+  /** Other languages have a list of their own. */
+  private async loadTranslatedPages(): Promise<SitePage[]> {
+    await this.features.load();
+    return firstValueFrom(this.features.getInfoPages());
   }
 
   /** Nothing when there is no such guide, or it can't be read now. */

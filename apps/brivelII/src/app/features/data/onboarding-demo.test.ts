@@ -1,21 +1,17 @@
 import { TestBed } from '@angular/core/testing';
+import { LanguageService } from '@app/platform/data/language.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
-import { of } from 'rxjs';
 import { expect, it } from 'vitest';
 import { FeaturesService } from './features.service';
 import { OnboardingDemoService } from './onboarding-demo.service';
 
 it('finds the guides of a tab, and offers the preview once', async () => {
   const products = { url: 'products', data: { srcUrl: 'help/products' } };
-  const features = {
-    load: async () => undefined,
-    getInfoPages: () => of([]),
-    getLayout: async () => ({ subPages: [] }),
-  };
   TestBed.configureTestingModule({
     providers: [
+      { provide: LanguageService, useValue: { current: () => 'en' } },
       { provide: SitesPagesService, useValue: { loadPages: async () => [products] } },
-      { provide: FeaturesService, useValue: features },
+      { provide: FeaturesService, useValue: { getLayout: async () => ({ subPages: [] }) } },
     ],
   });
   const demos = TestBed.inject(OnboardingDemoService);
