@@ -142,8 +142,8 @@ export class OpenEventActionsService {
   async getScorecard(event: EventFixture): Promise<void> {
     const matchDetail = await this.loadingScorecard.run(event);
     // The person was told why.
-    if (matchDetail === undefined) return;
-    if (!matchDetail || !matchDetail.result_description) {
+    if (!matchDetail) return;
+    if (!matchDetail.result_description) {
       return this.toasts.presentToast('events.scorecard.none');
     }
     await this.modals.open(cricketScorecard, { event, matchDetail }, panel);

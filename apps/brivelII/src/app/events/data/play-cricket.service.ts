@@ -184,11 +184,9 @@ export class PlayCricketService {
       if (!event && !isMissing(failure)) throw failure;
       return event ? this.fail('event.platform.noScorecard') : false;
     }
-    try {
-      return (JSON.parse(text) as ScorecardFile).matchDetails ?? false;
-    } catch {
-      return false;
-    }
+    const card = scorecardIn(text);
+    if (card) return card;
+    return event ? this.fail('event.platform.noScorecard') : false;
   }
 
   /** The scorecard as it is at the platform now. Of a match that is over, managers keep it as the club's copy. */
@@ -456,6 +454,14 @@ export class PlayCricketService {
   private fail(message: string): false {
     void this.toasts.presentToast(message);
     return false;
+  }
+}
+
+function scorecardIn(text: string): CricketScorecard | undefined {
+  try {
+    return (JSON.parse(text) as ScorecardFile).matchDetails;
+  } catch {
+    return undefined;
   }
 }
 
