@@ -217,6 +217,32 @@ it('takes somebody back as who they were, with the surname, address and number t
   expect(world.outbox.letters.some(({ to }) => to === 'wren@new.example')).toBe(true);
 });
 
+it('knows what somebody says of themselves who registers where the club had invited them', () => {
+  const { world, save } = setUp();
+  const ana = provenAccount(world, 'ana@people.example');
+  Object.assign(ana, { firstName: 'Ana', lastName: 'Ruiz', dob: '12/06/1990' });
+  const { userAccountId } = ana;
+  world.join('saltmarsh', userAccountId, { entered: { ...ana, lastName: 'Marsh', registered: -1 } });
+  const userHash = world.signIn(userAccountId);
+  const mobileNumber = '+447700900999';
+  save('one', [person('Ana', 'ana@people.example', { userAccountId, userHash, mobileNumber })]);
+  expect(world.personIn('saltmarsh', userAccountId)).toMatchObject({
+    lastName: 'Ruiz',
+    mobiles: [{ number: mobileNumber }],
+  });
+});
+
+it('has children active at once where others become so when they log in', () => {
+  const { world, save } = setUp();
+  world.clubs.get('saltmarsh')!.registrationSettings = { newMembersInactive: true };
+  const { players, guardians } = save('one', [person('Leo', '')], [person('Ana', 'ana@people.example')]);
+  const isInactive = [...players, ...guardians].map(({ userAccountId }) => {
+    const { addressId } = world.membership('saltmarsh', userAccountId)!;
+    return !!directoryOf(world).addresses.get(addressId)?.inactive;
+  });
+  expect(isInactive).toEqual([false, true]);
+});
+
 it('gives nobody the account of somebody whom the club entered', () => {
   const { world, save } = setUp();
   const entered = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email: 'ana@people.example' });
