@@ -20,7 +20,7 @@ import { BehaviorSubject, type Observable } from 'rxjs';
 const drive = 'brivelchatpicker://#docsJSON=';
 
 /** Pages on the product's domain that aren't part of the app, such as the clubs' websites. */
-const isWebPage = (path: string) => /^\/(sites|brivel|bweb)\//.test(path);
+const isWebPage = (path: string) => /^\/(sites|brivel|bweb)\/(?!handbook)/.test(path);
 
 /** Opens what a link asks for that was tapped outside the app. */
 @Injectable({ providedIn: 'root' })

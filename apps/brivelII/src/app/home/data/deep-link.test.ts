@@ -71,6 +71,7 @@ it.each([
   ['https://app.club.example/payments?clubCode=tern&x=1', ['club tern', 'page /payments?clubCode=tern&x=1']],
   ['https://app.club.example/payments?clubCode=strangers', ['club strangers']],
   ['https://club.example/sites/tern/match', [`browser ${Environment.webHost}/sites/tern/match`]],
+  ['https://club.example/bweb/handbook', ['page /bweb/handbook']],
   ['https://www.club.example/t/OTTERS', ['root /app/dashboard']],
   ['brivelshareto://mobileclipper?1', ['share undefined']],
   ['brivelrewards://start', ['forward /app/rewards']],

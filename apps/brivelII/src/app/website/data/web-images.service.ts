@@ -8,6 +8,7 @@ import type { Orientation } from '@app/shared/data/images/crop-delivery.service'
 import { type ChosenFiles, CropperService } from '@app/shared/data/images/cropper.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
+import { unescaped } from '@common/read-address';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteImage } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -78,7 +79,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   imagesAt(imgUrl: string | undefined): SiteImage[] {
     if (!imgUrl) return [];
     const known = this.held.value?.find((image) => image.imgUrl === imgUrl);
-    const fileName = decodeURIComponent(imgUrl.split('/').pop() ?? '');
+    const fileName = unescaped(imgUrl.split('/').pop() ?? '');
     const unknown = {
       uuid: imgUrl,
       fileSize: 0,
