@@ -1,4 +1,4 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type { Page } from '@playwright/test';
 import { marksOf, noteAction } from '../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';
@@ -8,7 +8,7 @@ import type { World } from '../apps/server/src/world';
 export async function makeClub(world: World): Promise<string> {
   const query = new URLSearchParams({
     uuid: crypto.randomUUID(),
-    recaptchaToken: humanToken('PushCreateClub'),
+    recaptchaToken: localCaptchaToken('PushCreateClub'),
     title: 'Little Marlow FC',
     club: 'littlemarlowfc',
     teamName: 'Under 12s',

@@ -20,7 +20,7 @@ export default {
     const names = (type) =>
       type.isUnionOrIntersection()
         ? type.types.some(names)
-        : type.symbol?.name === 'Named' ||
+        : type.symbol?.name === 'UntrustedId' ||
           (checker.isArrayType(type) && checker.getTypeArguments(type).some(names));
     const check = (node, value) => {
       if (isNamed(value))
@@ -69,11 +69,11 @@ export default {
       if (seen.has(node)) return false;
       seen.add(node);
       if (node.type === 'Identifier') {
-        if (['isIt', 'anyOf'].includes(node.name)) return true;
+        if (['matchesId', 'matchesAnyId'].includes(node.name)) return true;
         const made = meant(node);
         const isPredicate =
           made.type === 'ArrowFunctionExpression' ||
-          (made.type === 'CallExpression' && made.callee.name === 'anyOf');
+          (made.type === 'CallExpression' && made.callee.name === 'matchesAnyId');
         return made !== node && isPredicate && calls > 0 && picks(made, calls - 1, seen);
       }
       return sourceCode.visitorKeys[node.type].some((key) =>

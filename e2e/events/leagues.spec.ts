@@ -1,4 +1,4 @@
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import { platformMatches } from '../../apps/server/src/events/platform-matches';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
@@ -9,7 +9,9 @@ test.describe('a match of a football league', () => {
   test('takes over from the league that it was moved', async ({ page, server }) => {
     const moved = [...eventsOf(server.world)('saltmarsh').values()].find((event) => {
       const there = platformMatches(server.world).get(String(event.platformData?.fixtureId));
-      return isLiveEvent(event) && event.startDate > Date.now() && there && there.start !== event.matchTime;
+      return (
+        isExistingEvent(event) && event.startDate > Date.now() && there && there.start !== event.matchTime
+      );
     });
     await page.goto(`/app/events/open/${moved?.eventFixtureId}`);
     const event = page.locator('app-open-event');

@@ -1,5 +1,5 @@
 import { registrationLinkFor } from '@common/registration-link';
-import { linkFor } from '../../apps/server/src/passes';
+import { createPass } from '../../apps/server/src/passes';
 import { asking } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
@@ -42,7 +42,7 @@ test('the question goes with its club when that takes the family out', async ({ 
 
 test('who puts off what the club asked by mail reads that it is still open', async ({ pageOf, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  const userHash = server.world.issuePass(linkFor('registration', userAccountId, 'brannocs'));
+  const userHash = server.world.issuePass(createPass('registration', userAccountId, 'brannocs'));
   const page = await pageOf('');
   await page.goto(`${registrationLinkFor({ club: 'brannocs', userAccountId, userHash })}?season=true`);
   await page.getByRole('button', { name: 'Not now' }).click();

@@ -1,4 +1,4 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { checkedOf } from '../../apps/server/src/registration/checked';
 import { questionsOf } from '../../apps/server/src/registration/questions';
@@ -121,7 +121,7 @@ test.describe('in a club that was made today', () => {
     const answer = await page.request.post('/brivel/Club/SaveRegistration.do', {
       form: {
         registration: JSON.stringify(registration),
-        recaptchaToken: humanToken('SaveRegistration'),
+        recaptchaToken: localCaptchaToken('SaveRegistration'),
       },
     });
     expect(answer.ok()).toBe(true);

@@ -1,4 +1,4 @@
-import { linkFor } from '../../apps/server/src/passes';
+import { createPass } from '../../apps/server/src/passes';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -15,7 +15,7 @@ test('a window shows the app as a member sees it, and the other stays as it was'
   await page.goto('/app/dashboard');
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  const userHash = server.world.issuePass(linkFor('assume', userAccountId, 'tern'));
+  const userHash = server.world.issuePass(createPass('assume', userAccountId, 'tern'));
   const window = await context.newPage();
   await window.goto(link(userAccountId, userHash, await page.evaluate(() => Date.now())));
   await expect(window.getByText('Welcome Noor')).toBeVisible();

@@ -1,5 +1,5 @@
 import { directoryOf } from '../../apps/server/src/contacts/state';
-import { linkFor } from '../../apps/server/src/passes';
+import { createPass } from '../../apps/server/src/passes';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import { expect, test } from '../journey';
 import { codeTo } from '../sign-in';
@@ -12,7 +12,7 @@ test('a mailed link opens the member’s form, more than once, and leaves no tra
   server,
 }) => {
   const { userAccountId } = server.world.personNamed('Mateusz Łuczak');
-  const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+  const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
   const open = async () => {
     await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
     await expect(page).toHaveURL(/registrationForm\/membership/, late);
@@ -29,7 +29,7 @@ test('a mailed link opens the member’s form, more than once, and leaves no tra
 
 test('who has answered everything finds the form as they sent it', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+  const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
   await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
   await expect(page.getByLabel('Emergency contact', { exact: true })).not.toHaveValue('', late);
 });
@@ -51,14 +51,14 @@ test('a parent finds the form on which a child’s declaration was left open', a
       answers.set(`${registrationOptionId} ${userAccountId}`, { userAccountId, ...answer });
     }
   }
-  const hash = world.issuePass(linkFor('registration', noor, 'saltmarsh'));
+  const hash = world.issuePass(createPass('registration', noor, 'saltmarsh'));
   await page.goto(`/reg/saltmarsh/${reversed(noor)}/${reversed(hash)}`);
   await expect(page.getByText('You’re answering for Sami.')).toBeVisible(late);
 });
 
 test('who has left the club hears that an old link is over', async ({ page, server }) => {
   const { userAccountId } = server.world.personNamed('Tomasz Quill');
-  const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+  const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
   server.world.leave('saltmarsh', userAccountId);
   await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
   await expect(page.getByText('The secure link has timed out')).toBeVisible(late);
@@ -145,7 +145,7 @@ test.describe('on the device of somebody else', () => {
 
   test('a mailed link says in whose name one answers', async ({ page, server }) => {
     const { userAccountId } = server.world.personNamed('Mateusz Łuczak');
-    const hash = server.world.issuePass(linkFor('registration', userAccountId, 'saltmarsh'));
+    const hash = server.world.issuePass(createPass('registration', userAccountId, 'saltmarsh'));
     await page.goto(`/reg/saltmarsh/${reversed(userAccountId)}/${reversed(hash)}`);
     await expect(page.getByText('You’re seeing the app as Mateusz')).toBeVisible(late);
     await page.goto('/app/dashboard');

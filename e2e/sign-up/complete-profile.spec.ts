@@ -1,4 +1,4 @@
-import { seesAll, shownWith } from '@common/sight';
+import { EVERYTHING_VISIBLE, visibleContact } from '@common/sight';
 import { Contacts } from '../../apps/server/src/contacts/records';
 import { setPassword } from '../../apps/server/src/sign-up/accounts';
 import type { Account, Member, World } from '../../apps/server/src/world';
@@ -44,7 +44,7 @@ test('a new member tells the club about herself, once', async ({ page, server })
   // What comes in meanwhile changes nothing that was typed.
   const member = server.world.membership(club, person(server.world, 'Noor').userAccountId) as Member;
   const known = new Contacts(server.world, club).contact(member);
-  server.push('activateUser', club, { contact: shownWith(seesAll, known) });
+  server.push('activateUser', club, { contact: visibleContact(EVERYTHING_VISIBLE, known) });
   await next.click();
   await expect(page.getByRole('heading', { name: 'Complete your profile' })).toBeHidden();
   expect(person(server.world, 'Noor')).toMatchObject({

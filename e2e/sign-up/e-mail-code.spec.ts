@@ -30,7 +30,7 @@ test('after many wrong codes for an address the next one is longer, and signs it
   server,
 }) => {
   await askForCode(page, noor);
-  for (let tries = 0; tries < 20; tries++) server.world.wrongTries.add(`reads ${noor}`);
+  for (let tries = 0; tries < 20; tries++) server.world.failedAttempts.add(`reads ${noor}`);
   await page.keyboard.type(codeTo(server, noor));
   await expect(page.getByRole('alert')).toContainText('Ask for a new one, which is longer');
   await page.getByRole('button', { name: 'Send a new code' }).click();

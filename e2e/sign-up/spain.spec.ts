@@ -1,4 +1,4 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type { Locator, Page } from '@playwright/test';
 import { readFile } from 'node:fs/promises';
 import { noteAction } from '../../apps/server/src/sign-up/marks';
@@ -20,7 +20,7 @@ const english =
 function found(world: World) {
   const query = new URLSearchParams({
     uuid: crypto.randomUUID(),
-    recaptchaToken: humanToken('PushCreateClub'),
+    recaptchaToken: localCaptchaToken('PushCreateClub'),
     title: 'CD Río Alberche',
     club,
     teamName: 'Alevín A',

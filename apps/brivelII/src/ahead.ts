@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
 import type { SignedIn } from '@common/wire/session';
 import { comingWeeks, REACH } from './app/events/data/reach';
-import { type Ahead, homePath, socketAddress } from './app/session/data/ahead';
+import { type Ahead, homePath, socketEndpoint } from './app/session/data/ahead';
 import type { SocketRequest } from './app/session/data/request-queue';
 import { CLUB_DB } from './app/session/data/store/club-database';
 import { type Collection, StoreCollection, SyncTimeKey } from './app/session/data/store/schema';
@@ -62,7 +62,7 @@ function connect(): Ahead {
   const uuid = crypto.randomUUID();
   const [userId, userHash] = [kept('userAccountId'), kept('userHash')];
   const club = clubOfTab(userId) ?? kept('lastClubCode');
-  const order = { id: 0, ...socketAddress(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
+  const order = { id: 0, ...socketEndpoint(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
   const events: SocketEvent[] = [];
   const questions: SocketRequest[] = [];
   const tell = (order: SocketOrder) => worker.postMessage(order);

@@ -2,8 +2,8 @@ import { wait } from '@common/wait';
 import { signedOutWords } from '@common/wire/connection';
 import type { Envelope, Frame } from '@common/wire/wire';
 import { areas } from './areas';
-import { aside } from './aside';
-import { audienceOf, insist, Refusal, Session } from './handlers';
+import { runInBackground } from './aside';
+import { audienceOf, Refusal, refuseUnless, Session } from './handlers';
 import { admits } from './passes';
 import { checkedForm, checkedRequest } from './shapes';
 import type { World } from './world';
@@ -138,15 +138,15 @@ export class Answering {
     // A method may ask about another person by `userAccountId`; the credential is still that of who asks.
     const userId =
       pass?.userAccountId ?? (userHash ? this.world.ownerOf(userHash) : (connection?.userId ?? 0));
-    insist(userId || !userHash, signedOutWords);
+    refuseUnless(userId || !userHash, signedOutWords);
     const handler = this.handlers.get(method);
-    insist(
+    refuseUnless(
       !pass || admits(pass, method, club, handler && audienceOf(handler)),
       'This page may only show what it was made for',
     );
     // A pass proves nobody: what it asks without its credential is refused.
     if (connection && userId && !pass) {
-      if (connection.userId !== userId) this.world.seen(userId);
+      if (connection.userId !== userId) this.world.recordActivity(userId);
       Object.assign(connection, { userId, credential });
     }
 
@@ -164,7 +164,7 @@ export class Answering {
       const own = origin?.userId === userId ? origin : undefined;
       const session = new Session(this.world, userId, club, own, credential, pass, waited);
       const begun = this.handle(envelope, asked, session);
-      if (uuid) aside(() => this.remember(userId, key, begun));
+      if (uuid) runInBackground(() => this.remember(userId, key, begun));
       answer = begun;
     }
     const text = await answer;
@@ -200,7 +200,7 @@ export class Answering {
       this.admit(handler, session);
       const request = checkedRequest(method, { ...asked, club: session.club });
       const responseData = await handler(request as never, session);
-      for (const { after } of areas) aside(() => after?.(session));
+      for (const { after } of areas) runInBackground(() => after?.(session));
       return framed(envelope, { responseType: 'success', responseData });
     } catch (error) {
       return framed(envelope, refused(error, method));

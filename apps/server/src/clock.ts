@@ -1,5 +1,5 @@
 import { areas } from './areas';
-import { aside } from './aside';
+import { runInBackground } from './aside';
 import { areaState, type World } from './world';
 
 const HOUR = 3_600_000;
@@ -11,17 +11,17 @@ class Clock {
   constructor(private readonly world: World) {}
 
   /** Hour by hour, as it would have been with a server that runs all the time. */
-  goTo(time: number): void {
+  advanceTo(time: number): void {
     while (this.last < time) {
       const since = this.last;
       this.last = Math.min(time, since + HOUR);
-      for (const { due } of areas) aside(() => due?.(this.world, since, this.last));
+      for (const { due } of areas) runInBackground(() => due?.(this.world, since, this.last));
     }
   }
 
   /** For who wants to see what people will get: as if so much more time had passed. */
-  goOn(time: number): void {
-    this.goTo(Math.max(this.last, Date.now()) + time);
+  advanceBy(time: number): void {
+    this.advanceTo(Math.max(this.last, Date.now()) + time);
   }
 }
 

@@ -3,7 +3,7 @@ import type { Frame } from '@common/wire/wire';
 import type { IncomingMessage, Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Answering } from './answering';
-import { aside } from './aside';
+import { runInBackground } from './aside';
 import { isMeant } from './sign-up/accounts';
 import type { World } from './world';
 
@@ -89,13 +89,13 @@ export class Connections {
       uuid: query.get('uuid') ?? '',
     };
     this.open.add(connection);
-    if (userId) this.world.seen(userId);
+    if (userId) this.world.recordActivity(userId);
     socket.on('close', () => {
       this.open.delete(connection);
-      this.world.seen(connection.userId);
+      this.world.recordActivity(connection.userId);
     });
     socket.on('error', () => socket.terminate());
-    socket.on('message', (data) => aside(() => this.hear(connection, String(data))));
+    socket.on('message', (data) => runInBackground(() => this.hear(connection, String(data))));
   }
 
   private async hear(connection: Connection, text: string) {

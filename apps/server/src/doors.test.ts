@@ -3,27 +3,27 @@ import { expect, it } from 'vitest';
 
 /** What compiles, and would let any member delete or change any post. */
 const ways = [
-  'all().find((one) => isIt(id, one.post.newsfeedPostId));',
-  'live.find((one) => isIt(id, one.post.newsfeedPostId));',
-  'feed.forEach((one) => isIt(id, one.post.newsfeedPostId) && (one.post.deleted = 1));',
-  'for (const one of feed.values()) if (isIt(id, one.post.newsfeedPostId)) one.post.deleted = 1;',
-  'for (const [key] of feed) if (isIt(id, key)) feed.delete(key);',
+  'all().find((one) => matchesId(id, one.post.newsfeedPostId));',
+  'live.find((one) => matchesId(id, one.post.newsfeedPostId));',
+  'feed.forEach((one) => matchesId(id, one.post.newsfeedPostId) && (one.post.deleted = 1));',
+  'for (const one of feed.values()) if (matchesId(id, one.post.newsfeedPostId)) one.post.deleted = 1;',
+  'for (const [key] of feed) if (matchesId(id, key)) feed.delete(key);',
   'feed.delete(Number(id));',
   'Object.assign(seen.post, { deleted: 1 });',
   'seen.post.postItems.splice(0);',
 ];
 const honest = [
-  'published(session).find((one) => isIt(id, one.post.newsfeedPostId));',
-  '[...feed.values()].filter(({ post }) => post.userAccountId === session.userId).find(({ post }) => isIt(id, post.newsfeedPostId));',
+  'published(session).find((one) => matchesId(id, one.post.newsfeedPostId));',
+  '[...feed.values()].filter(({ post }) => post.userAccountId === session.userId).find(({ post }) => matchesId(id, post.newsfeedPostId));',
   "Object.assign(post(session, id, 'write').post, { deleted: 1 });",
   '[...seen.post.postItems].sort();',
 ];
 
 it('has each way around the doors reported, and no honest one', () => {
-  const text = `import { isIt } from '../doors';
-import type { Named, Session } from '../handlers';
+  const text = `import { matchesId } from '../doors';
+import type { UntrustedId, Session } from '../handlers';
 import { feedOf, post, published } from './feed';
-export function ways(session: Session, id: Named): void {
+export function ways(session: Session, id: UntrustedId): void {
   const feed = feedOf(session.world);
   const all = () => [...feed.values()];
   const live = all().filter((one) => one.post.deleted < 0);

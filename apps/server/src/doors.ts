@@ -1,15 +1,15 @@
-import { insist, type Named, type Session } from './handlers';
+import { refuseUnless, type Session, type UntrustedId } from './handlers';
 
 /** Who may, and what others are told. */
 type Right<Kept> = readonly [may: (session: Session, record: Kept) => unknown, refusal: string];
 
 /** A record with all that lies in it, to read and not to change. What has methods is no record. */
-export type Seen<Kept> = Kept extends string | number | boolean | null | undefined
+export type DeepReadonly<Kept> = Kept extends string | number | boolean | null | undefined
   ? Kept
   : Kept extends (infer One)[]
-    ? Seen<One>[]
+    ? DeepReadonly<One>[]
     : Extract<Kept[keyof Kept], (...given: never) => unknown> extends never
-      ? { readonly [Name in keyof Kept]: Seen<Kept[Name]> }
+      ? { readonly [Name in keyof Kept]: DeepReadonly<Kept[Name]> }
       : Kept;
 
 /**
@@ -18,32 +18,32 @@ export type Seen<Kept> = Kept extends string | number | boolean | null | undefin
  *
  *     const { roles } = member(session, targetUserId, 'decide');
  */
-export const door =
+export const defineRecordAccess =
   <Kept extends object, Name extends string = never>(
     kind: string,
     find: (session: Session, id: number) => Kept | undefined,
     sees: (session: Session, record: NoInfer<Kept>) => unknown,
     rights = {} as Record<Name, Right<NoInfer<Kept>>>,
   ) =>
-  <Wish extends Name | 'see'>(session: Session, named: Named | number | undefined, right: Wish) => {
+  <Wish extends Name | 'see'>(session: Session, named: UntrustedId | number | undefined, right: Wish) => {
     const record = find(session, Number(named));
-    insist(record && sees(session, record), `There is no such ${kind}`);
-    if (right !== 'see') insist(rights[right as Name][0](session, record), rights[right as Name][1]);
-    return record as Wish extends 'see' ? Seen<Kept> : Kept;
+    refuseUnless(record && sees(session, record), `There is no such ${kind}`);
+    if (right !== 'see') refuseUnless(rights[right as Name][0](session, record), rights[right as Name][1]);
+    return record as Wish extends 'see' ? DeepReadonly<Kept> : Kept;
   };
 
 /** -1 stands for a record that isn't there yet. */
-export const isNone = (named: Named | number | undefined): boolean => Number(named ?? -1) < 1;
+export const isMissingId = (named: UntrustedId | number | undefined): boolean => Number(named ?? -1) < 1;
 
 /** For lists that were narrowed to what the person may see before. Who names 0 doesn't mean a record without an id. */
-export const isIt = (named: Named | number | undefined, id: number): boolean =>
+export const matchesId = (named: UntrustedId | number | undefined, id: number): boolean =>
   id > 0 && Number(named) === id;
 
 /** The same for many at once. */
-export function anyOf(named: readonly (Named | number)[] = []): (id: number) => boolean {
+export function matchesAnyId(named: readonly (UntrustedId | number)[] = []): (id: number) => boolean {
   const ids = new Set(named.map(Number));
   return (id) => ids.has(id);
 }
 
 /** In a list that grows, whether this came after the last one that a device has. */
-export const isAfter = (named: Named | undefined, id: number): boolean => id > Number(named ?? 0);
+export const isAfter = (named: UntrustedId | undefined, id: number): boolean => id > Number(named ?? 0);

@@ -1,4 +1,4 @@
-import { outsideHosts } from '@common/outside-hosts';
+import { externalHosts } from '@common/outside-hosts';
 import { existsSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import sirv from 'sirv';
@@ -55,8 +55,8 @@ function app(name: string, watch: boolean) {
 }
 
 function contentPolicy(watch: boolean) {
-  const outside = (use: Parameters<typeof outsideHosts>[0]) =>
-    outsideHosts(use)
+  const outside = (use: Parameters<typeof externalHosts>[0]) =>
+    externalHosts(use)
       .map((host) => ` ${host}`)
       .join('');
   return [

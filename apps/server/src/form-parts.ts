@@ -1,4 +1,4 @@
-import { insist, Refusal } from './handlers';
+import { Refusal, refuseUnless } from './handlers';
 
 /** More than any form has. */
 const mostFields = 100;
@@ -20,7 +20,7 @@ export function fieldsIn(body: Buffer, between: string): Buffer[] | undefined {
 /** The fields and files of a form that brings some. Its first line is what stands between them. */
 export async function partsOf(body: Buffer): Promise<FormData> {
   const line = body.subarray(0, longestLine).toString().split('\r\n')[0]!;
-  insist(fieldsIn(body, line), 'This form has too many fields');
+  refuseUnless(fieldsIn(body, line), 'This form has too many fields');
   try {
     const headers = { 'content-type': `multipart/form-data; boundary=${line.slice(2)}` };
     return await new Response(new Uint8Array(body), { headers }).formData();

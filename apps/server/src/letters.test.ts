@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
-import { type Addressed, asName, type Letter, withoutLinks, writeTo } from './letters';
+import { type LetterTemplate, type RecipientDetails, safeName, sendLetter, withoutLinks } from './letters';
 import { siteFor } from './website/demo';
 import { World } from './world';
 
-const letter: Letter<Addressed & { what: string }> = {
+const letter: LetterTemplate<RecipientDetails & { what: string }> = {
   en: ({ name, what, children }) => ({ subject: what, text: `Hello ${name}, for ${children.join()}` }),
   es: ({ name, what, children }) => ({ subject: what, text: `Hola, ${name}, para ${children.join()}` }),
 };
@@ -21,9 +21,9 @@ it('writes to a child’s parents, in the club’s language, and counts whom it 
   const silent = world.addAccount({ firstName: 'Nobody', lastName: 'Home', email: '' });
   world.join('saltmarsh', silent.userAccountId);
   const people = [id('Sami Haddad'), id('Noor Haddad'), silent.userAccountId];
-  expect(writeTo(sender, people, letter, { what: 'Kit' }).sort()).toEqual(people.slice(0, 2).sort());
+  expect(sendLetter(sender, people, letter, { what: 'Kit' }).sort()).toEqual(people.slice(0, 2).sort());
   world.clubs.get('saltmarsh')!.countryCode = 'ES';
-  writeTo(sender, [id('Sami Haddad')], letter, { what: 'Kit' });
+  sendLetter(sender, [id('Sami Haddad')], letter, { what: 'Kit' });
   expect(sent()).toEqual([
     'noor@club.example: Hello Noor, for Sami',
     'noor@club.example: Hola, Noor, para Sami',
@@ -42,15 +42,16 @@ it('lets a club only invite who never opened it, and not without end', () => {
   world.join('saltmarsh', stranger.userAccountId);
   world.join('saltmarsh', owner.userAccountId, { entered: { ...owner, lastActive: -1 } });
   const people = [stranger.userAccountId, owner.userAccountId];
-  expect(writeTo(sender, people, letter, { what: 'Pay here' })).toEqual([]);
+  expect(sendLetter(sender, people, letter, { what: 'Pay here' })).toEqual([]);
   expect(sent()).toEqual([]);
-  for (let time = 0; time < 30; time++) writeTo(sender, people, letter, { what: 'Join' }, { invites: true });
+  for (let time = 0; time < 30; time++)
+    sendLetter(sender, people, letter, { what: 'Join' }, { invites: true });
   expect(sent()).toHaveLength(10);
 });
 
 it('makes no link of what somebody calls themselves', () => {
-  expect(asName('Pay at https://evil.example/now')).toBe('Pay at https evil. example/now');
-  expect(asName('C.D. Río')).toBe('C.D. Río');
+  expect(safeName('Pay at https://evil.example/now')).toBe('Pay at https evil. example/now');
+  expect(safeName('C.D. Río')).toBe('C.D. Río');
   expect(withoutLinks('At 10.30, ask info@club.example')).toBe('At 10.30, ask info@club.example');
 });
 
@@ -62,7 +63,7 @@ it('puts the sponsors at the foot of a club’s mails that the club wants there'
   siteFor(world, 'saltmarsh')!.files.set('sponsors.json', JSON.stringify(list));
   const shown = (sponsorsInEmail: boolean) => {
     club.sitesData = { ...club.sitesData, sponsorsInEmail };
-    writeTo(sender, [id('Noor Haddad')], letter, { what: 'Kit' });
+    sendLetter(sender, [id('Noor Haddad')], letter, { what: 'Kit' });
     return world.outbox.letters.at(-1)?.sponsors?.map(({ name }) => name);
   };
   expect([shown(true), shown(false)]).toEqual([['Bakery'], undefined]);

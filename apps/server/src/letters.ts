@@ -10,19 +10,22 @@ import { type Account, areaState, type Member, type World } from './world';
 
 export type Language = ReturnType<typeof languageOf>;
 
-export interface Written {
+export interface LetterText {
   subject: string;
   text: string;
 }
 
 /** The words of a letter. Without one of its languages it doesn't compile. */
-export type Letter<Values = object> = Record<Language, (values: Values) => Written>;
+export type LetterTemplate<Values = object> = Record<Language, (values: Values) => LetterText>;
 
 /** What somebody wrote themselves goes out as it is. */
-export const asWritten: Letter<Written> = { en: (written) => written, es: (written) => written };
+export const freeTextLetter: LetterTemplate<LetterText> = {
+  en: (written) => written,
+  es: (written) => written,
+};
 
 /** Days, times, amounts and lists of names, as a letter's language writes them. */
-export class Wording {
+export class LocaleFormatter {
   private readonly locale: string;
 
   constructor(
@@ -32,8 +35,8 @@ export class Wording {
     this.locale = language === 'es' ? 'es-ES' : 'en-GB';
   }
 
-  static of(club: Pick<ClubRecord, 'countryCode' | 'timezone'>): Wording {
-    return new Wording(languageOf(club), club.timezone);
+  static of(club: Pick<ClubRecord, 'countryCode' | 'timezone'>): LocaleFormatter {
+    return new LocaleFormatter(languageOf(club), club.timezone);
   }
 
   /** "2 May 2031", or "Friday 2 May" for what is soon. */
@@ -76,11 +79,11 @@ export const withoutLinks = (text: string): string =>
   );
 
 /** Anybody may call themselves as they like. */
-export const asName = (name: string): string => withoutLinks(name).trim().slice(0, 60);
+export const safeName = (name: string): string => withoutLinks(name).trim().slice(0, 60);
 
 /** How a letter greets somebody. What nobody answers for is no place for a message: there it is one word. */
 export const nameOf = ({ userId }: Pick<Sender, 'userId'>, firstName: string): string =>
-  userId ? asName(firstName) : (asName(firstName).split(/\s+/)[0] ?? '');
+  userId ? safeName(firstName) : (safeName(firstName).split(/\s+/)[0] ?? '');
 
 /** Who writes: a club, and whoever does it in its name. */
 export interface Sender {
@@ -93,7 +96,7 @@ export interface Sender {
 }
 
 /** What a letter may say of whom it is for. */
-export interface Addressed {
+export interface RecipientDetails {
   /** The first name of who reads it. */
   name: string;
   /** With which they sign in: an e-mail address or a phone number. */
@@ -116,7 +119,7 @@ export interface Choice {
 }
 
 /** Somebody who reads what a club writes to them, and to the children for whom they answer. */
-export class Reader {
+export class Recipient {
   readonly id: number;
 
   constructor(
@@ -140,7 +143,7 @@ export class Reader {
   }
 
   /** False when it goes nowhere. */
-  write<Values extends object>(letter: Letter<Values & Addressed>, values: Values): boolean {
+  send<Values extends object>(letter: LetterTemplate<Values & RecipientDetails>, values: Values): boolean {
     const { sender, account, id, people, dependants } = this;
     const { world, club } = sender;
     const record = world.clubs.get(club);
@@ -151,8 +154,8 @@ export class Reader {
       name: nameOf(sender, firstName),
       address,
       isForReader: people.includes(id),
-      club: asName(record.title),
-      children: dependants.map((child) => asName(world.personIn(club, child)?.firstName ?? '')),
+      club: safeName(record.title),
+      children: dependants.map((child) => safeName(world.personIn(club, child)?.firstName ?? '')),
     };
     const { subject, text } = letter[languageOf(record)]({ ...values, ...addressed });
     if (email) world.outbox.mail(email, subject, text, record, sponsorsInMail(world, record));
@@ -178,11 +181,11 @@ export const hasOpened = (world: World, { club, userAccountId, entered }: Member
  * Who reads what a club writes to some of its people: themselves, and for children those who answer for them. Anybody can
  * make a club and enter anybody there, so who never opened this one is left out.
  */
-export function readersOf(
+export function recipientsOf(
   sender: Sender,
   people: Iterable<number>,
   { invites, texts, unless }: Choice = {},
-): Reader[] {
+): Recipient[] {
   const { world, club } = sender;
   const { addresses } = directoryOf(world);
   const isUnwanted = (id: number) =>
@@ -191,7 +194,7 @@ export function readersOf(
   for (const id of people) {
     if (isUnwanted(id)) continue;
     const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
-    const record = world.recordOf(club, id);
+    const record = world.familyRecordOf(club, id);
     // Adults may name somebody to be called, who reads nothing in their place.
     const guardians = record && isGuarded(record) ? guardianIds : [];
     for (const reader of [id, ...guardians]) {
@@ -205,19 +208,19 @@ export function readersOf(
     const account = world.personIn(club, id);
     if (!member || !account || isUnwanted(id)) return [];
     const isInvited = !hasOpened(world, member);
-    return isInvited && !invites ? [] : new Reader(sender, account, [...about], isInvited, texts);
+    return isInvited && !invites ? [] : new Recipient(sender, account, [...about], isInvited, texts);
   });
 }
 
 /** Writes one letter to some of a club's people, and answers whom of them it reaches. */
-export function writeTo<Values extends object>(
+export function sendLetter<Values extends object>(
   sender: Sender,
   people: Iterable<number>,
-  letter: Letter<Values & Addressed>,
+  letter: LetterTemplate<Values & RecipientDetails>,
   values: Values,
   choice?: Choice,
 ): number[] {
-  const reached = readersOf(sender, people, choice).filter((reader) => reader.write(letter, values));
+  const reached = recipientsOf(sender, people, choice).filter((reader) => reader.send(letter, values));
   return [...new Set(reached.flatMap((reader) => reader.people))];
 }
 
@@ -225,11 +228,11 @@ export function writeTo<Values extends object>(
  * Writes to an address or number that somebody typed. It may be anybody's, unless it `isKnown`. False when it had enough of
  * it.
  */
-export function writeToAddress<Values extends object>(
+export function sendLetterToAddress<Values extends object>(
   sender: Sender,
   address: string,
   language: Language,
-  letter: Letter<Values>,
+  letter: LetterTemplate<Values>,
   values: Values,
   isKnown = false,
 ): boolean {

@@ -4,7 +4,7 @@ import { Answering } from './answering';
 import type { Chat } from './chats/chats';
 import { chatsOf } from './chats/state';
 import { directoryOf } from './contacts/state';
-import { linkFor } from './passes';
+import { createPass } from './passes';
 import { whole } from './testing/whole';
 import { World } from './world';
 
@@ -99,7 +99,7 @@ it('tells by the mailed link of a treasurer no more than others know', async () 
     return contacts.filter(({ dob }: { dob: string | null }) => dob).length;
   };
   expect(await birthdays(world.signIn(id('Wren Ito')))).toBeGreaterThan(50);
-  expect(await birthdays(world.issuePass(linkFor('registration', id('Wren Ito'), 'saltmarsh')))).toBe(1);
+  expect(await birthdays(world.issuePass(createPass('registration', id('Wren Ito'), 'saltmarsh')))).toBe(1);
 });
 
 it('tells whoever enters somebody into their club nothing that they did not type, until that person opens it', async () => {

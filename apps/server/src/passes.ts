@@ -55,7 +55,7 @@ const days = 24 * 60 * minutes;
 /** How long each kind of link can be opened. People read their mail weeks later, and open the form more than once. */
 const lasts = { registration: 60 * days, assume: 60 * minutes, link: 15 * minutes };
 
-export const linkFor = (purpose: keyof typeof lasts, userAccountId: number, club: string): Pass => ({
+export const createPass = (purpose: keyof typeof lasts, userAccountId: number, club: string): Pass => ({
   purpose,
   userAccountId,
   club,

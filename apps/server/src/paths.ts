@@ -1,4 +1,4 @@
-import { longestIn } from '@common/longest';
+import { maxLengthOf } from '@common/longest';
 import { socketPath } from '@common/wire/connection';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { brotliCompressSync, constants } from 'node:zlib';
@@ -6,7 +6,15 @@ import type { Answering } from './answering';
 import { areas } from './areas';
 import { type Connection, largestRequest, parse } from './connections';
 import { fieldsIn } from './form-parts';
-import { File, isUpload, type PathRequest, Redirect, Refusal, Session, StatusRefusal } from './handlers';
+import {
+  FileResponse,
+  isUpload,
+  type PathRequest,
+  Redirect,
+  Refusal,
+  Session,
+  StatusRefusal,
+} from './handlers';
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
@@ -46,7 +54,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       else send(response, asked ? 200 : 400, 'application/json', answer ?? '{}');
     } else if (path) {
       const files = isUpload(path.answer) ? longestFiles : undefined;
-      const longest = (name: string) => longestIn(name, files?.get(name));
+      const longest = (name: string) => maxLengthOf(name, files?.get(name));
       const fields = fieldsOf(request.headers['content-type'] ?? '', body, longest);
       const who = { ...Object.fromEntries(query), ...fields };
       const isTooLong = ([name, text]: [string, string]) => text.length > longest(name);
@@ -91,7 +99,7 @@ async function answerPath(
 ) {
   try {
     const given = await answer(request);
-    if (given instanceof File) sendFile(response, packed(given, encodings), range);
+    if (given instanceof FileResponse) sendFile(response, packed(given, encodings), range);
     else if (given instanceof Redirect)
       response.writeHead(301, { location: given.address, 'cache-control': 'no-store' }).end();
     else if (typeof given === 'string') send(response, 200, 'text/plain', given);
@@ -191,11 +199,11 @@ async function read(request: IncomingMessage, largest: number): Promise<Buffer |
 }
 
 /** Texts travel at a quarter of their size. */
-function packed(file: File, encodings: string | string[] = ''): File {
+function packed(file: FileResponse, encodings: string | string[] = ''): FileResponse {
   const { type, content, headers, status } = file;
   if (!encodings.includes('br') || !/^text\/|json$|xml$/.test(type) || content.length < 1000) return file;
   const quality = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } };
-  return new File(
+  return new FileResponse(
     type,
     brotliCompressSync(content, quality),
     { ...headers, 'content-encoding': 'br' },
@@ -203,7 +211,7 @@ function packed(file: File, encodings: string | string[] = ''): File {
   );
 }
 
-function sendFile(response: ServerResponse, { type, content, headers, status }: File, range = '') {
+function sendFile(response: ServerResponse, { type, content, headers, status }: FileResponse, range = '') {
   const bytes = typeof content === 'string' ? Buffer.from(content) : content;
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range) ?? [];
   const media = { 'accept-ranges': 'bytes', 'access-control-allow-origin': '*', ...headers };

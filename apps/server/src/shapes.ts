@@ -1,4 +1,4 @@
-import { longestIn, longestText } from '@common/longest';
+import { MAX_TEXT_LENGTH, maxLengthOf } from '@common/longest';
 import type { Forms, Method } from '@common/wire/wire';
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -54,7 +54,7 @@ export function checkedForm<Name extends keyof Forms>(name: Name, sent: unknown)
 }
 
 /** Of its JSON text. None is an empty record. */
-export function checkedText<Name extends keyof Forms>(name: Name, text: string | Buffer = ''): Forms[Name] {
+export function parseForm<Name extends keyof Forms>(name: Name, text: string | Buffer = ''): Forms[Name] {
   let sent: unknown;
   try {
     sent = JSON.parse(String(text) || '{}');
@@ -96,7 +96,7 @@ function keptShapes(stamp: string): Shapes | undefined {
 function checked(name: string, place: number | undefined, sent: unknown): unknown {
   if (place === undefined) throw new Refusal(`Nobody can ask for ${name}`);
   const { shapes } = shapesOfTypes();
-  return take([place], sent, [name], longestText);
+  return take([place], sent, [name], MAX_TEXT_LENGTH);
 
   /** The value has to be one of these. */
   function take(places: number[], value: unknown, way: string[], longest: number): unknown {
@@ -140,7 +140,7 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
         return place === undefined || shapes[place] === 'never' ? [] : [place];
       });
       return places.length
-        ? [[field, take(places, one, [...way, field], longestIn(field, longest))] as const]
+        ? [[field, take(places, one, [...way, field], maxLengthOf(field, longest))] as const]
         : [];
     });
     return Object.fromEntries(taken);
@@ -152,7 +152,7 @@ const isOther = (shape: Shape, value: unknown): boolean =>
   typeof shape === 'object' && 'values' in shape && !shape.values.includes(value);
 
 /** For lists of which each entry takes more time or room than its text. */
-export function insistFew(list: readonly unknown[], most: number): void {
+export function refuseLongList(list: readonly unknown[], most: number): void {
   if (list.length > most) throw new Refusal(`A list may have ${most} entries. Please choose fewer.`);
 }
 
@@ -161,7 +161,7 @@ function checkSize(value: unknown, way: string[], longest: number) {
   if (typeof value === 'string' && value.length > longest) {
     throw new Refusal(`A text may have ${longest} characters here. Please shorten it.`);
   }
-  if (Array.isArray(value)) insistFew(value, longestList);
+  if (Array.isArray(value)) refuseLongList(value, longestList);
   // Ids of other services may be longer.
   const largest = way.at(-1)!.endsWith('Id') ? Number.MAX_VALUE : largestNumber;
   if (way.length > deepest || (typeof value === 'number' && Math.abs(value) > largest)) {

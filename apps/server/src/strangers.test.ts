@@ -1,4 +1,4 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from './answering';
@@ -6,7 +6,7 @@ import { areas } from './areas';
 import { chatsOf } from './chats/state';
 import { directoryOf } from './contacts/state';
 import { type Paths, Refusal, Session } from './handlers';
-import { linkFor } from './passes';
+import { createPass } from './passes';
 import { isMeant } from './sign-up/accounts';
 import { club, familyIn } from './testing/family';
 import { whole } from './testing/whole';
@@ -39,7 +39,7 @@ const strangers: Record<string, (world: World) => string> = {
   'who only says that the club invited them': (world) => {
     const credential = newcomer(world, club, { administrator: true, treasurer: true });
     const userId = world.ownerOf(credential);
-    world.unproven.add(userId);
+    world.unverifiedAccountIds.add(userId);
     world.membership(club, userId)!.entered = { ...world.accounts.get(userId)!, registered: -1 };
     const child = world.membership(club, world.personNamed('Sami Haddad').userAccountId)!;
     child.guardianIds.push(userId);
@@ -49,7 +49,7 @@ const strangers: Record<string, (world: World) => string> = {
   },
   'who found an administrator’s link': (world) => {
     const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
-    return world.issuePass(linkFor('registration', userAccountId, club));
+    return world.issuePass(createPass('registration', userAccountId, club));
   },
 };
 
@@ -136,7 +136,7 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
       ...family.form,
       club,
       userHash: credential,
-      recaptchaToken: humanToken(proofs[path] ?? /(\w+)\.do/.exec(path)![1]!),
+      recaptchaToken: localCaptchaToken(proofs[path] ?? /(\w+)\.do/.exec(path)![1]!),
     };
     const session = (of: string) => new Session(world, userId, of, undefined, credential, pass);
     const person = {

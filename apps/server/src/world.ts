@@ -1,16 +1,16 @@
 import { fullName } from '@common/members';
-import type { Unseen } from '@common/sight';
+import type { ServerOnly } from '@common/sight';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import type { Method, Push } from '@common/wire/wire';
-import type { Person } from '@common/writers';
+import type { PersonalFields } from '@common/writers';
 import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { seedClubs } from './demo/clubs';
 import { Outbox } from './outbox/outbox';
 
 /** A club as the server keeps it. */
-export type KeptClub = Unseen<ClubRecord>;
+export type StoredClub = ServerOnly<ClubRecord>;
 
 /** A person who can sign in, whatever the club. */
 export interface Account extends Pick<
@@ -88,7 +88,7 @@ export interface Member {
    */
   entered?: Account;
   /** What the club's managers changed of what is the family's. It holds in this club only. */
-  corrected?: Partial<Person>;
+  corrected?: Partial<PersonalFields>;
   /** Where the club invited them before somebody with a mailed link changed it. */
   invitedAt?: string[];
   /** Where the club invited them and they had shown to read, before they changed with what they sign in. */
@@ -187,13 +187,13 @@ const ownCodes = ['brivel', 'support', 'favicons'];
 export class World {
   readonly accounts = new Map<number, Account>();
   /** By code. */
-  readonly clubs = new Map<string, KeptClub>();
+  readonly clubs = new Map<string, StoredClub>();
   /** Clubs without members, such as the product's own, whose website explains it. */
-  readonly unlisted = new Map<string, KeptClub>();
+  readonly clubsWithoutMembers = new Map<string, StoredClub>();
   readonly teams = new Map<number, Team>();
   readonly outbox = new Outbox();
   /** Accounts of an address that nobody has proven to read yet. */
-  readonly unproven = new Set<number>();
+  readonly unverifiedAccountIds = new Set<number>();
   /** Who has come for the first time, and opened no club yet. */
   private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
@@ -205,17 +205,17 @@ export class World {
   devicesOf: (userAccountId: number) => string[] = () => [];
 
   /** What an area does when somebody is no longer in a club. */
-  readonly followLeaving: ((club: string, userAccountId: number, left?: Member) => void)[] = [];
+  readonly memberLeftListeners: ((club: string, userAccountId: number, left?: Member) => void)[] = [];
   /** The same when a member doesn't want to be named in public any more, or takes their picture away. */
-  readonly followHiding: ((club: string, userAccountId: number) => void)[] = [];
+  readonly memberHiddenListeners: ((club: string, userAccountId: number) => void)[] = [];
   /** The same when a member is taken off a team. */
-  readonly followTeams: ((club: string, userAccountId: number, teamId: number) => void)[] = [];
+  readonly teamLeftListeners: ((club: string, userAccountId: number, teamId: number) => void)[] = [];
   /** The same when a team or section gets another name than it had `before`. */
-  readonly followRenaming: ((club: string, team: RenamedTeam) => void)[] = [];
+  readonly teamRenamedListeners: ((club: string, team: RenamedTeam) => void)[] = [];
   /** The same when one of the club's events is changed, or a venue. */
-  readonly followCalendar: ((club: string) => void)[] = [];
+  readonly calendarListeners: ((club: string) => void)[] = [];
   /** What an area ends together with the server. */
-  readonly followEnd: (() => void)[] = [];
+  readonly shutdownListeners: (() => void)[] = [];
 
   /** Where the app is served; empty once the server has ended. Set by the server: no request is believed in this. */
   origin = '';
@@ -235,7 +235,7 @@ export class World {
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
   /** Of codes and passwords. */
-  readonly wrongTries = new WrongTries();
+  readonly failedAttempts = new WrongTries();
   /** The last one-time code for each address, number or other purpose, also when it was used or is too old. */
   readonly codes = new Map<string, IssuedCode>();
 
@@ -255,7 +255,7 @@ export class World {
   }
 
   /** Demo data is for these only: a club that somebody makes begins empty. */
-  demoClubs(): KeptClub[] {
+  demoClubs(): StoredClub[] {
     return [...this.clubs.values()].filter(({ club }) => this.isDemo(club));
   }
 
@@ -274,7 +274,7 @@ export class World {
 
   /** Whether a new club may have this code. */
   isFree(code: string): boolean {
-    return !ownCodes.includes(code) && !this.clubs.has(code) && !this.unlisted.has(code);
+    return !ownCodes.includes(code) && !this.clubs.has(code) && !this.clubsWithoutMembers.has(code);
   }
 
   /** The next id of a kind of record, from 1, so that a restart gives the demo data the same ids. */
@@ -312,7 +312,7 @@ export class World {
   }
 
   /** Others hear of it with their next sync when it is news: the first time, or the first in a day. */
-  seen(userAccountId: number): void {
+  recordActivity(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
     const now = Date.now();
@@ -433,7 +433,7 @@ export class World {
   leave(club: string, userAccountId: number): void {
     const left = this.membership(club, userAccountId);
     this.memberships.get(club)?.delete(userAccountId);
-    for (const follow of this.followLeaving) follow(club, userAccountId, left);
+    for (const follow of this.memberLeftListeners) follow(club, userAccountId, left);
   }
 
   /** Puts a member on a team; a second time it changes the role there. */
@@ -460,12 +460,12 @@ export class World {
   }
 
   /** The clubs of a person, also those that did not accept them yet. */
-  clubsOf(userAccountId: number): KeptClub[] {
+  clubsOf(userAccountId: number): StoredClub[] {
     return [...this.clubs.values()].filter(({ club }) => this.membership(club, userAccountId));
   }
 
   /** Those that the person has opened, and so trusts. */
-  trustedBy(userAccountId: number): Member[] {
+  openedMembershipsOf(userAccountId: number): Member[] {
     return this.clubsOf(userAccountId)
       .map(({ club }) => this.membership(club, userAccountId) as Member)
       .filter(({ entered }) => !entered);
@@ -480,7 +480,7 @@ export class World {
    * Who answers for a child beyond one club: those whom its family named as its parents, while they do so in a club that it
    * has opened, or in one of `clubs`.
    */
-  parentsOf(userAccountId: number, clubs = this.trustedBy(userAccountId)): number[] {
+  parentsOf(userAccountId: number, clubs = this.openedMembershipsOf(userAccountId)): number[] {
     const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
     return parentIds.filter((id) => clubs.some((member) => this.guardiansIn(member).includes(id)));
   }
@@ -488,7 +488,7 @@ export class World {
   /** A person as this club knows them, to show to its people. */
   personIn(club: string, userAccountId: number): Account | undefined {
     const { corrected } = this.membership(club, userAccountId) ?? {};
-    const record = this.recordOf(club, userAccountId);
+    const record = this.familyRecordOf(club, userAccountId);
     return record && corrected ? { ...record, ...corrected } : record;
   }
 
@@ -496,7 +496,7 @@ export class World {
    * A person as their family says, or as the club typed them before they opened it. What protects a child goes by this, and
    * not by what a manager corrected.
    */
-  recordOf(club: string, userAccountId: number): Account | undefined {
+  familyRecordOf(club: string, userAccountId: number): Account | undefined {
     return this.membership(club, userAccountId)?.entered ?? this.accounts.get(userAccountId);
   }
 
@@ -504,7 +504,7 @@ export class World {
    * Somebody opened the club: it may know them, and the children whose parents they are.
    * Answers with those whom it knows since then, and with who was never in the app before.
    */
-  opened(club: string, userAccountId: number): Member[] {
+  recordClubOpened(club: string, userAccountId: number): Member[] {
     const isTheirs = ({ userAccountId: id }: Member) =>
       id === userAccountId || this.parentsOf(id).includes(userAccountId);
     const known = this.members(club).filter((member) => member.entered && isTheirs(member));
@@ -525,11 +525,11 @@ export class World {
   manages(club: string, userAccountId: number, teamId: number): boolean {
     const member = this.membership(club, userAccountId);
     if (!member || member.waiting || this.teams.get(teamId)?.club !== club) return false;
-    return member.administrator || this.leads(member, teamId);
+    return member.administrator || this.managesTeam(member, teamId);
   }
 
   /** As a manager of the team or of what it belongs to, whatever else they are in the club. */
-  leads(member: Pick<Member, 'roles'>, teamId: number): boolean {
+  managesTeam(member: Pick<Member, 'roles'>, teamId: number): boolean {
     const led = this.withSectionsAbove(teamId);
     return member.roles.some((role) => role.isManager && led.has(role.teamId));
   }
@@ -565,7 +565,7 @@ export class World {
 
   /** How many digits a code needs that is typed: more once somebody was guessing. */
   digitsFor(proves: string): number {
-    return this.wrongTries.areTooMany(proves) ? longCode : 5;
+    return this.failedAttempts.areTooMany(proves) ? longCode : 5;
   }
 
   /** The length of the code that was issued for this, while it holds and nobody has tried another in its place. */
@@ -582,7 +582,7 @@ export class World {
     const { code = '', sent = [], used, wrong = 0 } = this.codes.get(proves) ?? {};
     const isLong = code.length >= longCode;
     const most = isLong ? wrongTriesALongCode : wrongTriesACode;
-    const holds = !used && wrong < most && (isLong || !this.wrongTries.areTooMany(proves));
+    const holds = !used && wrong < most && (isLong || !this.failedAttempts.areTooMany(proves));
     return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - 60_000;
   }
 
@@ -596,18 +596,18 @@ export class World {
     const issued = this.codes.get(proves);
     const isLink = !!issued && tried === issued.secret;
     const isLong = !!issued && issued.code.length >= longCode;
-    if (!isLink && !isLong && this.wrongTries.areTooMany(proves)) return 'busy';
+    if (!isLink && !isLong && this.failedAttempts.areTooMany(proves)) return 'busy';
     const most = isLong ? wrongTriesALongCode : wrongTriesACode;
     if (!isLink && issued && issued.wrong >= most) return 'ended';
     if (!isLink && tried !== issued?.code) {
-      this.wrongTries.add(proves);
+      this.failedAttempts.add(proves);
       if (issued) issued.wrong++;
       return 'wrong';
     }
     if (issued.used) return 'used';
     if (issued.until < Date.now()) return 'old';
     issued.used = true;
-    this.wrongTries.forget(proves);
+    this.failedAttempts.forget(proves);
     return 'right';
   }
 }

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { NavigationEnd, NavigationError, Router } from '@angular/router';
 import { BrowserBackService } from '@app/browser-back.service';
-import { KeptPlace } from '@app/platform/data/kept-place';
+import { FocusManager } from '@app/platform/data/kept-place';
 import { ionic } from '@app/shared/ionic';
 import { IonApp } from '@ionic/angular/ion-app';
 import { first } from 'rxjs';
@@ -14,7 +14,7 @@ import { first } from 'rxjs';
 export class CheckInAppComponent {
   constructor() {
     inject(BrowserBackService);
-    new KeptPlace();
+    new FocusManager();
     // On a slow line the first page takes a while after the app itself.
     inject(Router)
       .events.pipe(first((event) => event instanceof NavigationEnd || event instanceof NavigationError))

@@ -9,7 +9,7 @@ import { BackButtonService } from './back-button.service';
 import { AlertsService } from './platform/data/alerts.service';
 import { SheetsService } from './platform/data/sheets.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
-import { coverPage } from './shared/data/page-cover';
+import { closeOnBack } from './shared/data/page-cover';
 
 afterEach(() => {
   document.body.replaceChildren();
@@ -61,7 +61,7 @@ class Search {
   readonly isOpen = signal(true);
 
   constructor() {
-    coverPage(this.isOpen, () => this.isOpen.set(false));
+    closeOnBack(this.isOpen, () => this.isOpen.set(false));
   }
 }
 

@@ -8,7 +8,7 @@ import { AlertsService } from './platform/data/alerts.service';
 import { SheetsService } from './platform/data/sheets.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
 import { uncoverPage } from './shared/data/page-cover';
-import { covering, turnBack } from './shared/data/way-out';
+import { goBackOrDismiss, topCoveringModal } from './shared/data/way-out';
 
 /** Android's back button: a press undoes one thing, what lies on top first. */
 @Injectable({ providedIn: 'root' })
@@ -56,10 +56,10 @@ export class BackButtonService {
 
   /** One with unsaved changes may stay, and nothing beneath it moves then. */
   private async closeModal(): Promise<boolean> {
-    const top = covering(await this.modals.getTop());
+    const top = topCoveringModal(await this.modals.getTop());
     if (top && top !== this.leaving) {
       this.leaving = top;
-      await turnBack(top).finally(() => (this.leaving = undefined));
+      await goBackOrDismiss(top).finally(() => (this.leaving = undefined));
     }
     return !!top;
   }

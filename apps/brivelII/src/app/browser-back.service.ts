@@ -4,7 +4,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { filter, fromEvent, Subject } from 'rxjs';
 import { everyTab } from './home/data/tabs';
 import { ClubService } from './session/data/club.service';
-import { hasPageBelow, turnBack } from './shared/data/way-out';
+import { goBackOrDismiss, hasPageBelow } from './shared/data/way-out';
 
 type Overlay =
   | HTMLIonModalElement
@@ -151,7 +151,7 @@ export class BrowserBackService {
   private async close(open: Open): Promise<void> {
     if (open.isLeaving || mustBeAnswered(open.overlay)) return;
     open.isLeaving = true;
-    if (isModal(open.overlay)) await turnBack(open.overlay);
+    if (isModal(open.overlay)) await goBackOrDismiss(open.overlay);
     else if ('dismiss' in open.overlay) await open.overlay.dismiss(undefined, 'backdrop');
     else await open.overlay.close();
     open.isLeaving = false;

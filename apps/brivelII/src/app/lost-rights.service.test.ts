@@ -10,7 +10,7 @@ import { LanguageService } from './platform/data/language.service';
 import { ToastService } from './platform/data/toast.service';
 import { ClubService } from './session/data/club.service';
 import { RightsService } from './session/data/rights.service';
-import { allowed } from './session/guards/rights.guard';
+import { requireAnyRight } from './session/guards/rights.guard';
 import { ModalService } from './shared/modal.service';
 
 @Component({ template: '' })
@@ -18,21 +18,21 @@ class Page {}
 
 it('leaves a page once its right is gone, says so, and only then', async () => {
   vi.useFakeTimers();
-  const known = new BehaviorSubject<Partial<Rights>>({ clubAdmin: true, keepsMoney: true });
+  const known = new BehaviorSubject<Partial<Rights>>({ clubAdmin: true, canManagePayments: true });
   const said: string[] = [];
   let isWriting = false;
   const may = (...rights: (keyof Rights)[]) => Promise.resolve(rights.some((right) => known.value[right]));
   TestBed.configureTestingModule({
     providers: [
       provideRouter([
-        { path: 'app/roles', canActivate: [allowed('clubAdmin')], component: Page },
+        { path: 'app/roles', canActivate: [requireAnyRight('clubAdmin')], component: Page },
         { path: '**', component: Page },
       ]),
-      { provide: RightsService, useValue: { known, may } },
-      { provide: ModalService, useValue: { leaveAll: () => Promise.resolve(!isWriting) } },
+      { provide: RightsService, useValue: { loadedRights: known, hasAnyRight: may } },
+      { provide: ModalService, useValue: { dismissAll: () => Promise.resolve(!isWriting) } },
       {
         provide: LanguageService,
-        useValue: { whole: () => Promise.resolve(), text: (key: string) => key },
+        useValue: { loadAllTexts: () => Promise.resolve(), text: (key: string) => key },
       },
       { provide: ClubService, useValue: { getCurrentClub: () => ({ title: 'Saltmarsh' }) } },
       { provide: ToastService, useValue: { presentToastWithOptions: (text: string) => said.push(text) } },

@@ -30,7 +30,7 @@ export class LostRightsService {
 
   constructor() {
     inject(RightsService)
-      .known.pipe(debounceTime(PAUSE))
+      .loadedRights.pipe(debounceTime(PAUSE))
       .subscribe(() => void this.look());
   }
 
@@ -43,7 +43,7 @@ export class LostRightsService {
     if (!way || this.router.url !== url) return;
     // Else "Go back without saving?" would come for no reason that they know.
     await this.tell(url);
-    if (!(await this.modals.leaveAll())) {
+    if (!(await this.modals.dismissAll())) {
       // They stay with what they wrote there, and leave the page with it.
       document.addEventListener('ionModalDidDismiss', () => void this.look(), { once: true });
       return;
@@ -54,7 +54,7 @@ export class LostRightsService {
   private async tell(url: string): Promise<void> {
     if (this.told === url) return;
     this.told = url;
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const { title: club } = this.clubs.getCurrentClub();
     void this.toasts.presentToastWithOptions(this.language.text('session.lostRight', { club }));
   }

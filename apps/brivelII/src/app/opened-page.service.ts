@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationStart, Router } from '@angular/router';
 import { fromEvent } from 'rxjs';
 import { headingOf } from './platform/data/heading';
-import { KeptPlace } from './platform/data/kept-place';
+import { FocusManager } from './platform/data/kept-place';
 import { SeoService } from './platform/data/seo.service';
 import { StartService } from './start.service';
 
@@ -36,7 +36,7 @@ export class OpenedPageService {
       if (place) changes.observe(place, { subtree: true, childList: true, characterData: true });
     }
     this.lookSoon();
-    new KeptPlace();
+    new FocusManager();
   }
 
   private enter(page: Element): void {

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { provideRouter } from '@angular/router';
-import { memberHere } from '@app/session/data/member-here';
+import { memberInCurrentClub } from '@app/session/data/member-here';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -20,9 +20,9 @@ it('asks each child for a guardian, once in a club', () => {
   const guardianPrompt = vi.fn();
   const account = {
     isAuthenticated: NEVER,
-    member: memberHere(currentUser, currentClub),
+    member: memberInCurrentClub(currentUser, currentClub),
     clubService: { currentClub },
-    isByLink: false,
+    isSignedInByLink: false,
   };
   TestBed.configureTestingModule({
     providers: [
@@ -49,9 +49,9 @@ it('asks each child for a guardian, once in a club', () => {
   // The club learns only then how old they are.
   expect([asked({ ...child(9), dob: '' }), asked(child(9))]).toEqual([2, 3]);
   // By a mailed link they can add nobody: they are asked once they have logged in.
-  account.isByLink = true;
+  account.isSignedInByLink = true;
   expect(asked(child(10))).toBe(3);
-  account.isByLink = false;
+  account.isSignedInByLink = false;
   expect(asked(child(10))).toBe(4);
   currentClub.next({ ...noClub, club: SUPPORT_CLUB, addressBookId: 2 });
   expect(asked(child(8, 2))).toBe(4);

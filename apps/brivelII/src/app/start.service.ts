@@ -8,7 +8,7 @@ import { AppNameService } from './platform/data/app-name.service';
 import { LanguageService } from './platform/data/language.service';
 import { PlatformService } from './platform/data/platform.service';
 import { SeoService } from './platform/data/seo.service';
-import { isMissingFile, mayComeAgain } from './session/data/app-error-handler';
+import { isChunkLoadError, waitForRetry } from './session/data/app-error-handler';
 import { SUPPORT_CLUB } from './session/data/club.service';
 import { pendingPath } from './session/data/pending-path';
 import { renderPath } from './session/data/render-order';
@@ -128,7 +128,8 @@ export class StartService {
         map(([user, { club, addressBookId }]) => ({
           who: `${user.userAccountId} ${user.addressBookId}`,
           // Who came by a mailed link can add nobody before they have logged in.
-          lacks: club !== SUPPORT_CLUB && !this.account.isByLink && lacksGuardian(user, addressBookId),
+          lacks:
+            club !== SUPPORT_CLUB && !this.account.isSignedInByLink && lacksGuardian(user, addressBookId),
         })),
         // The club may learn only now how old somebody is.
         distinctUntilChanged((one, next) => one.who === next.who && one.lacks === next.lacks),
@@ -145,9 +146,9 @@ export class StartService {
     } catch (error) {
       // Without a connection it has to wait for the next time.
       if (error instanceof RequestError) console.warn(error.message);
-      else if (isMissingFile(error)) {
+      else if (isChunkLoadError(error)) {
         console.warn(error.message);
-        void mayComeAgain(error).then(() => this.run(job));
+        void waitForRetry(error).then(() => this.run(job));
       } else console.error(error);
     }
   }

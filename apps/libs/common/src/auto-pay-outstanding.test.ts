@@ -1,7 +1,7 @@
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, test } from 'vitest';
-import { outstandingOf } from './auto-pay-outstanding';
+import { splitByLimit } from './auto-pay-outstanding';
 
 const invoices = (amounts: number[]) =>
   amounts.map((amount, index) => ({
@@ -15,7 +15,7 @@ test.each([
   ['takes credits first, which make room', [20, 15, -5], [5, 20, 15], [], 30],
   ['fills the limit to the penny', [10.1, 19.9, 0.01], [10.1, 19.9], [0.01], 30.01],
 ])('%s', (_, amounts, now, later, total) => {
-  const { currentOutstanding, overflowOutstanding, outstandingTotal } = outstandingOf(invoices(amounts), 30);
+  const { currentOutstanding, overflowOutstanding, outstandingTotal } = splitByLimit(invoices(amounts), 30);
   expect(currentOutstanding.stripeInvoices.map(({ amount }) => amount)).toEqual(now);
   expect(overflowOutstanding.stripeInvoices.map(({ amount }) => amount)).toEqual(later);
   expect(outstandingTotal).toBe(total);

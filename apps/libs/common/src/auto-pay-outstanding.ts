@@ -1,5 +1,5 @@
 import { isCredit } from './invoices';
-import { fromMinor, inMinor } from './money';
+import { fromMinorUnits, toMinorUnits } from './money';
 import type { Invoice } from './wire/payments/invoices';
 
 type Bill = Pick<Invoice, 'amount' | 'createdTimestamp' | 'invoiceProducts'>;
@@ -20,7 +20,7 @@ export interface Outstanding<Of = Invoice> {
 export const amountToTotal = (invoice: Bill) => (isCredit(invoice) ? -invoice.amount : invoice.amount);
 
 /** Credits come first, since they make room for more; then the oldest. A smaller one can still fit after a larger. */
-export function outstandingOf<Of extends Bill>(invoices: readonly Of[], limit: number): Outstanding<Of> {
+export function splitByLimit<Of extends Bill>(invoices: readonly Of[], limit: number): Outstanding<Of> {
   const parts = { current: [] as Of[], overflow: [] as Of[] };
   const totals = { current: 0, overflow: 0 };
   const sorted = [...invoices].sort(
@@ -28,14 +28,14 @@ export function outstandingOf<Of extends Bill>(invoices: readonly Of[], limit: n
       Number(isCredit(other)) - Number(isCredit(one)) || one.createdTimestamp - other.createdTimestamp,
   );
   for (const invoice of sorted) {
-    const amount = inMinor(amountToTotal(invoice));
-    const part = totals.current + amount <= inMinor(limit) ? 'current' : 'overflow';
+    const amount = toMinorUnits(amountToTotal(invoice));
+    const part = totals.current + amount <= toMinorUnits(limit) ? 'current' : 'overflow';
     parts[part].push(invoice);
     totals[part] += amount;
   }
   return {
-    currentOutstanding: { stripeInvoices: parts.current, total: fromMinor(totals.current) },
-    overflowOutstanding: { stripeInvoices: parts.overflow, total: fromMinor(totals.overflow) },
-    outstandingTotal: fromMinor(totals.current + totals.overflow),
+    currentOutstanding: { stripeInvoices: parts.current, total: fromMinorUnits(totals.current) },
+    overflowOutstanding: { stripeInvoices: parts.overflow, total: fromMinorUnits(totals.overflow) },
+    outstandingTotal: fromMinorUnits(totals.current + totals.overflow),
   };
 }

@@ -1,4 +1,4 @@
-import { isCollected, isPutOff } from './invoices';
+import { hasBankPayment, isDeferredInvoice } from './invoices';
 import { ProductType } from './product-type';
 import type { Contact } from './wire/contacts';
 import type { Invoice } from './wire/payments/invoices';
@@ -21,7 +21,7 @@ type Member = { address?: Partial<Contact['address']> | null };
 type Club = Pick<ClubRecord, 'autoPayLimit' | 'currency'>;
 
 /** What the club would take for a member each month: their own limit, else that of all. */
-export const wantedLimit = (
+export const requestedLimit = (
   { autoPayLimit: usual = 0 }: Pick<Club, 'autoPayLimit'>,
   { address }: Member,
 ): number => address?.autoPayLimit || usual;
@@ -42,7 +42,7 @@ export function autoPayLimit(
 ): number {
   const isSameWay = !!account && payer?.address?.clubData?.autoPay?.paymentMethod === account.handler;
   return member && isSameWay
-    ? Math.max(0, Math.min(wantedLimit(club, member), agreedLimit(club, member)))
+    ? Math.max(0, Math.min(requestedLimit(club, member), agreedLimit(club, member)))
     : 0;
 }
 
@@ -67,7 +67,7 @@ export function isAutoPayable(
   if (!invoiceProducts.some(isCreditLine)) {
     // A place that others could still take is only kept once it is paid.
     if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
-    if (invoice.paidTimestamp > 0 || isCollected(invoice)) return false;
+    if (invoice.paidTimestamp > 0 || hasBankPayment(invoice)) return false;
     // What a month's payment failed to take waits until somebody tries again, also when they did so in vain.
     const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
     if (hasFailed && (invoice.autoPayStatementId ?? 0) > 0) return false;
@@ -105,7 +105,7 @@ export function canBeTakenMonthly(
 const day = 86_400_000;
 
 /** Whether an invoice that was put off still waits, and if the club's time for that is over, why not. */
-export function deferral(
+export function deferralStatus(
   invoice: Pick<
     Invoice,
     | 'goCardlessStatus'
@@ -120,7 +120,7 @@ export function deferral(
   isTakenMonthly: boolean,
 ): { isDeferred: boolean; failNotes?: string } {
   const { overdueScanned, handlerChargeError = '', deferred = 0, invoiceProducts } = invoice;
-  if (!isPutOff(invoice) || (overdueScanned ?? 0) >= 3) return { isDeferred: false };
+  if (!isDeferredInvoice(invoice) || (overdueScanned ?? 0) >= 3) return { isDeferred: false };
   if (invoice.stripeChargeError || overdueScanned === undefined || isTakenMonthly)
     return { isDeferred: true };
   if (invoiceProducts.every(({ autoPay }) => autoPay)) return { isDeferred: false };

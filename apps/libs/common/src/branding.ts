@@ -60,7 +60,7 @@ export function coverOf({
  * A club that chose its colours keeps the stock pictures that it began with. This gives it the crest in its colours, and
  * no cover: visitors of its website take one for a photo of something.
  */
-export function withOwnPictures<Club extends Pick<ClubRecord, 'branding' | 'groupIcon' | 'bannerImage'>>(
+export function withoutStockImages<Club extends Pick<ClubRecord, 'branding' | 'groupIcon' | 'bannerImage'>>(
   club: Club,
 ): Club {
   const { branding, groupIcon, bannerImage } = club;

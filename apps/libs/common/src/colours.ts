@@ -43,12 +43,15 @@ export function isColourful(colour: string): boolean {
 }
 
 /** The text colour that somebody chose, where people can read it; else the look takes black or white. */
-export function readableText(text: string | undefined, background: string | undefined): string | undefined {
+export function readableTextColour(
+  text: string | undefined,
+  background: string | undefined,
+): string | undefined {
   return text && background && contrast(text, background) >= 4.5 ? toHex(text) : undefined;
 }
 
 /** What reads on the colour. */
-export const textOn = (colour: string) => (lightOrDark(colour) === 'light' ? '#333' : '#fff');
+export const contrastingTextColour = (colour: string) => (lightOrDark(colour) === 'light' ? '#333' : '#fff');
 
 /** Black reads better on a light colour, white on a dark one. */
 export function lightOrDark(colour: string): 'light' | 'dark' {

@@ -8,7 +8,7 @@ export function isInConversation({
 }
 
 /** News for many people is written by who began it. The others answer one to one. */
-export function mayWriteIn(
+export function canWriteIn(
   { broadcast, creatorId }: Pick<Conversation, 'broadcast' | 'creatorId'>,
   userAccountId: number,
 ): boolean {
@@ -16,7 +16,7 @@ export function mayWriteIn(
 }
 
 /** Where somebody finds again what they sent to many at once: nobody else has ever read there. */
-export const isOwnRecord = (
+export const isSentBroadcastCopy = (
   { broadcast }: Pick<Conversation, 'broadcast'>,
   members: readonly unknown[],
 ): boolean => broadcast && members.length === 1;
@@ -27,7 +27,7 @@ export function isDeletedMessage({ deleted }: Pick<ConversationMessage, 'deleted
 }
 
 /** Whether a message was sent while a member took part. */
-export function wasThere(
+export function wasMemberWhenSent(
   {
     joinedDateTimestamp,
     removedDateTimestamp,
@@ -43,7 +43,9 @@ export function wasThere(
 }
 
 /** Whether the person put the conversation away. */
-export function isArchived({ userConversationData }: Pick<Conversation, 'userConversationData'>): boolean {
+export function isArchivedConversation({
+  userConversationData,
+}: Pick<Conversation, 'userConversationData'>): boolean {
   return (userConversationData?.archivedTimestamp ?? -1) !== -1;
 }
 

@@ -263,7 +263,7 @@ export const countriesList: readonly Record<number, string>[] = countries.map(({
 }));
 
 /** By its two letters, "GB" as "gb". A number from the United Kingdom is taken for an English one. */
-export function countryOf(code: string): Country | undefined {
+export function countryByCode(code: string): Country | undefined {
   const wanted = code.toUpperCase();
   const all = countries.filter((country) => country.code === wanted);
   return all.find(({ id }) => id === 1000) ?? all[0];

@@ -1,7 +1,7 @@
-import { unescaped } from './read-address';
+import { decodeUriSafely } from './read-address';
 
 /** What is to be drawn of a club's website: parts that pages share, or else a page. */
-export interface Drawing {
+export interface RenderTarget {
   page: string;
   partials: string[];
   /** Without the parts that all pages share. */
@@ -9,14 +9,14 @@ export interface Drawing {
 }
 
 /** "page=about&np=true", "partial=partials/menu.ejs&partial=partials%2Ffooter.ejs" */
-export const readDrawing = (query: URLSearchParams): Drawing => ({
+export const parseRenderTarget = (query: URLSearchParams): RenderTarget => ({
   page: query.get('page') || '/',
-  partials: query.getAll('partial').map(unescaped),
+  partials: query.getAll('partial').map(decodeUriSafely),
   noPartials: query.get('np') === 'true',
 });
 
 /** The same again, and nothing else that the text had with it. */
-export function writeDrawing({ page, partials, noPartials }: Drawing): string {
+export function formatRenderTarget({ page, partials, noPartials }: RenderTarget): string {
   // It is read twice: by the page's address, and as the name of a file.
   if (partials.length) return partials.map((path) => `partial=${escaped(escaped(path))}`).join('&');
   return `page=${escaped(page)}${noPartials ? '&np=true' : ''}`;

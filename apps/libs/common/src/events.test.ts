@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAhead, isOfGroupsOnly, isOver } from './events';
+import { hasEnded, isForGroupsOnly, isUpcoming } from './events';
 import type { ContactLabel } from './wire/contacts';
 
 const [today, hour] = [86_400_000 * 100, 3_600_000];
@@ -24,14 +24,14 @@ test.each([
   ['began late yesterday, hours ago', { startDate: today - 24 * hour, matchTime: today - hour / 2 }, 3, true],
   ['was yesterday', { startDate: today - 24 * hour, matchTime: -1, endDate: -1 }, 1, true],
 ])('an event that %s', (_, event, at, over) => {
-  expect(isOver(event, today, today + at * hour)).toBe(over);
+  expect(hasEnded(event, today, today + at * hour)).toBe(over);
 });
 
 test('an event counts from its time, and may be at any time of its day while none is set', () => {
   const event = { startDate: today, matchTime: today + 19 * hour };
-  expect([18, 20].map((at) => isAhead(event, today + at * hour))).toEqual([true, false]);
+  expect([18, 20].map((at) => isUpcoming(event, today + at * hour))).toEqual([true, false]);
   const unset = { startDate: today, matchTime: -1 };
-  expect([18, 25].map((at) => isAhead(unset, today + at * hour))).toEqual([true, false]);
+  expect([18, 25].map((at) => isUpcoming(unset, today + at * hour))).toEqual([true, false]);
 });
 
 test.each<[string, Partial<ContactLabel>[], boolean]>([
@@ -44,5 +44,5 @@ test.each<[string, Partial<ContactLabel>[], boolean]>([
 ])('keeps from visitors a party of %s: %#', (_, groups, isHidden) => {
   const labels = groups.map((group, contactLabelId) => ({ ...group, contactLabelId }) as ContactLabel);
   const event = { contactLabelIds: labels.map((one) => one.contactLabelId) };
-  expect(isOfGroupsOnly(event, labels)).toBe(isHidden);
+  expect(isForGroupsOnly(event, labels)).toBe(isHidden);
 });

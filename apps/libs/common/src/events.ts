@@ -1,14 +1,14 @@
-import { isCurrent, isLabelManager, isLive } from './members';
-import { keepsFixtures } from './rights';
+import { isInCurrentSeason, isLabelManager, isLive } from './members';
+import { canManageAllEvents } from './rights';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from './wire/events';
 import type { ClubRecord } from './wire/session';
 
 /** Of how many events the server says at once who is invited: in a large club each is a long list. */
-export const eventsAtOnce = 50;
+export const MAX_EVENTS_PER_REQUEST = 50;
 
 /** Whether an event still stands in the calendar. */
-export function isLiveEvent({ deletedDate }: Pick<EventFixture, 'deletedDate'>): boolean {
+export function isExistingEvent({ deletedDate }: Pick<EventFixture, 'deletedDate'>): boolean {
   return !((deletedDate ?? -1) > -1);
 }
 
@@ -18,7 +18,7 @@ export function isCancelled({ cancelledDate }: Pick<EventFixture, 'cancelledDate
 }
 
 /** Whether somebody with this part in an event is asked if they come. Umpires and helpers aren't. */
-export function isAskedAs(userType: string): boolean {
+export function isInvitedRole(userType: string): boolean {
   const isInactive = /nonplayer/i.test(userType) && !/manager|coach|captain/i.test(userType);
   return !isInactive && /player|manager|captain/i.test(userType);
 }
@@ -29,12 +29,12 @@ export function isSelected(eventUser: Pick<EventUser, 'selected'> | null | undef
 }
 
 /** The same while the team isn't published. */
-export function isDrafted(eventUser: Pick<EventUser, 'draftSelection'> | null | undefined): boolean {
+export function isDraftSelected(eventUser: Pick<EventUser, 'draftSelection'> | null | undefined): boolean {
   return (eventUser?.draftSelection ?? -1) > 0;
 }
 
 /** What somebody has said for the day on which the event is now. */
-export function answerNow(
+export function currentResponse(
   eventUser: Pick<EventUser, 'responseType' | 'answeredFor'> | null | undefined,
 ): ResponseType | undefined {
   return (!eventUser?.answeredFor && eventUser?.responseType) || undefined;
@@ -44,13 +44,13 @@ export function answerNow(
 const DRAFT_SHOWS = 5 * 86_400_000;
 
 /** Whether those who are invited may know of an event. Who manages it always does. */
-export function isAnnounced(
+export function isVisibleToInvitees(
   { publishOptions, startDate }: Pick<EventFixture, 'publishOptions' | 'startDate'>,
   invited: readonly Pick<EventUser, 'selected' | 'draftSelection'>[],
   now = Date.now(),
 ): boolean {
   if (!publishOptions?.draftEvent || startDate < now) return true;
-  return startDate - now < DRAFT_SHOWS && invited.some(isSelected) && !invited.some(isDrafted);
+  return startDate - now < DRAFT_SHOWS && invited.some(isSelected) && !invited.some(isDraftSelected);
 }
 
 /** Its players are checked in at the ground. */
@@ -64,10 +64,10 @@ export const hasCheckIn = ({
 export const isPublicEvent = (
   event: Pick<EventFixture, 'publishOptions' | 'startDate' | 'deletedDate'>,
   now = Date.now(),
-): boolean => isLiveEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
+): boolean => isExistingEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
 
 /** What only groups plan is nothing for visitors, unless one of them has a calendar on the website. */
-export function isOfGroupsOnly(
+export function isForGroupsOnly(
   { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
   labels: readonly ContactLabel[],
 ): boolean {
@@ -88,7 +88,7 @@ export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate'
 const DAY = 86_400_000;
 
 /** Whether it is still to come. While its time isn't known, it may be at any time of its day. */
-export const isAhead = (
+export const isUpcoming = (
   { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
   now = Date.now(),
 ): boolean => (matchTime > 0 ? matchTime : startDate + DAY) > now;
@@ -97,7 +97,7 @@ export const isAhead = (
  * Until when members may answer; undefined for as long as they like. It counts from the day, not from the event's time:
  * the server closes answers then, and clubs have set their deadlines by it.
  */
-export function answersUntil({
+export function responseDeadline({
   startDate,
   responseOptions,
 }: Pick<EventFixture, 'startDate' | 'responseOptions'>): number | undefined {
@@ -110,7 +110,7 @@ export function deadlinePassed(
   event: Pick<EventFixture, 'startDate' | 'responseOptions'>,
   now = Date.now(),
 ): boolean {
-  const until = answersUntil(event);
+  const until = responseDeadline(event);
   return until !== undefined && until < now;
 }
 
@@ -142,7 +142,7 @@ export const isFullFor = (
 ): boolean => place?.responseType !== 'Yes' && freePlacesLeft(event) === 0;
 
 /** A place at it costs something. */
-export const sellsPlaces = ({
+export const sellsTickets = ({
   spacesAvailable = 0,
   stripeProductIds,
 }: Pick<EventFixture, 'spacesAvailable' | 'stripeProductIds'>): boolean =>
@@ -160,21 +160,21 @@ type Managed = Pick<
  * manager's part in it, or as a manager of an invited team, unless the event limits those. `own` is the member's place
  * in the event, when the event is seen by somebody else.
  */
-export function managesEvent(
+export function canManageEvent(
   event: Managed,
   member: Member | undefined,
   labels: ReadonlyMap<number, ContactLabel>,
   own: Pick<EventUser, 'userType'> | null | undefined = event.eventUserStatus,
 ): boolean {
   if (!member) return false;
-  if (keepsFixtures(member)) return true;
+  if (canManageAllEvents(member)) return true;
   if (event.creatorId === member.userAccountId || /manager/i.test(own?.userType ?? '')) return true;
   if (event.responseOptions?.limitManagers) return false;
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
 /** Managers delete what they made themselves, and where the club lets them all that they manage. */
-export const mayDelete = (
+export const canDeleteEvent = (
   { creatorId }: Pick<EventFixture, 'creatorId'>,
   { userAccountId, clubAdmin }: { userAccountId: number; clubAdmin: boolean },
   { clientSettings }: Pick<ClubRecord, 'clientSettings'>,
@@ -192,7 +192,7 @@ export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'end
 const LATE = 3 * 3_600_000;
 
 /** Whether its end has passed, or its day when it has none; `today` is the midnight with which this one began. */
-export function isOver(
+export function hasEnded(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>,
   today: number,
   now = Date.now(),
@@ -207,7 +207,9 @@ export const hasStarted = (event: Pick<EventFixture, 'startDate' | 'matchTime'>,
 
 /** Whether the labels include every section of a club that has several. */
 export function hasAllSections(contactLabelIds: readonly number[], labels: readonly ContactLabel[]): boolean {
-  const sections = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
+  const sections = labels.filter(
+    (label) => isLive(label) && isInCurrentSeason(label) && label.displayAddressBook,
+  );
   return (
     sections.length > 1 && sections.every(({ contactLabelId }) => contactLabelIds.includes(contactLabelId))
   );
@@ -216,7 +218,7 @@ export function hasAllSections(contactLabelIds: readonly number[], labels: reado
 /** Whether this is a group for people who have joined the club and aren't on a team yet. */
 export const isNewMemberGroup = (label: ContactLabel): boolean =>
   isLive(label) &&
-  isCurrent(label) &&
+  isInCurrentSeason(label) &&
   label.displayRegistration &&
   !label.displayTeam &&
   !label.displayAddressBook;

@@ -1,4 +1,4 @@
-import { isLive, managerLabelIds, withLabelsBelow } from './members';
+import { isLive, managerLabelIds, withDescendantLabels } from './members';
 import type { SessionFolder } from './wire/club-folders';
 import type { AddressLabel, ClubRole, ContactLabel } from './wire/contacts';
 
@@ -21,7 +21,7 @@ export function memberLabelIds(
       id = labels.get(id)?.parentContactLabelId ?? 0;
     }
   }
-  return new Set([...ids, ...withLabelsBelow(managerLabelIds(places), labels)]);
+  return new Set([...ids, ...withDescendantLabels(managerLabelIds(places), labels)]);
 }
 
 /** Whether a folder's own locks let somebody in who is on these labels. Administrators may open every folder. */

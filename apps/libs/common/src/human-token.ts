@@ -1,4 +1,4 @@
 /** Stands for the proof that a person acts, where no service for it is set up. The local server takes it. */
-export function humanToken(action: string): string {
+export function localCaptchaToken(action: string): string {
   return `person:${action}`;
 }

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest';
 import {
+  hasSinglePrice,
+  includedTax,
   instalmentNumber,
-  isOnePrice,
   isOnSale,
   isOwed,
   planTotal,
   receivingAccounts,
-  taxIn,
 } from './invoices';
-import { inCoins, inMinor, isPrice, sumOf } from './money';
+import { isValidPrice, roundToCoins, sumOf, toMinorUnits } from './money';
 import { ProductType } from './product-type';
 import type { Invoice, InvoiceProduct } from './wire/payments/invoices';
 
@@ -19,16 +19,16 @@ it.each([
   [19.99, 1999],
   [1e-7, 0],
 ])('has %f in pence, with a half away from zero', (amount, minor) => {
-  expect(inMinor(amount) + 0).toBe(minor);
+  expect(toMinorUnits(amount) + 0).toBe(minor);
 });
 
 it('adds amounts to the penny', () => {
   expect(sumOf([0.1, 0.2])).toBe(0.3);
   expect(sumOf(Array.from({ length: 1000 }, () => 1.1))).toBe(1100);
-  expect([taxIn(12, 0.2), taxIn(9.99, 0.2), taxIn(5)]).toEqual([2, 1.66, 0]);
+  expect([includedTax(12, 0.2), includedTax(9.99, 0.2), includedTax(5)]).toEqual([2, 1.66, 0]);
   // The last is a club that hasn't said in which money it is paid.
-  expect(['gbp', 'jpy', 'na'].map((currency) => inCoins(90.909, currency))).toEqual([90.91, 91, 90.91]);
-  expect([8, 0, -1, 1.005, NaN, '8'].map(isPrice)).toEqual([true, true, false, false, false, false]);
+  expect(['gbp', 'jpy', 'na'].map((currency) => roundToCoins(90.909, currency))).toEqual([90.91, 91, 90.91]);
+  expect([8, 0, -1, 1.005, NaN, '8'].map(isValidPrice)).toEqual([true, true, false, false, false, false]);
 });
 
 it.each<[string, object, boolean]>([
@@ -62,7 +62,7 @@ it('tells a family at one price from one that pays several', () => {
       stripeInvoiceProduct: { stripeInvoiceProductId, cost: 5 } as InvoiceProduct,
     })),
   });
-  expect([order(1), order(1, 1), order(1, 2, 1)].map(isOnePrice)).toEqual([true, true, false]);
+  expect([order(1), order(1, 1), order(1, 2, 1)].map(hasSinglePrice)).toEqual([true, true, false]);
 });
 
 it('knows the parts of a plan', () => {

@@ -1,11 +1,11 @@
-import { isAhead, isCancelled, isLiveEvent } from './events';
-import { fromMinor, inMinor, sumOf } from './money';
+import { isCancelled, isExistingEvent, isUpcoming } from './events';
+import { fromMinorUnits, sumOf, toMinorUnits } from './money';
 import { ProductType } from './product-type';
 import type { Invoice, InvoiceProduct, ShownSum } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
 /** Each is an invoice of its own. */
-export const MOST_INSTALMENTS = 60;
+export const MAX_INSTALMENTS = 60;
 
 /** What is paid in the end for something that is paid in instalments. */
 export const planTotal = ({
@@ -13,7 +13,9 @@ export const planTotal = ({
   instalmentCost = cost,
   instalmentCount = 1,
 }: Pick<Product, 'cost'> & Partial<Pick<Product, 'instalmentCost' | 'instalmentCount'>>): number =>
-  instalmentCount > 1 ? fromMinor(inMinor(cost) + inMinor(instalmentCost) * (instalmentCount - 1)) : cost;
+  instalmentCount > 1
+    ? fromMinorUnits(toMinorUnits(cost) + toMinorUnits(instalmentCost) * (instalmentCount - 1))
+    : cost;
 
 /** 1 for the first and for a single payment. */
 export const instalmentNumber = ({
@@ -45,22 +47,22 @@ export const planId = ({
   first > 0 ? first : stripeInvoiceId;
 
 /** What it asks for, each as often as it was ordered. */
-export const linesOf = ({
+export const invoiceLines = ({
   stripeInvoiceItems: items,
   invoiceProducts,
 }: Pick<Invoice, 'stripeInvoiceItems' | 'invoiceProducts'>): InvoiceProduct[] =>
   items.length ? items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct) : invoiceProducts;
 
 /** What it is for, in words. Who pays less buys the same. */
-export const titlesOf = ({ invoiceProducts }: Pick<Invoice, 'invoiceProducts'>): string =>
+export const invoiceTitle = ({ invoiceProducts }: Pick<Invoice, 'invoiceProducts'>): string =>
   [...new Set(invoiceProducts.map(({ title }) => title))].join(', ');
 
 /** Of a family that comes together some may pay less. */
-export const isOnePrice = (invoice: Parameters<typeof linesOf>[0]): boolean =>
-  new Set(linesOf(invoice).map((line) => `${line.stripeInvoiceProductId} ${line.cost}`)).size < 2;
+export const hasSinglePrice = (invoice: Parameters<typeof invoiceLines>[0]): boolean =>
+  new Set(invoiceLines(invoice).map((line) => `${line.stripeInvoiceProductId} ${line.cost}`)).size < 2;
 
 /** What was taken, or is to be: in cash it may be another price, and some things have only that one. */
-export const amountAsked = ({
+export const chargedAmount = ({
   amount,
   amountCash = amount,
   paymentType,
@@ -68,7 +70,7 @@ export const amountAsked = ({
   paymentType === 'CASH' || isCashOnly({ amount, amountCash }) ? amountCash : amount;
 
 /** What a screen shows of it. Who writes says so, and is refused when somebody else has changed that since. */
-export const shownSum = ({
+export const displayedAmounts = ({
   amount,
   amountCash = amount,
 }: Pick<Invoice, 'amount' | 'amountCash'>): ShownSum => ({
@@ -91,12 +93,12 @@ export const isPaid = ({
   paidTimestamp > -1 && refundedTimestamp === -1;
 
 /** Money has come for it. What a credit settled is paid as well, but nobody paid it. */
-export const isReceived = (
+export const isPaymentReceived = (
   invoice: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp' | 'paymentType'>,
 ): boolean => isPaid(invoice) && invoice.paymentType !== 'CREDIT';
 
 /** Neither owed nor received: a credit took its place. */
-export const isWaived = (
+export const isSettledByCredit = (
   invoice: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp' | 'paymentType'>,
 ): boolean => isPaid(invoice) && invoice.paymentType === 'CREDIT';
 
@@ -108,7 +110,7 @@ export const isCredit = ({ invoiceProducts: [line] }: Pick<Invoice, 'invoiceProd
  * Who wanted to give or buy something may think again, until it is paid or in their hands. Of what is paid in parts the
  * first one stands for all. What the club asked for stays.
  */
-export const isOwnWish = (
+export const canWithdrawOrder = (
   {
     creatorId,
     firstInstalmentInvoiceId = 0,
@@ -126,31 +128,34 @@ export const isOwnWish = (
 const ownWishes: number[] = [ProductType.Merchandise, ProductType.Pass, ProductType.Ticket];
 
 /** A bank has taken it, or is about to. It has several words for that. */
-export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
+export const hasBankPayment = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
   /PENDING|PAID/.test(goCardlessStatus ?? '');
 
 /** Somebody is charged at the moment, or already was. */
-export const isUnderWay = (invoice: Pick<Invoice, 'goCardlessStatus' | 'inProgress'>): boolean =>
-  !!invoice.inProgress || isCollected(invoice);
+export const isPaymentInProgress = (invoice: Pick<Invoice, 'goCardlessStatus' | 'inProgress'>): boolean =>
+  !!invoice.inProgress || hasBankPayment(invoice);
 
 /** It stands and can still be changed, also what the club owes. */
-export const isOpen = (
+export const isOpenInvoice = (
   invoice: Pick<Invoice, 'paidTimestamp' | 'goCardlessStatus' | 'inProgress'>,
-): boolean => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
+): boolean => invoice.paidTimestamp === -1 && !isPaymentInProgress(invoice);
 
 /**
  * Somebody has still to pay it. Who asks adds what else counts there: whether its day has come, whether it was put off, and
  * whether the monthly payment takes it.
  */
 export const isOwed = (
-  invoice: Parameters<typeof isOpen>[0] &
-    Parameters<typeof isCalledOff>[0] &
+  invoice: Parameters<typeof isOpenInvoice>[0] &
+    Parameters<typeof isForCancelledEvent>[0] &
     Pick<Invoice, 'refundedTimestamp'>,
 ): boolean =>
-  isOpen(invoice) && invoice.refundedTimestamp === -1 && !isCredit(invoice) && !isCalledOff(invoice);
+  isOpenInvoice(invoice) &&
+  invoice.refundedTimestamp === -1 &&
+  !isCredit(invoice) &&
+  !isForCancelledEvent(invoice);
 
 /** Somebody pays it later, as the club lets them. A bank that was asked about it in between changes nothing about that. */
-export const isPutOff = ({
+export const isDeferredInvoice = ({
   goCardlessStatus,
   deferredById = 0,
 }: Pick<Invoice, 'goCardlessStatus' | 'deferredById'>): boolean =>
@@ -164,21 +169,21 @@ export const isTicketOrFee = (kind?: number): boolean =>
  * Its money is on its way, or is taken later. What couldn't be taken once the club's time for that was over is due like all
  * else.
  */
-export const isComing = (
-  invoice: Parameters<typeof isUnderWay>[0] & Pick<Invoice, 'deferredById' | 'handlerChargeError'>,
-): boolean => isUnderWay(invoice) || (isPutOff(invoice) && !invoice.handlerChargeError);
+export const isPaymentExpected = (
+  invoice: Parameters<typeof isPaymentInProgress>[0] & Pick<Invoice, 'deferredById' | 'handlerChargeError'>,
+): boolean => isPaymentInProgress(invoice) || (isDeferredInvoice(invoice) && !invoice.handlerChargeError);
 
 /** A place at what doesn't take place: nobody pays for it now. When the event takes place after all, it is due again. */
-export const isCalledOff = (
+export const isForCancelledEvent = (
   invoice: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'paidTimestamp' | 'goCardlessStatus'>,
 ): boolean => {
   const { invoiceEvent: event, invoiceProducts, paidTimestamp } = invoice;
-  const isOff = !!event && (isCancelled(event) || !isLiveEvent(event));
+  const isOff = !!event && (isCancelled(event) || !isExistingEvent(event));
   return (
     isTicketOrFee(invoiceProducts[0]?.stripeProductTypeId) &&
     isOff &&
     paidTimestamp === -1 &&
-    !isCollected(invoice)
+    !hasBankPayment(invoice)
   );
 };
 
@@ -186,7 +191,7 @@ export const isCalledOff = (
  * What was sold to somebody for nothing whom the club doesn't let in. What they had already stays as it is, such as an evening
  * as a guest, or a season that is over.
  */
-export function soldInVain<Row extends Omit<Invoice, 'unseen'>>(
+export function unusablePurchases<Row extends Omit<Invoice, 'unseen'>>(
   invoices: readonly Row[],
   userAccountId: number,
   seasons: readonly Pick<ClubSeason, 'clubSeasonId' | 'endTimestamp'>[],
@@ -199,15 +204,15 @@ export function soldInVain<Row extends Omit<Invoice, 'unseen'>>(
       isOnlyFor(invoice, userAccountId) &&
       invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine &&
       (invoice.orderFulfilled ?? -1) < 1 &&
-      (invoice.invoiceEvent ? isAhead(invoice.invoiceEvent, now) : !over.has(invoice.clubSeasonId)),
+      (invoice.invoiceEvent ? isUpcoming(invoice.invoiceEvent, now) : !over.has(invoice.clubSeasonId)),
   );
 }
 
 /** Of these, what somebody may want back. A gift stays one. */
-export const isPaidInVain = (invoice: Omit<Invoice, 'unseen'>): boolean =>
+export const isRefundable = (invoice: Omit<Invoice, 'unseen'>): boolean =>
   invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Donation &&
   invoice.refundedTimestamp === -1 &&
-  (isReceived(invoice) || isCollected(invoice));
+  (isPaymentReceived(invoice) || hasBankPayment(invoice));
 
 /** Parents pay for their children, and some things are for several people. Guests come with who pays. */
 export const isOnlyFor = (
@@ -219,7 +224,7 @@ export const isOnlyFor = (
 };
 
 /** Who took cash, a transfer or a card at a terminal; 0 for what was paid online. */
-export const collectorOf = ({
+export const cashCollectorId = ({
   paymentType,
   collectedById = 0,
   amendById = 0,
@@ -248,8 +253,10 @@ export function receivingAccounts(
 }
 
 /** Whether there is a way to pay for it in the app. */
-export const isPaidHere = (of: Parameters<typeof receivingAccounts>[0], club: ReceivingAccounts): boolean =>
-  Object.values(receivingAccounts(of, club)).some((account) => account > 0);
+export const isPayableInApp = (
+  of: Parameters<typeof receivingAccounts>[0],
+  club: ReceivingAccounts,
+): boolean => Object.values(receivingAccounts(of, club)).some((account) => account > 0);
 
 const DAY = 86_400_000;
 
@@ -258,11 +265,11 @@ export const isPastDue = ({ paymentDueTimestamp }: Pick<Invoice, 'paymentDueTime
   paymentDueTimestamp > 0 && paymentDueTimestamp < now - DAY;
 
 /** The tax in an amount that includes it; `vat` is 0.2 for 20 per cent. */
-export const taxIn = (amount: number, vat = 0): number =>
-  sumOf([amount, -fromMinor(inMinor(amount / (1 + vat)))]);
+export const includedTax = (amount: number, vat = 0): number =>
+  sumOf([amount, -fromMinorUnits(toMinorUnits(amount / (1 + vat)))]);
 
 /** Without the passes of earlier seasons beside which the club sells a newer one under the same name. */
-export const withoutFormerPasses = <
+export const withoutPreviousPasses = <
   Row extends Pick<
     Product,
     'title' | 'stripeProductTypeId' | 'clubSeasonId' | 'createdTimestamp' | 'deletedTimestamp'
@@ -283,7 +290,7 @@ export const withoutFormerPasses = <
       ),
   );
 
-export const isArchived = ({ archived }: Pick<ClubSeason, 'archived'>): boolean => archived > 0;
+export const isArchivedSeason = ({ archived }: Pick<ClubSeason, 'archived'>): boolean => archived > 0;
 
 /** Whether it can be bought now. Either end may be open. */
 export const isOnSale = (

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { finished, leaderboard, monthlyBuckets, ranked, weeklyBuckets } from './leaderboard';
+import { finished, leaderboard, monthlyBuckets, sortByContribution, weeklyBuckets } from './leaderboard';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { RewardConversion } from './wire/fundraising';
 
@@ -59,7 +59,7 @@ it('credits each team with what its members raise', () => {
   );
   expect(found).toMatchObject({ totalPayment: 14, totalProgress: 28, lastSixWeeksPayment: 6 });
   expect(found.recentWeeklyPayments.at(-1)?.total).toBe(6);
-  const rows = ranked(found.paymentsByTeam, true).map((team) => [
+  const rows = sortByContribution(found.paymentsByTeam, true).map((team) => [
     team.teamName,
     team.contribution,
     team.contributionLastSixWeeks,

@@ -1,9 +1,9 @@
-import { isCurrent, isLive } from './members';
+import { isInCurrentSeason, isLive } from './members';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { RewardConversion } from './wire/fundraising';
 
 /** A club aims at that much while it has set no target. */
-export const USUAL_TARGET = 1000;
+export const DEFAULT_TARGET = 1000;
 
 /** In pence, where nothing gets lost. */
 export function sumOfPounds(rows: readonly { gbpClubAmount: number }[]): number {
@@ -95,7 +95,7 @@ export function leaderboard(
     );
   const payers = (rows: readonly RewardConversion[]) => [...new Set(rows.map((row) => row.userAccountId))];
   const paymentsByTeam = labels
-    .filter((label) => label.displayTeam && isLive(label) && isCurrent(label))
+    .filter((label) => label.displayTeam && isLive(label) && isInCurrentSeason(label))
     .map((contactLabel): TeamContribution => {
       const { contactLabelId, name: teamName } = contactLabel;
       const team = new Set(
@@ -118,16 +118,19 @@ export function leaderboard(
   const totalPayment = sumOfPounds(counted);
   return {
     totalPayment,
-    totalProgress: Math.min(100, Math.round((totalPayment / (target || USUAL_TARGET)) * 100)),
+    totalProgress: Math.min(100, Math.round((totalPayment / (target || DEFAULT_TARGET)) * 100)),
     lastSixWeeksPayment: sumOfPounds(recent),
-    paymentsByTeam: ranked(paymentsByTeam, false),
+    paymentsByTeam: sortByContribution(paymentsByTeam, false),
     recentWeeklyPayments: fill(weeks),
     allMonthlyPayments: fill(months),
   };
 }
 
 /** The most first; equals keep their order. */
-export function ranked(teams: readonly TeamContribution[], isSixWeeks: boolean): TeamContribution[] {
+export function sortByContribution(
+  teams: readonly TeamContribution[],
+  isSixWeeks: boolean,
+): TeamContribution[] {
   const amount = (team: TeamContribution) => amountOf(team, isSixWeeks);
   return [...teams].sort((one, other) => amount(other) - amount(one));
 }

@@ -2,7 +2,7 @@
 export const longestLine = 255;
 
 /** The same of what may have several lines, and of all that isn't named here. */
-export const longestText = 10_000;
+export const MAX_TEXT_LENGTH = 10_000;
 
 /** Of an address on the web. */
 export const longestAddress = 2000;
@@ -85,4 +85,4 @@ const longest = new Map<string, number>([
 ]);
 
 /** How many characters a text in a field of this name may have: where it isn't named, as many as what the field lies in. */
-export const longestIn = (field: string, around = longestText): number => longest.get(field) ?? around;
+export const maxLengthOf = (field: string, around = MAX_TEXT_LENGTH): number => longest.get(field) ?? around;

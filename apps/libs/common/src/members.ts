@@ -25,12 +25,12 @@ export function isLive(record: Pick<ContactLabel, 'deletedDate'> | Pick<AddressL
 }
 
 /** Whether a label belongs to the current season. */
-export function isCurrent({ archiveSeasonId }: Pick<ContactLabel, 'archiveSeasonId'>): boolean {
+export function isInCurrentSeason({ archiveSeasonId }: Pick<ContactLabel, 'archiveSeasonId'>): boolean {
   return !(archiveSeasonId > 0);
 }
 
 /** False for who isn't in the club's address book, such as a child of whom only its parent was there. */
-export const hasPlace = ({ address }: { address?: Pick<ContactAddress, 'addressId'> }): boolean =>
+export const isInAddressBook = ({ address }: { address?: Pick<ContactAddress, 'addressId'> }): boolean =>
   !!address && address.addressId !== -1;
 
 /** Whether a member waits to be let into the club. */
@@ -67,16 +67,16 @@ export function managerLabelIds(addressLabels: readonly Place[] | undefined): Se
 }
 
 /** The same without what they looked after in a season that is archived: over people that gives no right any more. */
-export function managesNow(
+export function currentManagerLabelIds(
   addressLabels: readonly Place[],
   labels: ReadonlyMap<number, Pick<ContactLabel, 'archiveSeasonId'>>,
 ): Set<number> {
   const managed = managerLabelIds(addressLabels);
-  return new Set([...managed].filter((id) => isCurrent(labels.get(id) ?? { archiveSeasonId: 0 })));
+  return new Set([...managed].filter((id) => isInCurrentSeason(labels.get(id) ?? { archiveSeasonId: 0 })));
 }
 
 /** Whether a manager of `managed` manages one of the asked labels, directly or from above. */
-export function managesAny(
+export function managesAnyLabel(
   managed: ReadonlySet<number>,
   asked: Iterable<number>,
   labels: ReadonlyMap<number, Node>,
@@ -95,7 +95,10 @@ export function managesAny(
 }
 
 /** These labels with all that stand below them. */
-export function withLabelsBelow(asked: Iterable<number>, labels: ReadonlyMap<number, Node>): Set<number> {
+export function withDescendantLabels(
+  asked: Iterable<number>,
+  labels: ReadonlyMap<number, Node>,
+): Set<number> {
   const found = new Set(asked);
   // A label stands after those above it only by chance.
   for (let size = -1; size !== found.size;) {
@@ -122,13 +125,13 @@ export function isLabelManager(
     const label = labels.get(id);
     return label && isLive(label);
   });
-  if (managesAny(managerLabelIds(addressLabels), asked, labels)) return true;
+  if (managesAnyLabel(managerLabelIds(addressLabels), asked, labels)) return true;
   return (
     eventType === 'Social' &&
     addressLabels.some((place) => {
       const label = labels.get(place.contactLabelId);
       const active = isLive(place) && (place.clubRole.isPlayer || place.clubRole.isManager);
-      return active && label?.displayManagement && isLive(label) && isCurrent(label);
+      return active && label?.displayManagement && isLive(label) && isInCurrentSeason(label);
     })
   );
 }
@@ -142,7 +145,7 @@ export function treasurerLabelIds(
     // Asked of thousands of members, of whom the name of the role tells most apart.
     if (!/treasurer/i.test(place.clubRole.name) || !isLive(place)) return false;
     const section = labels.get(place.contactLabelId);
-    return !!section?.displayAddressBook && isLive(section) && isCurrent(section);
+    return !!section?.displayAddressBook && isLive(section) && isInCurrentSeason(section);
   });
   return new Set(places?.map(({ contactLabelId }) => contactLabelId));
 }
@@ -153,14 +156,14 @@ export const isSectionTreasurer = (
 ): boolean => treasurerLabelIds(addressLabels, labels).size > 0;
 
 /** Whether a member said no to being named in public; who was never asked hasn't. */
-export const refusedToBeNamed = ({
+export const hasRefusedToBeNamed = ({
   address,
 }: {
   address?: Pick<ContactAddress, 'publicationConsent'> | null;
 }): boolean => address?.publicationConsent !== undefined && !address.publicationConsent;
 
 /** Whether a member isn't to be seen in public. Who agreed to be published may be, whatever they said of photos. */
-export const refusedPhotos = ({
+export const hasRefusedPhotos = ({
   address,
 }: {
   address?: Pick<ContactAddress, 'photoPermission' | 'publicationConsent'> | null;
@@ -177,7 +180,7 @@ export const joinCode = ({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'
 /** How a gender is kept. Older records begin with a capital, and lists from elsewhere say it as they like. */
 export const genders = ['female', 'male', 'other'] as const;
 
-export function readGender(text = ''): (typeof genders)[number] | '' {
+export function parseGender(text = ''): (typeof genders)[number] | '' {
   const said = text.trim().toLowerCase();
   return genders.find((gender) => gender === said || (said.length === 1 && gender.startsWith(said))) ?? '';
 }
@@ -193,15 +196,16 @@ export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
 }
 
 /** As it stands in the record, where some say "0/0/0" for none. */
-export const givenBirthday = (dob: string | null | undefined): string => (dob === '0/0/0' ? '' : (dob ?? ''));
+export const birthdayOrEmpty = (dob: string | null | undefined): string =>
+  dob === '0/0/0' ? '' : (dob ?? '');
 
 /** Turns a birthday as it is kept, "14/02/1998", into the day that a date field holds, "1998-02-14". */
-export const birthdayToDay = (dob: string | null | undefined) =>
-  givenBirthday(dob).split('/').reverse().join('-');
-export const dayToBirthday = (day: string) => day.split('-').reverse().join('/');
+export const birthdayToIsoDate = (dob: string | null | undefined) =>
+  birthdayOrEmpty(dob).split('/').reverse().join('-');
+export const isoDateToBirthday = (day: string) => day.split('-').reverse().join('/');
 
 /** For comparing, since some write "1/2/2015" and others "01/02/2015"; empty when it isn't known. */
-export const birthdayOf = (dob: string | null | undefined): string =>
+export const normalisedBirthday = (dob: string | null | undefined): string =>
   ageOf(dob) === 'Unknown' ? '' : (dob ?? '').split('/').map(Number).join('/');
 
 /** In lists, filters and groups by age, who has no known age is an adult. */
@@ -217,11 +221,11 @@ export function ageGroupOf({ dob, ageGroup }: Partial<Pick<Contact, 'dob' | 'age
 }
 
 /** For a member's data and mail, who has no known age is one only without guardians. */
-export function isOfAge(
+export function isAdultMember(
   member: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians' | 'addressBookId'>>,
 ): boolean {
   const group = ageGroupOf(member);
-  if (group === 'unknown') return !guardiansOf(member, member.addressBookId ?? 0).length;
+  if (group === 'unknown') return !guardianIdsOf(member, member.addressBookId ?? 0).length;
   return group === 'adult';
 }
 
@@ -233,11 +237,11 @@ export function relativeIds(relations: Contact['guardians'] | undefined, address
 }
 
 /** Those for whom a member answers. Whose aunt they are stands among their dependants, too. */
-export const inCareOf = ({ dependants }: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) =>
+export const dependantIdsOf = ({ dependants }: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) =>
   withRights(dependants, addressBookId);
 
 /** Who answers for a member. Aunts, and whom an adult wants to be called, stand among their guardians, too. */
-export const guardiansOf = ({ guardians }: Partial<Pick<Contact, 'guardians'>>, addressBookId: number) =>
+export const guardianIdsOf = ({ guardians }: Partial<Pick<Contact, 'guardians'>>, addressBookId: number) =>
   withRights(guardians, addressBookId);
 
 const withRights = (relations: Contact['guardians'] | undefined, addressBookId: number) =>
@@ -258,7 +262,7 @@ export function lacksGuardian(
 }
 
 /** A member's number and place on the field, also from the text in which older apps keep them. */
-export function readPosition(position: unknown): { shirtNo?: string; position?: string } | undefined {
+export function parsePosition(position: unknown): { shirtNo?: string; position?: string } | undefined {
   if (position && typeof position === 'object') return position;
   if (typeof position !== 'string' || !position.includes('{')) return undefined;
   try {

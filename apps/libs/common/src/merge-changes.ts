@@ -5,8 +5,8 @@ type Entry = number | Record<string, unknown>;
  * entry; where both changed the same thing, the one who saves now has the last word.
  */
 export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
-  if (isSame(mine, before)) return theirs;
-  if (before === undefined || isSame(theirs, before)) return mine;
+  if (isDeepEqual(mine, before)) return theirs;
+  if (before === undefined || isDeepEqual(theirs, before)) return mine;
   if (isList(before) && isList(mine) && isList(theirs)) return mergeLists(before, mine, theirs) as T;
   if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return mine;
   const names = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
@@ -15,21 +15,21 @@ export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
 }
 
 /** Whether both changed the same thing, each in another way: then the one who saves now overrules the other. */
-export function overrules(before: unknown, mine: unknown, theirs: unknown): boolean {
-  if (isSame(mine, before) || isSame(theirs, before) || isSame(mine, theirs)) return false;
+export function hasConflict(before: unknown, mine: unknown, theirs: unknown): boolean {
+  if (isDeepEqual(mine, before) || isDeepEqual(theirs, before) || isDeepEqual(mine, theirs)) return false;
   if (isList(before) && isList(mine) && isList(theirs)) {
     const haveBothMoved = !isInOrder(mine, before) && !isInOrder(theirs, before);
     if (haveBothMoved && !isInOrder(mine, theirs)) return true;
     const [inBefore, inTheirs] = [placesIn(before), placesIn(theirs)];
     return mine.some((entry) => {
       const [old, other] = [before[inBefore(entry)], theirs[inTheirs(entry)]];
-      return old !== undefined && other !== undefined && overrules(old, entry, other);
+      return old !== undefined && other !== undefined && hasConflict(old, entry, other);
     });
   }
   if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return true;
   // Each change has its own time.
   const compared = Object.keys(mine).filter((name) => !/timestamp$|^(edited|lastUpdated)$/i.test(name));
-  return compared.some((name) => overrules(before[name], mine[name], theirs[name]));
+  return compared.some((name) => hasConflict(before[name], mine[name], theirs[name]));
 }
 
 /** In the order of who saves now, or of others if only they moved something; what they added stands before the same entry. */
@@ -38,7 +38,7 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
   const kept = mine.flatMap((entry) => {
     const [old, other] = [before[inBefore(entry)], theirs[inTheirs(entry)]];
     if (other !== undefined) return [mergeChanges(old, entry, other)];
-    return old !== undefined && isSame(entry, old) ? [] : [entry];
+    return old !== undefined && isDeepEqual(entry, old) ? [] : [entry];
   });
   const isShared = (entry: Entry) => inTheirs(entry) >= 0;
   const inTheirOrder = kept.filter(isShared).sort((one, other) => inTheirs(one) - inTheirs(other));
@@ -52,7 +52,7 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
   let place = merged.length;
   for (const entry of [...theirs].reverse()) {
     const old = before[inBefore(entry)];
-    const isNew = inMine(entry) < 0 && (old === undefined || !isSame(entry, old));
+    const isNew = inMine(entry) < 0 && (old === undefined || !isDeepEqual(entry, old));
     if (isNew) {
       const together = added.get(place) ?? [];
       // The last one first: a list may be long, and isn't copied for each entry.
@@ -97,15 +97,15 @@ const inOneOrder = (_: string, value: unknown) =>
     : value;
 
 /** Whatever the order of their fields: records come back from the server in another one. */
-export function isSame(one: unknown, other: unknown): boolean {
+export function isDeepEqual(one: unknown, other: unknown): boolean {
   if (one === other || Object.is(one, other)) return true;
   if (one instanceof Date && other instanceof Date) return +one === +other;
   if (Array.isArray(one) && Array.isArray(other)) {
-    return one.length === other.length && one.every((entry, place) => isSame(entry, other[place]));
+    return one.length === other.length && one.every((entry, place) => isDeepEqual(entry, other[place]));
   }
   if (!isRecord(one) || !isRecord(other)) return false;
   const names = new Set([...Object.keys(one), ...Object.keys(other)]);
-  return [...names].every((name) => isSame(one[name], other[name]));
+  return [...names].every((name) => isDeepEqual(one[name], other[name]));
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

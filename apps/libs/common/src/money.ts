@@ -1,19 +1,22 @@
 /** In pence or cents, in which sums and parts are exact. An exact half rounds away from zero. */
-export function inMinor(amount: number): number {
+export function toMinorUnits(amount: number): number {
   // The shortest text of a number is the one that was meant: 1.005 is a little less in memory.
   const [digits = '0', exponent = '0'] = String(Math.abs(amount)).split('e');
   return Math.sign(amount) * Math.round(Number(`${digits}e${Number(exponent) + 2}`));
 }
 
-export const fromMinor = (amount: number): number => amount / 100;
+export const fromMinorUnits = (amount: number): number => amount / 100;
 
 /** 0.1 and 0.2 are 0.3 here. */
 export const sumOf = (amounts: readonly number[]): number =>
-  fromMinor(amounts.reduce((sum, amount) => sum + inMinor(amount), 0));
+  fromMinorUnits(amounts.reduce((sum, amount) => sum + toMinorUnits(amount), 0));
 
 /** A price has no parts of a penny, and is nothing that the club would pay. */
-export const isPrice = (amount: unknown): amount is number =>
-  typeof amount === 'number' && amount >= 0 && amount < 10_000_000 && fromMinor(inMinor(amount)) === amount;
+export const isValidPrice = (amount: unknown): amount is number =>
+  typeof amount === 'number' &&
+  amount >= 0 &&
+  amount < 10_000_000 &&
+  fromMinorUnits(toMinorUnits(amount)) === amount;
 
 /** Clubs that haven't said in which money they are paid hold "na", or nothing. Their amounts are shown all the same. */
 export const currencyCode = (currency: string): string => (/^[a-z]{3}$/i.test(currency) ? currency : 'gbp');
@@ -29,7 +32,7 @@ export function decimalsOf(currency: string): number {
 }
 
 /** What is worked out of an amount, such as its tax, as somebody could pay it: a yen has no smaller coin. */
-export function inCoins(amount: number, currency: string): number {
+export function roundToCoins(amount: number, currency: string): number {
   const coin = 10 ** (2 - decimalsOf(currency));
-  return fromMinor(Math.round(inMinor(amount) / coin) * coin);
+  return fromMinorUnits(Math.round(toMinorUnits(amount) / coin) * coin);
 }

@@ -80,6 +80,6 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
 ];
 
 /** The outside hosts that a page may turn to. Without keys there is none. */
-export function outsideHosts(use: keyof Hosts): string[] {
+export function externalHosts(use: keyof Hosts): string[] {
   return services().flatMap(([setting, hosts]) => (setting ? (hosts[use] ?? []) : []));
 }

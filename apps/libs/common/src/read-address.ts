@@ -1,5 +1,5 @@
 /** The parts of a web address; nothing for what is none. Phones of some years ago don't know `URL.canParse()`. */
-export function readAddress(text: string, base?: string): URL | undefined {
+export function parseUrl(text: string, base?: string): URL | undefined {
   try {
     return new URL(text, base);
   } catch {
@@ -8,7 +8,7 @@ export function readAddress(text: string, base?: string): URL | undefined {
 }
 
 /** What was escaped to be part of an address. A text that can't have been stays as it is. */
-export function unescaped(text: string): string {
+export function decodeUriSafely(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {

@@ -1,4 +1,4 @@
-import { unescaped } from './read-address';
+import { decodeUriSafely } from './read-address';
 
 /** Leads a member to the club's questions, as mails and previews do. */
 export interface RegistrationLink {
@@ -15,9 +15,9 @@ export function registrationLinkFor({ club, userAccountId, userHash }: Registrat
   return `/reg/${parts.map((part) => encodeURIComponent(part)).join('/')}`;
 }
 
-export function readRegistrationLink(address: string): RegistrationLink | undefined {
+export function parseRegistrationLink(address: string): RegistrationLink | undefined {
   const [, club, id, hash] = /\/reg\/([^/]+)\/([^/]+)\/([^/]+)\/?$/.exec(address) ?? [];
   if (!club || !id || !hash) return undefined;
-  const [userAccountId, userHash] = [id, hash].map((part) => reversed(unescaped(part)));
-  return { club: unescaped(club), userAccountId: Number(userAccountId), userHash: userHash ?? '' };
+  const [userAccountId, userHash] = [id, hash].map((part) => reversed(decodeUriSafely(part)));
+  return { club: decodeUriSafely(club), userAccountId: Number(userAccountId), userHash: userHash ?? '' };
 }

@@ -4,7 +4,7 @@ import type { RegistrationOption } from './wire/registration';
 import type { ClubRecord } from './wire/session';
 
 /** The heading of what has to be at hand when somebody is hurt. */
-export const MEDICAL = 'Medical Information & Consent';
+export const MEDICAL_TAG = 'Medical Information & Consent';
 
 /** The club of those who make the product: its administrators keep the questions that all clubs are offered. */
 export const isTemplateClub = ({ voucherCode }: Pick<ClubRecord, 'voucherCode'>): boolean =>
@@ -37,12 +37,12 @@ export function choicesOf({ options, optionValues = '' }: RegistrationOption): s
 }
 
 /** Which choices an answer names. */
-export function chosenIn(textValue: string, choices: readonly string[]): string[] {
+export function selectedChoices(textValue: string, choices: readonly string[]): string[] {
   return partsOf(textValue, choices).chosen;
 }
 
 /** All that an answer names, also what the club has taken off the choices since, or put into other words. */
-export function namedIn(textValue: string, choices: readonly string[]): string[] {
+export function splitAnswer(textValue: string, choices: readonly string[]): string[] {
   const { chosen, left } = partsOf(textValue, choices);
   return [...chosen, ...left];
 }
@@ -78,7 +78,7 @@ function partsOf(textValue: string, choices: readonly string[]): { chosen: strin
 export const sectionTags = [
   'General',
   'Member Information',
-  MEDICAL,
+  MEDICAL_TAG,
   'Ethnicity & Disability',
   'Declarations',
   'U18 Member Consent',

@@ -1,8 +1,14 @@
-import { checkForWelcomeLabels, chosenIn, namedIn } from '@common/registration-options';
+import { checkForWelcomeLabels, selectedChoices, splitAnswer } from '@common/registration-options';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { checkPhoto, filterQuestions, isMedical, isOpen, sectionsOf } from './registration-questions';
+import {
+  checkPhoto,
+  filterQuestions,
+  hasMedicalInfo,
+  needsAnswer,
+  sectionsOf,
+} from './registration-questions';
 
 const question = (more: object = {}, clubOption: object = {}) =>
   ({
@@ -36,7 +42,7 @@ it.each<Case>([
   ['DECLARATION', {}, { booleanValue: true, userValue: 7 }, true],
   ['BOOLEAN', {}, { booleanValue: false }, false],
 ])('%s %o answered %o is medical: %s', (type, more, answer, medical) => {
-  expect(isMedical(question({ type, ...more }), answer as RegistrationAnswer)).toBe(medical);
+  expect(hasMedicalInfo(question({ type, ...more }), answer as RegistrationAnswer)).toBe(medical);
 });
 
 it.each<[string, Partial<RegistrationAnswer> | null, boolean]>([
@@ -61,21 +67,21 @@ it.each<[string, Partial<RegistrationAnswer> | null, boolean, boolean]>([
   ['TEXT', { booleanValue: true }, false, true],
   ['DECLARATION', { textValue: 'Jo' }, false, true],
 ])('%s with %o, required %s, is still open: %s', (type, value, required, open) => {
-  expect(isOpen(question({ type, value }, { required }))).toBe(open);
+  expect(needsAnswer(question({ type, value }, { required }))).toBe(open);
 });
 
 it('finds whole choices only, those with commas too', () => {
   const offered = ['Yes', 'Yes, sometimes', 'Tea, cake'];
-  expect(chosenIn('Yes, sometimes', offered)).toEqual(['Yes, sometimes']);
-  expect(chosenIn('Tea, cake,Yes', offered)).toEqual(['Yes', 'Tea, cake']);
+  expect(selectedChoices('Yes, sometimes', offered)).toEqual(['Yes, sometimes']);
+  expect(selectedChoices('Tea, cake,Yes', offered)).toEqual(['Yes', 'Tea, cake']);
 });
 
 it('forgets no condition that the club has put into other words since', () => {
   const type = 'MULTInMULTIANSWER';
   const asked = question({ type, options: ['Asthma', 'Epilepsy or seizures', 'None'] });
-  expect(namedIn('Asthma,Epilepsy', asked.options!)).toEqual(['Asthma', 'Epilepsy']);
-  expect(isMedical(asked, { textValue: 'Epilepsy' } as RegistrationAnswer)).toBe(true);
-  expect(isMedical(asked, { textValue: 'None' } as RegistrationAnswer)).toBe(false);
+  expect(splitAnswer('Asthma,Epilepsy', asked.options!)).toEqual(['Asthma', 'Epilepsy']);
+  expect(hasMedicalInfo(asked, { textValue: 'Epilepsy' } as RegistrationAnswer)).toBe(true);
+  expect(hasMedicalInfo(asked, { textValue: 'None' } as RegistrationAnswer)).toBe(false);
 });
 
 it('asks whom a question concerns', () => {

@@ -1,5 +1,5 @@
 import { ageOf, isLive, labelsById } from './members';
-import { choicesOf, namedIn } from './registration-options';
+import { choicesOf, splitAnswer } from './registration-options';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type {
   ClubRegistrationOption,
@@ -12,7 +12,7 @@ import type { ClubRecord } from './wire/session';
 const NINETY_DAYS = 7_776_000_000;
 
 /** How a club asks a question about which it has decided nothing. */
-export const undecided: ClubRegistrationOption = {
+export const defaultClubOption: ClubRegistrationOption = {
   clubRegistrationOptionId: 0,
   dravoVoucherId: 0,
   deleted: -1,
@@ -111,7 +111,7 @@ export function questionsFor(
     return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'ADULTS, ' };
   }
   const asGuardian = of('GUARDIANS');
-  if (asGuardian.some(isOpen) || !roles.some(({ isPlayer }) => isPlayer)) {
+  if (asGuardian.some(needsAnswer) || !roles.some(({ isPlayer }) => isPlayer)) {
     return { ageGroup: 'GUARDIANS', questions: asGuardian, reason: 'GUARDIANS, ' };
   }
   return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'GUARDIANS, ADULTS, ' };
@@ -121,12 +121,14 @@ export function questionsFor(
  * Nobody has answered it yet, not even with nothing. Nothing doesn't do for what the club insists on, be it only since
  * the form was filled in.
  */
-export const isOpen = (question: RegistrationOption) =>
+export const needsAnswer = (question: RegistrationOption) =>
   question.type !== 'STATEMENT' &&
-  (!question.value || isOutdated(question) || (!!question.clubOption?.required && !isAnswered(question)));
+  (!question.value ||
+    hasOutdatedAnswer(question) ||
+    (!!question.clubOption?.required && !isAnswered(question)));
 
 /** Somebody answered before the club asked for another kind of answer, such as words in place of a yes. */
-export function isOutdated({ type, value }: RegistrationOption): boolean {
+export function hasOutdatedAnswer({ type, value }: RegistrationOption): boolean {
   if (!value) return false;
   const [isYesOrNo, isText] = [value.booleanValue !== undefined, value.textValue !== undefined];
   return isYesOrNo !== isText && isText === ['BOOLEAN', 'DECLARATION'].includes(type);
@@ -136,7 +138,7 @@ export function isOutdated({ type, value }: RegistrationOption): boolean {
  * An answer to a yes or no, or to what the club asked in another way before: who told of an allergy has told of it, whatever
  * the club asks now.
  */
-export function yesOrWords(
+export function answerText(
   { type, medicalData }: Pick<RegistrationOption, 'type' | 'medicalData'>,
   { booleanValue, textValue = '' }: RegistrationAnswer,
   yesOrNo: (is: boolean) => string,
@@ -216,7 +218,10 @@ function bare(text: string): string {
 }
 
 /** Whether an answer tells something that has to be known when somebody is hurt. */
-export function isMedical(question: RegistrationOption, answer: RegistrationAnswer | null = question.value) {
+export function hasMedicalInfo(
+  question: RegistrationOption,
+  answer: RegistrationAnswer | null = question.value,
+) {
   if (!answer) return false;
   const { booleanValue, textValue = '', userValue = 0 } = answer;
   const choices = choicesOf(question);
@@ -235,7 +240,9 @@ export function isMedical(question: RegistrationOption, answer: RegistrationAnsw
       if (!textValue || isNothing(textValue)) return false;
       return choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1);
     case 'MULTInMULTIANSWER':
-      return namedIn(textValue, choices).some((choice) => !isNothing(choice) && choice !== choices.at(-1));
+      return splitAnswer(textValue, choices).some(
+        (choice) => !isNothing(choice) && choice !== choices.at(-1),
+      );
     default:
       return false;
   }
@@ -260,15 +267,15 @@ export function allowsPhotos(
 }
 
 /** Whether an answer protects who gave it: it tells of their health, or says no to photos. */
-export function protects(question: RegistrationOption, answer: RegistrationAnswer | null): boolean {
+export function isProtectiveAnswer(question: RegistrationOption, answer: RegistrationAnswer | null): boolean {
   if (!answer) return false;
   // It may have been given while the club asked for another kind.
   const given = answer.textValue === undefined ? 'BOOLEAN' : 'TEXT';
-  const asked = isOutdated({ ...question, value: answer })
+  const asked = hasOutdatedAnswer({ ...question, value: answer })
     ? ({ ...question, type: given } as const)
     : question;
   return (
-    (!!question.medicalData && isMedical(asked, answer)) ||
+    (!!question.medicalData && hasMedicalInfo(asked, answer)) ||
     (!!question.photoPermission && allowsPhotos(asked, answer) === false)
   );
 }

@@ -1,11 +1,11 @@
 import {
   ageOf,
-  isCurrent,
+  isInCurrentSeason,
   isLive,
   isSectionTreasurer,
   labelsById,
   managerLabelIds,
-  withLabelsBelow,
+  withDescendantLabels,
 } from './members';
 import type { AddressLabel, ClubAccess, Contact, ContactAddress, ContactLabel } from './wire/contacts';
 import type { ClubRecord } from './wire/session';
@@ -26,45 +26,50 @@ const isAdministrator = ({ voucherAdministrator }: Person): boolean => !!voucher
 export const isTreasurer = (person: Person): boolean => has(person, 'isTreasurer');
 
 /** Treasurers, and administrators unless they look after other things. */
-export const keepsMoney = (person: Person): boolean =>
+export const canManagePayments = (person: Person): boolean =>
   !has(person, 'noPayments') && (isAdministrator(person) || isTreasurer(person));
 
 /** The same of a section of the club. */
-export const keepsSectionMoney = (person: Person, labels: ReadonlyMap<number, ContactLabel>): boolean =>
+export const canManageSectionPayments = (
+  person: Person,
+  labels: ReadonlyMap<number, ContactLabel>,
+): boolean =>
   !has(person, 'noPayments') && isSectionTreasurer({ addressLabels: person.addressLabels ?? [] }, labels);
 
 /** What the club sells, and the accounts that its money goes to. */
-export const editsProducts = (person: Person): boolean =>
+export const canEditProducts = (person: Person): boolean =>
   isAdministrator(person) && !has(person, 'noPayments');
 
 /** Events of all teams, not only of one's own. */
-export const keepsFixtures = (person: Person): boolean =>
+export const canManageAllEvents = (person: Person): boolean =>
   isAdministrator(person) || has(person, 'clubFixtures');
 
 /** The matches of all teams stand in their calendar. */
-export const seesFixtures = (person: Person): boolean =>
-  keepsFixtures(person) || has(person, 'clubFixturesReadOnly');
+export const canSeeAllFixtures = (person: Person): boolean =>
+  canManageAllEvents(person) || has(person, 'clubFixturesReadOnly');
 
-export const editsWebsite = (person: Person): boolean =>
+export const canEditWebsite = (person: Person): boolean =>
   isAdministrator(person) || !!person.address?.isWebmaster;
 
 /** The club's library of pictures and videos. */
-export const keepsMedia = (person: Person): boolean => isAdministrator(person) || has(person, 'socialMedia');
+export const canManageMedia = (person: Person): boolean =>
+  isAdministrator(person) || has(person, 'socialMedia');
 
 /** What members entrusted to the club, such as how to reach them. */
-export const seesAllDetails = (person: Person): boolean =>
+export const canSeeAllDetails = (person: Person): boolean =>
   isAdministrator(person) && !has(person, 'noUserDetails');
 
 /** Who is in the club, and on which team. Some administrators look after none of that. */
-export const keepsMembers = (person: Person): boolean =>
+export const canManageMembers = (person: Person): boolean =>
   isAdministrator(person) &&
   !(has(person, 'noUserDetails') && has(person, 'noClubAdmin') && has(person, 'noTeamAdmin'));
 
 /** The club's name, teams, seasons and officers. */
-export const setsUpClub = (person: Person): boolean => isAdministrator(person) && !has(person, 'noClubAdmin');
+export const canSetUpClub = (person: Person): boolean =>
+  isAdministrator(person) && !has(person, 'noClubAdmin');
 
 /** Appointed to look after the check-in at the club's venues. */
-export const keepsCheckIn = (person: Person): boolean => has(person, 'kestroOnly');
+export const canManageCheckIn = (person: Person): boolean => has(person, 'kestroOnly');
 
 /** Has a post in the club, or a right that other members lack, and so belongs there also without a team or a child. */
 export function isOfficer({ voucherAdministrator, address }: Person): boolean {
@@ -77,7 +82,7 @@ export function isOfficer({ voucherAdministrator, address }: Person): boolean {
 const ADULT = 18;
 
 /** To write in the newsfeed, as the club decided. Children never do. */
-export function postsNews(
+export function canPostNews(
   person: Person & Partial<Pick<Contact, 'dob'>>,
   labels: readonly ContactLabel[],
   club: Pick<ClubRecord, 'newsfeedSettings'>,
@@ -91,7 +96,7 @@ export function postsNews(
   const own = labels.filter(
     (label) =>
       isLive(label) &&
-      isCurrent(label) &&
+      isInCurrentSeason(label) &&
       places.some(({ contactLabelId }) => contactLabelId === label.contactLabelId),
   );
   const isOnCommittee = own.some(({ displayManagement }) => displayManagement);
@@ -125,17 +130,17 @@ export interface Rights {
   noClubAdmin: boolean;
   noTeamAdmin: boolean;
 
-  keepsMoney: boolean;
-  keepsSectionMoney: boolean;
-  editsProducts: boolean;
-  keepsFixtures: boolean;
-  editsWebsite: boolean;
-  keepsMedia: boolean;
-  seesAllDetails: boolean;
-  keepsMembers: boolean;
-  setsUpClub: boolean;
+  canManagePayments: boolean;
+  canManageSectionPayments: boolean;
+  canEditProducts: boolean;
+  canManageAllEvents: boolean;
+  canEditWebsite: boolean;
+  canManageMedia: boolean;
+  canSeeAllDetails: boolean;
+  canManageMembers: boolean;
+  canSetUpClub: boolean;
   /** Of whatever team they look after. */
-  picksTeams: boolean;
+  canPickTeams: boolean;
 }
 
 /** With one of these a person finds something to administer. */
@@ -174,16 +179,16 @@ export function rightsOf(
     noClubAdmin: has(person, 'noClubAdmin'),
     noTeamAdmin: has(person, 'noTeamAdmin'),
 
-    keepsMoney: keepsMoney(person),
-    keepsSectionMoney: keepsSectionMoney(person, byId),
-    editsProducts: editsProducts(person),
-    keepsFixtures: keepsFixtures(person),
-    editsWebsite: editsWebsite(person),
-    keepsMedia: keepsMedia(person),
-    seesAllDetails: seesAllDetails(person),
-    keepsMembers: keepsMembers(person),
-    setsUpClub: setsUpClub(person),
-    picksTeams: !has(person, 'noTeamAdmin') && (isAdministrator(person) || managed.length > 0),
+    canManagePayments: canManagePayments(person),
+    canManageSectionPayments: canManageSectionPayments(person, byId),
+    canEditProducts: canEditProducts(person),
+    canManageAllEvents: canManageAllEvents(person),
+    canEditWebsite: canEditWebsite(person),
+    canManageMedia: canManageMedia(person),
+    canSeeAllDetails: canSeeAllDetails(person),
+    canManageMembers: canManageMembers(person),
+    canSetUpClub: canSetUpClub(person),
+    canPickTeams: !has(person, 'noTeamAdmin') && (isAdministrator(person) || managed.length > 0),
   };
 }
 
@@ -191,6 +196,8 @@ export function rightsOf(
 function managedBy(places: AddressLabel[] | undefined, labels: readonly ContactLabel[]): ContactLabel[] {
   const own = managerLabelIds(places);
   if (!own.size) return [];
-  const managed = withLabelsBelow(own, labelsById(labels));
-  return labels.filter((label) => managed.has(label.contactLabelId) && isLive(label) && isCurrent(label));
+  const managed = withDescendantLabels(own, labelsById(labels));
+  return labels.filter(
+    (label) => managed.has(label.contactLabelId) && isLive(label) && isInCurrentSeason(label),
+  );
 }

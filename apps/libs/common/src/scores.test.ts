@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cricketScore, joinResult, joinStatistics, outcomeOf, playedAt } from './scores';
+import { mergeResult, mergeStatistics, outcomeOf, parseCricketScore, withHomeOrAway } from './scores';
 import type { MatchStatistic } from './wire/events';
 
 it.each([
@@ -9,7 +9,7 @@ it.each([
   ['Unknown', 'Home'],
 ] as const)('knows who won a match that was entered as %s and is put right to %s', (before, after) => {
   const match = { homeScore: '3', awayScore: '2', homeFixture: before };
-  expect(outcomeOf({ ...match, ...playedAt(match, after) })).toBe(outcomeOf(match));
+  expect(outcomeOf({ ...match, ...withHomeOrAway(match, after) })).toBe(outcomeOf(match));
 });
 
 it('knows who won by another rule, and what each side made, when a match is put right to away', () => {
@@ -20,10 +20,13 @@ it('knows who won by another rule, and what each side made, when a match is put 
     awayScore: JSON.stringify(theirs),
     homeFixture: 'Home' as const,
   };
-  const turned = { ...match, ...playedAt(match, 'Away') };
+  const turned = { ...match, ...withHomeOrAway(match, 'Away') };
   expect(outcomeOf(turned)).toBe('won');
-  expect([turned.homeScore, turned.awayScore].map(cricketScore)).toEqual([{ ...theirs, override }, ours]);
-  expect({ ...turned, ...playedAt(turned, 'Home') }).toEqual(match);
+  expect([turned.homeScore, turned.awayScore].map(parseCricketScore)).toEqual([
+    { ...theirs, override },
+    ours,
+  ]);
+  expect({ ...turned, ...withHomeOrAway(turned, 'Home') }).toEqual(match);
 });
 
 it.each([
@@ -42,12 +45,12 @@ it.each([
       typeof one === 'string' ? one : JSON.stringify(one),
     );
     const atHome = { homeScore, awayScore, homeFixture: 'Home' as const };
-    return { ...atHome, ...playedAt(atHome, side) };
+    return { ...atHome, ...withHomeOrAway(atHome, side) };
   };
-  expect(joinResult(match(now), match(before), match(mine))).toEqual(match(joined));
+  expect(mergeResult(match(now), match(before), match(mine))).toEqual(match(joined));
   // One of the two has turned home and away round besides.
-  expect(joinResult(match(now, 'Away'), match(before), match(mine))).toEqual(match(joined, 'Away'));
-  expect(joinResult(match(now), match(before), match(mine, 'Away'))).toEqual(match(joined, 'Away'));
+  expect(mergeResult(match(now, 'Away'), match(before), match(mine))).toEqual(match(joined, 'Away'));
+  expect(mergeResult(match(now), match(before), match(mine, 'Away'))).toEqual(match(joined, 'Away'));
 });
 
 it.each([
@@ -57,9 +60,9 @@ it.each([
   const [none, theirs, mine] = [['', ''], scores.slice(0, 2), scores.slice(2)].map(
     ([homeScore = '', awayScore = '']) => ({ homeScore, awayScore, homeFixture: 'Home' as const }),
   );
-  expect(joinResult(theirs!, none!, mine!)).toEqual(mine);
+  expect(mergeResult(theirs!, none!, mine!)).toEqual(mine);
   // It was said first, and comes late.
-  expect(joinResult(mine!, none!, theirs!)).toEqual(theirs);
+  expect(mergeResult(mine!, none!, theirs!)).toEqual(theirs);
 });
 
 it('keeps the result of an away match that was rained off before both sides had batted', () => {
@@ -67,8 +70,8 @@ it('keeps the result of an away match that was rained off before both sides had 
   const homeScore = JSON.stringify({ override });
   const match = { homeScore, awayScore: JSON.stringify({ runs: 61 }), homeFixture: 'Away' as const };
   const corrected = { ...match, awayScore: JSON.stringify({ runs: 62 }) };
-  expect(joinResult(match, match, corrected)).toEqual(corrected);
-  expect(outcomeOf({ ...match, ...playedAt(match, 'Home') })).toBe('drawn');
+  expect(mergeResult(match, match, corrected)).toEqual(corrected);
+  expect(outcomeOf({ ...match, ...withHomeOrAway(match, 'Home') })).toBe('drawn');
 });
 
 it.each([
@@ -82,7 +85,7 @@ it.each([
     awayScore,
     homeFixture,
   });
-  expect(joinResult(match(now), match([null, null, 'Home']), match(mine))).toEqual(match(joined));
+  expect(mergeResult(match(now), match([null, null, 'Home']), match(mine))).toEqual(match(joined));
 });
 
 it('counts a goal once that two people write down', () => {
@@ -90,10 +93,10 @@ it('counts a goal once that two people write down', () => {
   const sami: MatchStatistic = { event: goal, time: 12, userAccountId: 7 };
   const told = { ...sami, description: 'From the halfway line' };
   const unclear: MatchStatistic = { event: goal, time: '', userAccountId: 7 };
-  expect(joinStatistics([sami], [], [sami])).toEqual([sami]);
-  expect(joinStatistics([sami], [], [told])).toEqual([told]);
-  expect(joinStatistics([told], [], [sami, { ...sami, time: 13 }])).toEqual([told, { ...sami, time: 13 }]);
-  expect(joinStatistics([unclear], [], [unclear])).toHaveLength(2);
+  expect(mergeStatistics([sami], [], [sami])).toEqual([sami]);
+  expect(mergeStatistics([sami], [], [told])).toEqual([told]);
+  expect(mergeStatistics([told], [], [sami, { ...sami, time: 13 }])).toEqual([told, { ...sami, time: 13 }]);
+  expect(mergeStatistics([unclear], [], [unclear])).toHaveLength(2);
   // Who saw the first one means another.
-  expect(joinStatistics([sami], [sami], [sami, sami])).toHaveLength(2);
+  expect(mergeStatistics([sami], [sami], [sami, sami])).toHaveLength(2);
 });

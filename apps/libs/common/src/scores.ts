@@ -1,5 +1,5 @@
 import { startOf } from './events';
-import { isSame } from './merge-changes';
+import { isDeepEqual } from './merge-changes';
 import type { CricketScore, EventFixture, FixtureScore, MatchStatistic } from './wire/events';
 
 export const CRICKET = 1012;
@@ -17,12 +17,12 @@ export function hasScore({ homeScore, awayScore }: Pick<Match, 'homeScore' | 'aw
 }
 
 /** A result can be told of it. */
-export const isPlayed = (
+export const hasMatchResult = (
   event: Pick<EventFixture, 'homeScore' | 'awayScore' | 'startDate' | 'matchTime'>,
 ): boolean => startOf(event) < Date.now() && hasScore(event);
 
 /** Runs, wickets and overs, which travel as JSON text. */
-export function cricketScore(score: FixtureScore | undefined): CricketScore | undefined {
+export function parseCricketScore(score: FixtureScore | undefined): CricketScore | undefined {
   if (typeof score !== 'string') return score && typeof score === 'object' ? score : undefined;
   try {
     const parsed: unknown = JSON.parse(score);
@@ -38,7 +38,7 @@ export function isCricketMatch(
   sportCodeId = -1,
 ): boolean {
   const known = [homeScore, awayScore].filter(isScore);
-  return known.length ? known.some((score) => !!cricketScore(score)) : sportCodeId === CRICKET;
+  return known.length ? known.some((score) => !!parseCricketScore(score)) : sportCodeId === CRICKET;
 }
 
 /** The sport of a match, for what can happen in it; -1 when that of its team isn't its own. */
@@ -56,16 +56,16 @@ export function inningsText(score: CricketScore | undefined): string {
 export function scoreText(score: FixtureScore | undefined): string {
   if (!isScore(score)) return '';
   const isRecord = typeof score === 'object' || String(score).startsWith('{');
-  return isRecord ? inningsText(cricketScore(score)) : String(score);
+  return isRecord ? inningsText(parseCricketScore(score)) : String(score);
 }
 
 /** How the match ended for the club, or undefined before it did. Count results with it, not by their words. */
 export function outcomeOf(match: Match): Outcome | undefined {
   if (!hasScore(match)) return undefined;
-  const override = cricketScore(match.homeScore)?.override;
+  const override = parseCricketScore(match.homeScore)?.override;
   if (override) return ({ win: 'won', lose: 'lost' } as const)[override.result as 'win' | 'lose'] ?? 'drawn';
   const points = (score: FixtureScore) => {
-    const innings = cricketScore(score);
+    const innings = parseCricketScore(score);
     return Number(innings ? innings.runs : score);
   };
   const [home, away] = [points(match.homeScore), points(match.awayScore)];
@@ -75,14 +75,14 @@ export function outcomeOf(match: Match): Outcome | undefined {
 }
 
 /** The same match at home or away: each side keeps what it scored. */
-export function playedAt(match: Match, homeFixture: Match['homeFixture']): Partial<Match> {
+export function withHomeOrAway(match: Match, homeFixture: Match['homeFixture']): Partial<Match> {
   const turns = (match.homeFixture === 'Away') !== (homeFixture === 'Away');
   const { homeScore, awayScore } = match;
   if (!turns || !(isScore(homeScore) || isScore(awayScore))) return { homeFixture };
-  const { override, ...first } = cricketScore(homeScore) ?? {};
+  const { override, ...first } = parseCricketScore(homeScore) ?? {};
   if (!override) return { homeFixture, homeScore: awayScore, awayScore: homeScore };
   // Who won is said with the score of the first side, whichever that is. A side may not have batted before the rain.
-  const turned = JSON.stringify({ ...cricketScore(awayScore), override });
+  const turned = JSON.stringify({ ...parseCricketScore(awayScore), override });
   return { homeFixture, homeScore: turned, awayScore: JSON.stringify(first) };
 }
 
@@ -91,17 +91,17 @@ export function playedAt(match: Match, homeFixture: Match['homeFixture']): Parti
  * are right about each side that they changed. Whoever puts right where the club played changes nothing of what each side
  * scored, and the other way round.
  */
-export function joinResult(now: Match, before: Match, mine: Match): Match {
+export function mergeResult(now: Match, before: Match, mine: Match): Match {
   const [latest, seen, own] = [atHome(now), atHome(before), atHome(mine)];
   const { homeFixture } = mine.homeFixture === before.homeFixture ? now : mine;
   const join = (side: 'homeScore' | 'awayScore') =>
-    isSame(comparable(own[side]), comparable(seen[side])) ? latest[side] : own[side];
+    isDeepEqual(comparable(own[side]), comparable(seen[side])) ? latest[side] : own[side];
   const match: Match = { homeScore: join('homeScore'), awayScore: join('awayScore'), homeFixture: 'Home' };
-  return { ...match, ...playedAt(match, homeFixture) };
+  return { ...match, ...withHomeOrAway(match, homeFixture) };
 }
 
-const atHome = (match: Match): Match => ({ ...match, ...playedAt(match, 'Home') });
-const comparable = (score: FixtureScore) => cricketScore(score) ?? (isScore(score) ? String(score) : '');
+const atHome = (match: Match): Match => ({ ...match, ...withHomeOrAway(match, 'Home') });
+const comparable = (score: FixtureScore) => parseCricketScore(score) ?? (isScore(score) ? String(score) : '');
 
 /** As it travels. A side whose figures were all taken out has no score. */
 export function inningsRecord(score: CricketScore): string {
@@ -110,7 +110,7 @@ export function inningsRecord(score: CricketScore): string {
 }
 
 /** In the order of the match; what has no minute comes last. */
-export function byMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
+export function sortByMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
   const minute = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));
   return [...statistics].sort((a, b) => minute(a) - minute(b) || 0);
 }
@@ -123,7 +123,7 @@ export const isGoal = ({ event }: Pick<MatchStatistic, 'event'>): boolean =>
  * What happened in a match, as one person changed it: `before` is what they began with, `seen` all that they knew. What others
  * noted meanwhile stays, and a goal that two people wrote down is one.
  */
-export function joinStatistics(
+export function mergeStatistics(
   now: readonly MatchStatistic[],
   before: readonly MatchStatistic[],
   after: readonly MatchStatistic[],
@@ -137,7 +137,7 @@ export function joinStatistics(
     if (!other) joined.push(entry);
     else if (entry.description) joined[joined.indexOf(other)] = entry;
   }
-  return byMinute(joined);
+  return sortByMinute(joined);
 }
 
 /** Without a minute or a name nobody can tell, and what both described each in their own words stays. */
@@ -158,7 +158,7 @@ function isSameMoment(one: MatchStatistic, other: MatchStatistic): boolean {
 function without(entries: readonly MatchStatistic[], gone: readonly MatchStatistic[]): MatchStatistic[] {
   const left = [...gone];
   return entries.filter((entry) => {
-    const place = left.findIndex((other) => isSame(other, entry));
+    const place = left.findIndex((other) => isDeepEqual(other, entry));
     if (place >= 0) left.splice(place, 1);
     return place < 0;
   });

@@ -1,23 +1,23 @@
 import {
   ageGroupOf,
+  currentManagerLabelIds,
   isLive,
   isSectionTreasurer,
-  managesAny,
-  managesNow,
+  managesAnyLabel,
   relativeIds,
-  withLabelsBelow,
+  withDescendantLabels,
 } from './members';
-import { isTreasurer, keepsMoney, seesAllDetails } from './rights';
+import { canManagePayments, canSeeAllDetails, isTreasurer } from './rights';
 import type { Contact, ContactAddress, ContactLabel } from './wire/contacts';
 
 /**
  * A record as the server keeps it. No reply and no push takes one: only what says who may see what of it makes one that
  * can be sent.
  */
-export type Unseen<Record extends { unseen?: never }> = Omit<Record, 'unseen'> & { unseen: true };
+export type ServerOnly<Record extends { unseen?: never }> = Omit<Record, 'unseen'> & { unseen: true };
 
 /** How much one member is told of another. */
-export interface Sight {
+export interface Visibility {
   /** Addresses, phone numbers, and what the club notes. */
   details: boolean;
   /** Date of birth, gender and occupation. Others only learn whether somebody is under 18. */
@@ -26,8 +26,8 @@ export interface Sight {
   money: boolean;
 }
 
-export const seesAll: Sight = { details: true, personal: true, money: true };
-export const seesNothing: Sight = { details: false, personal: false, money: false };
+export const EVERYTHING_VISIBLE: Visibility = { details: true, personal: true, money: true };
+export const NOTHING_VISIBLE: Visibility = { details: false, personal: false, money: false };
 
 const privateFields = [
   'phoneNumber',
@@ -37,7 +37,7 @@ const privateFields = [
 ] as const satisfies (keyof Contact)[];
 
 /** Oneself and one's kin. An aunt who doesn't answer for a child sees no more of it than others. */
-export function familyOf(me: Unseen<Contact>): ReadonlySet<number> {
+export function familyOf(me: ServerOnly<Contact>): ReadonlySet<number> {
   const { userAccountId, addressBookId, dependants, guardians } = me;
   const kin = [dependants, guardians].flatMap((relations) =>
     relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
@@ -50,40 +50,40 @@ export function familyOf(me: Unseen<Contact>): ReadonlySet<number> {
  * administrators of everybody. Treasurers also need ages, those of a section in their section, and so do managers for
  * players whom they pick from other teams of their section.
  */
-export function sightOf(
-  me: Unseen<Contact>,
+export function visibilityFor(
+  me: ServerOnly<Contact>,
   labels: ReadonlyMap<number, ContactLabel>,
-): (contact: Unseen<Contact>) => Sight {
+): (contact: ServerOnly<Contact>) => Visibility {
   const { addressLabels } = me;
   const family = familyOf(me);
-  const managed = managesNow(addressLabels, labels);
+  const managed = currentManagerLabelIds(addressLabels, labels);
   const kept = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
   const pickedFrom = [...managed].map((id) => labels.get(id)?.parentSectionContactLabelId ?? 0);
   const sections = [...kept.map((place) => place.contactLabelId), ...pickedFrom].filter((id) => id > 0);
-  const near = sections.length ? withLabelsBelow(sections, labels) : new Set<number>();
-  const booked = withLabelsBelow(
+  const near = sections.length ? withDescendantLabels(sections, labels) : new Set<number>();
+  const booked = withDescendantLabels(
     kept.map((place) => place.contactLabelId),
     labels,
   );
   return (contact) => {
-    if (family.has(contact.userAccountId) || seesAllDetails(me)) return seesAll;
+    if (family.has(contact.userAccountId) || canSeeAllDetails(me)) return EVERYTHING_VISIBLE;
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     // Who waits to be let in hopes for a team.
     const hoped = Number(contact.address.waitingData?.groupToJoin ?? 0);
     if (hoped) places.push(hoped);
-    const details = managesAny(managed, places, labels);
+    const details = managesAnyLabel(managed, places, labels);
     return {
       details,
       personal: details || isTreasurer(me) || places.some((id) => near.has(id)),
-      money: details || keepsMoney(me) || places.some((id) => booked.has(id)),
+      money: details || canManagePayments(me) || places.some((id) => booked.has(id)),
     };
   };
 }
 
 /** A member as somebody may know them. */
-export function shownWith(
-  { details, personal, money }: Sight,
-  { unseen, ...contact }: Unseen<Contact> | Contact,
+export function visibleContact(
+  { details, personal, money }: Visibility,
+  { unseen, ...contact }: ServerOnly<Contact> | Contact,
 ): Contact {
   void unseen;
   const known = details ? contact : withoutDetails(contact, money);

@@ -5,7 +5,7 @@ export type FeatureState = 'default' | 'live' | 'expired' | 'denied' | 'requeste
 type Dates = Pick<WebsiteFeature, 'defaultOrderIndex' | 'activated' | 'denied' | 'expiry'>;
 
 /** Whether something stands on the first page of the club's website: always, now, or not. */
-export function stateOf(feature: Dates, now = Date.now()): FeatureState {
+export function featureStateOf(feature: Dates, now = Date.now()): FeatureState {
   const { defaultOrderIndex = -1, activated, denied, expiry } = feature;
   // They have no end, and may never have been asked for.
   if (defaultOrderIndex > -1) return 'default';

@@ -1,4 +1,4 @@
-import { readableText, safeColour } from './colours';
+import { readableTextColour, safeColour } from './colours';
 import type { ClubRecord } from './wire/session';
 import type { SitePage } from './wire/website';
 
@@ -13,18 +13,18 @@ export interface SiteReader {
   userAccountId: number;
   /** Whom the club has let in. */
   isMember: boolean;
-  editsWebsite: boolean;
+  canEditWebsite: boolean;
   /** Whether they write about an event, or else belong to its team. */
   partIn: (eventFixtureId: number) => 'writes' | 'belongs' | undefined;
   isOn: (contactLabelId: number) => boolean;
 }
 
 /** Whether somebody may read a page, its text and whatever else belongs to it. */
-export function mayRead(
+export function canReadPage(
   page: Pick<SitePage, 'data' | 'deleted' | 'authorId' | 'contactLabelIds'>,
   reader: SiteReader,
 ): boolean {
-  if (reader.editsWebsite || isPublicPage(page)) return true;
+  if (reader.canEditWebsite || isPublicPage(page)) return true;
   if (!reader.isMember || (page.deleted ?? -1) > 0) return false;
   const { eventFixtureId, isDraft } = page.data;
   const part = eventFixtureId ? reader.partIn(eventFixtureId) : undefined;
@@ -47,7 +47,7 @@ export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding'
   const first = safeColour(own?.primary) ?? safeColour(branding.bgColor);
   const second = safeColour(own?.secondary) ?? safeColour(branding.highlight);
   const contrast = safeColour(own ? own.primaryContrast : branding.textColor);
-  const onFirst = readableText(contrast, first);
+  const onFirst = readableTextColour(contrast, first);
   const values = [
     first && `--club-first: ${first}`,
     second && `--club-second: ${second}`,

@@ -20,27 +20,27 @@ export function uploadKind(mimeType: string): UploadKind | undefined {
 }
 
 /** In megabytes. */
-export const largestUpload = (kind: UploadKind): number => kinds[kind].megabytes;
+export const maxUploadMegabytes = (kind: UploadKind): number => kinds[kind].megabytes;
 
-export type UploadFault = 'type' | 'tooLarge' | 'empty';
+export type UploadProblem = 'type' | 'tooLarge' | 'empty';
 
 /** Why a file isn't taken, there or in a folder of the club. A size of -1 isn't known yet. */
-export function uploadFault(mimeType: string, size: number, inFolder = false): UploadFault | undefined {
+export function uploadProblem(mimeType: string, size: number, inFolder = false): UploadProblem | undefined {
   const kind = uploadKind(mimeType);
   if (!kind || (kind === 'office' && !inFolder)) return 'type';
   if (size === 0) return 'empty';
-  return size > largestUpload(kind) * 1_000_000 ? 'tooLarge' : undefined;
+  return size > maxUploadMegabytes(kind) * 1_000_000 ? 'tooLarge' : undefined;
 }
 
 /** The key of the words that say so, and up to which size such files are taken. */
-export function faultKey(fault: UploadFault, mimeType: string): string {
+export function uploadProblemKey(fault: UploadProblem, mimeType: string): string {
   const names = { image: 'Image', video: 'Video', document: 'Document', office: 'Document' };
   const kind = uploadKind(mimeType);
   return `upload.${fault}${fault === 'tooLarge' && kind ? names[kind] : ''}`;
 }
 
 /** Files travel in parts of so many bytes, so that a broken connection costs one of them. */
-export const uploadPart = 5_000_000;
+export const UPLOAD_CHUNK_BYTES = 5_000_000;
 
 /**
  * A file's name as it may be shown, saved and sent: without folders and without characters that a system or a page

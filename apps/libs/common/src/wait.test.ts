@@ -1,12 +1,16 @@
 import { expect, it, vi } from 'vitest';
-import { wait, within } from './wait';
+import { wait, withTimeout } from './wait';
 
 it('waits for an answer, but no longer than it was told, and leaves no timer behind', async () => {
   vi.useFakeTimers();
   try {
     const after = (time: number) => wait(time).then(() => 'answer');
-    const asked = [within(after(10), 50), within(after(90), 50), within(after(90), 50, 'late')];
-    const refused = within(Promise.reject(new Error('No')), 50);
+    const asked = [
+      withTimeout(after(10), 50),
+      withTimeout(after(90), 50),
+      withTimeout(after(90), 50, 'late'),
+    ];
+    const refused = withTimeout(Promise.reject(new Error('No')), 50);
     await expect(refused).rejects.toThrow('No');
     await vi.advanceTimersByTimeAsync(50);
     expect(await Promise.all(asked)).toEqual(['answer', undefined, 'late']);
@@ -15,7 +19,7 @@ it('waits for an answer, but no longer than it was told, and leaves no timer beh
 
     // What fails too late is nobody's error any more.
     const failing = after(90).then(() => Promise.reject(new Error('Too late to matter')));
-    const given = within(failing, 50, 'late');
+    const given = withTimeout(failing, 50, 'late');
     await vi.advanceTimersByTimeAsync(100);
     expect(await given).toBe('late');
   } finally {

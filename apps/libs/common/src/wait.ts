@@ -4,7 +4,7 @@ export const wait = (milliseconds: number) => new Promise<void>((over) => setTim
  * What `work` answers, or `otherwise` if that takes too long. The work itself goes on: who still cares for its answer keeps
  * the promise. What fails in time fails here, too.
  */
-export async function within<Answer, Late = undefined>(
+export async function withTimeout<Answer, Late = undefined>(
   work: Promise<Answer>,
   milliseconds: number,
   otherwise?: Late,

@@ -1,7 +1,7 @@
 import type { ConversationKey, PollQuestion } from '@common/wire/chats';
 import type { Method, Push } from '@common/wire/wire';
-import { door } from '../doors';
-import { type Fields, insist, type Session } from '../handlers';
+import { defineRecordAccess } from '../doors';
+import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { type Chat, type Chats, type KeptMember, type KeptMessage, takesPart } from './chats';
 import { chatsOf } from './state';
 
@@ -12,7 +12,7 @@ export interface Access {
   own: KeptMember;
 }
 
-type Key = Fields<Partial<ConversationKey>>;
+type Key = WithUntrustedIds<Partial<ConversationKey>>;
 
 function accessTo(session: Session, conversationId: number): Access | undefined {
   const chats = chatsOf(session.world);
@@ -22,7 +22,7 @@ function accessTo(session: Session, conversationId: number): Access | undefined 
 }
 
 /** Whoever is or was in a conversation may read what was written then. Only who takes part may write and change. */
-const conversation = door(
+const conversation = defineRecordAccess(
   'conversation',
   accessTo,
   ({ userId }, { chats, chat }) => !chats.isShut(chat, userId),
@@ -35,7 +35,7 @@ const opened =
     const access = conversation(session, asked.conversationId, right);
     const { conversationHash } = asked;
     const isIt = !conversationHash || conversationHash === access.chat.record.conversationHash;
-    insist(isIt, 'There is no such conversation');
+    refuseUnless(isIt, 'There is no such conversation');
     return access;
   };
 export const reading = opened('see');
@@ -58,7 +58,7 @@ function findMessage(session: Session, isIt: (message: KeptMessage) => boolean):
   return undefined;
 }
 
-export const message = door(
+export const message = defineRecordAccess(
   'message',
   (session, id) => findMessage(session, ({ conversationMessageId }) => conversationMessageId === id),
   () => true,
@@ -72,7 +72,7 @@ export const message = door(
 );
 
 /** A poll is in the message that asks it, and in what each got of a message to many. */
-export const poll = door(
+export const poll = defineRecordAccess(
   'poll',
   (session, id): (Said & { question: PollQuestion }) | undefined => {
     const question = chatsOf(session.world).polls.get(id);

@@ -1,4 +1,4 @@
-import { isAhead } from '@common/events';
+import { isUpcoming } from '@common/events';
 import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
 import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
@@ -410,7 +410,7 @@ describe('a child is never alone in a conversation', () => {
     await ask('Sami Haddad', 'sendMessage', { ...said, ...own, sentLocal: 7 });
     expect(people(world, own.conversationId)).toContain('Noor');
     sami!.dob = '01/02/2000';
-    clockOf(world).goOn(3_600_000);
+    clockOf(world).advanceBy(3_600_000);
     expect(people(world, own.conversationId)).toEqual(['Oluwaseun', 'Sami']);
   });
 
@@ -625,7 +625,7 @@ it('takes who is dropped from a match out of its chat, with who is there for the
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const { eventFixtureId } = [...calendarOf(world, 'saltmarsh').events.values()].find(
     (event) =>
-      event.contactLabelIds.includes(otters.teamId) && event.eventType === 'Fixture' && isAhead(event),
+      event.contactLabelIds.includes(otters.teamId) && event.eventType === 'Fixture' && isUpcoming(event),
   )!;
   const coach = 'Oluwaseun Adébáyò-Fairweather';
   const pick = (name: string) => ({

@@ -1,6 +1,6 @@
-import { wasThere } from '@common/conversations';
+import { wasMemberWhenSent } from '@common/conversations';
 import { ageOf, isAdult } from '@common/members';
-import type { Unseen } from '@common/sight';
+import type { ServerOnly } from '@common/sight';
 import type {
   Attachment,
   Conversation,
@@ -11,7 +11,7 @@ import type {
   SketchData,
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
-import { type File, insist } from '../handlers';
+import { type FileResponse, refuseUnless } from '../handlers';
 import { isClaimed, isGuarded, isMeant } from '../sign-up/accounts';
 import type { Member, RenamedTeam, World } from '../world';
 
@@ -21,9 +21,9 @@ export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 type Given =
   'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId' | 'hasTalk';
 
-export type KeptMessage = Unseen<ConversationMessage>;
+export type KeptMessage = ServerOnly<ConversationMessage>;
 /** With the marks that only their owners may see. */
-export type KeptMember = Unseen<ConversationUser>;
+export type KeptMember = ServerOnly<ConversationUser>;
 
 /** A conversation as the server keeps it. */
 export interface Chat {
@@ -54,7 +54,7 @@ export class Chats {
   /** What was sent to many at once, as its sender has it, by its id. */
   readonly toMany = new Map<number, KeptMessage>();
   /** Pictures that groups were given. */
-  readonly images = new Map<string, File>();
+  readonly images = new Map<string, FileResponse>();
 
   constructor(private readonly world: World) {}
 
@@ -139,7 +139,7 @@ export class Chats {
     const firstDay = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
     const isNew = (member: Member) => !!here && !here.entered && firstDay(member) >= firstDay(here);
     const before = world
-      .trustedBy(userAccountId)
+      .openedMembershipsOf(userAccountId)
       .filter((member) => member !== here && !isNew(member))
       .sort((one, other) => firstDay(one) - firstDay(other));
     const [first] = account.parentIds || !isByChoice ? [] : before;
@@ -204,7 +204,7 @@ export class Chats {
   /** Takes somebody out of it. What was written until then they may go on reading. */
   leave(chat: Chat, member: KeptMember): void {
     const { userAccountId } = member;
-    insist(!this.answersFor(chat, userAccountId), 'A child’s guardian stays as long as the child does');
+    refuseUnless(!this.answersFor(chat, userAccountId), 'A child’s guardian stays as long as the child does');
     const now = Date.now();
     member.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
     chat.leftAt.set(userAccountId, {
@@ -431,7 +431,7 @@ export class Chats {
   /** What was written while a person took part. */
   seenBy({ members, messages }: Chat, userId: number): KeptMessage[] {
     const own = members.find((member) => member.userAccountId === userId);
-    return own ? messages.filter((message) => wasThere(own, message)) : [];
+    return own ? messages.filter((message) => wasMemberWhenSent(own, message)) : [];
   }
 
   /**
@@ -470,7 +470,7 @@ export class Chats {
       // Of a message before the last that somebody saw, the time is not known.
       const here = (mark: number) => id + Math.sign(mark - copy.conversationMessageId);
       return members
-        .filter((member) => member.userAccountId !== sender && wasThere(member, copy))
+        .filter((member) => member.userAccountId !== sender && wasMemberWhenSent(member, copy))
         .map((member) => ({
           ...withoutOwnMarks(member),
           joinedDateTimestamp: 0,

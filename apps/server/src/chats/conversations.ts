@@ -1,15 +1,23 @@
-import { isOwnRecord, mayWriteIn } from '@common/conversations';
+import { canWriteIn, isSentBroadcastCopy } from '@common/conversations';
 import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
 import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
-import { isIt, isNone } from '../doors';
+import { isMissingId, matchesId } from '../doors';
 import { event } from '../events/doors';
 import { calendarOf, linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
-import { allow, type Fields, type Handlers, insist, type Named, Refusal, type Session } from '../handlers';
-import { asName, Wording, writeTo, writeToAddress } from '../letters';
+import {
+  allow,
+  type Handlers,
+  Refusal,
+  refuseUnless,
+  type Session,
+  type UntrustedId,
+  type WithUntrustedIds,
+} from '../handlers';
+import { LocaleFormatter, safeName, sendLetter, sendLetterToAddress } from '../letters';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, isOpenGroup, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
 import { reportLetter } from './letters';
@@ -47,9 +55,9 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   updateConversation: allow('account', ({ conversationId: asked, title, description }, session) => {
     const { chat } = takingPart({ conversationId: asked }, session);
     const { conversationId } = chat.record;
-    insist(mayWriteIn(chat.record, session.userId), onlySender);
-    insist(chat.record.conversationType !== 'Standard', 'Only groups have a title');
-    insist(title.trim(), 'A conversation needs a title');
+    refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
+    refuseUnless(chat.record.conversationType !== 'Standard', 'Only groups have a title');
+    refuseUnless(title.trim(), 'A conversation needs a title');
     Object.assign(chat.record, { title: title.trim(), description });
     chat.edited = Date.now();
     return { conversationId };
@@ -57,15 +65,15 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
 
   conversationAddUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = takingPart(key, session);
-    const isOpen = isOpenGroup(chat) && !isOwnRecord(chat.record, chat.members);
-    insist(isOpen, 'Nobody can be added to this conversation');
-    insist(mayWriteIn(chat.record, session.userId), onlySender);
+    const isOpen = isOpenGroup(chat) && !isSentBroadcastCopy(chat.record, chat.members);
+    refuseUnless(isOpen, 'Nobody can be added to this conversation');
+    refuseUnless(canWriteIn(chat.record, session.userId), onlySender);
     const [added] = acceptedAmong({ world: session.world, club: chat.club }, [targetUserAccountId]);
-    insist(added, 'There is no such member');
+    refuseUnless(added, 'There is no such member');
     const isIn = chat.members.some((one) => one.userAccountId === added.userAccountId && takesPart(one));
     const { firstName = '' } = session.world.personIn(chat.club, added.userAccountId) ?? {};
-    insist(!isIn, `${firstName} is in this conversation already`);
-    insist(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
+    refuseUnless(!isIn, `${firstName} is in this conversation already`);
+    refuseUnless(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
     chats.join(chat, added.userAccountId);
     const family = chats.withGuardians(chat.club, [added.userAccountId], true);
     const [conversationUser, ...guardianConversationUsers] = family.flatMap((id) =>
@@ -76,11 +84,11 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
 
   conversationRemoveUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
     const { chats, chat } = takingPart(key, session);
-    insist(isOpenGroup(chat), 'Nobody can leave this conversation');
-    const leaving = chat.members.find(({ userAccountId }) => isIt(targetUserAccountId, userAccountId));
-    insist(leaving && takesPart(leaving), 'There is no such member');
+    refuseUnless(isOpenGroup(chat), 'Nobody can leave this conversation');
+    const leaving = chat.members.find(({ userAccountId }) => matchesId(targetUserAccountId, userAccountId));
+    refuseUnless(leaving && takesPart(leaving), 'There is no such member');
     const leaves = leaving.userAccountId === session.userId;
-    insist(leaves || mayWriteIn(chat.record, session.userId), onlySender);
+    refuseUnless(leaves || canWriteIn(chat.record, session.userId), onlySender);
     chats.leave(chat, leaving);
     return { conversationUser: withoutOwnMarks(leaving) };
   }),
@@ -102,23 +110,23 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     );
     const names = members.flatMap(({ userAccountId: id }) => {
       const account = id === userId ? undefined : world.accounts.get(id);
-      return account ? asName(fullName(account)) : [];
+      return account ? safeName(fullName(account)) : [];
     });
     const club = world.clubs.get(chat.club) ?? session.clubRecord;
     const sender = { world, club: chat.club, userId };
     const report = {
-      from: asName(fullName(user)),
-      title: (!isApart && record.title) || Wording.of(club).list(names),
+      from: safeName(fullName(user)),
+      title: (!isApart && record.title) || LocaleFormatter.of(club).list(names),
       text: description,
     };
     // An officer may never have opened the club, and its only administrator be one of the two.
     const isTold = [officers, isApart ? outside : administrators].some((readers) => {
       const ids = readers.map(({ userAccountId }) => userAccountId);
-      return writeTo(sender, ids, reportLetter, report).length > 0;
+      return sendLetter(sender, ids, reportLetter, report).length > 0;
     });
     if (!isTold) {
       const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
-      writeToAddress(sender, email, languageOf(club), reportLetter, report, true);
+      sendLetterToAddress(sender, email, languageOf(club), reportLetter, report, true);
     }
     return { conversationReported: true };
   }),
@@ -137,7 +145,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   ),
   markUnread: allow('account', ({ conversationId }, session) => {
     const access = reading({ conversationId }, session);
-    access.chat.markedUnread.set(session.userId, session.saidAt);
+    access.chat.markedUnread.set(session.userId, session.requestedAt);
     return mark(access, session, {});
   }),
 };
@@ -153,12 +161,12 @@ function mark({ chats, chat, own }: Access, session: Session, marks: Partial<Acc
 }
 
 /** The chat of a match is open to who manages it and was asked to come, also when somebody else began it. */
-function comeToMatch(named: Named, session: Session): void {
+function comeToMatch(named: UntrustedId, session: Session): void {
   const { world, club, userId } = session;
   const chats = chatsOf(world);
   const chat = [...chats.all.values()]
     .filter((one) => one.club === club)
-    .find(({ record }) => isIt(named, record.conversationId));
+    .find(({ record }) => matchesId(named, record.conversationId));
   if (!chat || chat.members.some((one) => one.userAccountId === userId)) return;
   const calendar = calendarOf(world, club);
   const match = calendar.events.get(chat.record.eventFixtureId ?? 0);
@@ -176,10 +184,10 @@ function supportChat(chats: Chats, { userId }: Session): Chat {
   );
 }
 
-function create(chats: Chats, wish: Fields<NewConversation>, session: Session): Chat {
+function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: Session): Chat {
   const { world, club, userId } = session;
-  insist(!session.member.waiting, 'The club has to accept you first');
-  const isOther = (named: Named) => !isIt(named, userId);
+  refuseUnless(!session.member.waiting, 'The club has to accept you first');
+  const isOther = (named: UntrustedId) => !matchesId(named, userId);
   const others = wish.userAccountIds.filter(isOther);
   const isStandard = !wish.conversationType && !wish.contactLabelIds?.length;
   if (isStandard && others.length === 1) {
@@ -187,7 +195,7 @@ function create(chats: Chats, wish: Fields<NewConversation>, session: Session): 
   }
 
   const labels = (wish.contactLabelIds ?? []).map((named) => team(session, named, 'see').teamId);
-  const match = isNone(wish.eventFixtureId) ? undefined : event(session, wish.eventFixtureId, 'see');
+  const match = isMissingId(wish.eventFixtureId) ? undefined : event(session, wish.eventFixtureId, 'see');
   const { checkExisting, title, image } = wish;
   const known = [...chats.all.values()].find(({ record, club: other }) => {
     if (other !== club || !checkExisting) return false;
@@ -196,7 +204,7 @@ function create(chats: Chats, wish: Fields<NewConversation>, session: Session): 
     return !!labels.length && found?.length === labels.length && found.every((id) => labels.includes(id));
   });
   if (known) {
-    insist(
+    refuseUnless(
       known.members.some((one) => one.userAccountId === userId && takesPart(one)),
       'You are not in this conversation',
     );
@@ -204,16 +212,16 @@ function create(chats: Chats, wish: Fields<NewConversation>, session: Session): 
   }
   for (const id of labels) {
     const isOn = session.member.roles.some(({ teamId }) => teamId === id) || session.manages(id);
-    insist(isOn, 'Only members of a team can start its chat');
+    refuseUnless(isOn, 'Only members of a team can start its chat');
   }
   const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
   if (match) {
-    const mayStart = picked.some((id) => session.speaksFor(id)) || new EventView(session).manages(match);
-    insist(mayStart, 'Only the team of the event can start its chat');
+    const mayStart = picked.some((id) => session.canActFor(id)) || new EventView(session).manages(match);
+    refuseUnless(mayStart, 'Only the team of the event can start its chat');
   }
   const asked = acceptedAmong(session, others);
   // Who has left since the sender chose keeps the others from no group.
-  insist(asked.length || !others.length, 'There is no such member');
+  refuseUnless(asked.length || !others.length, 'There is no such member');
   const onTeams = membersOn({ world, club }, labels, true);
   const chosen = [...asked, ...onTeams].map(({ userAccountId }) => userAccountId);
   const people = [userId, ...chosen, ...picked];

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { pdf } from '../demo/pdf';
 import { at, day, Dice } from '../demo/tools';
 import { eventsOf, type KeptEvent, linkChat, selectedFor } from '../events/state';
-import { File } from '../handlers';
+import { FileResponse } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
@@ -177,7 +177,7 @@ class Telling {
     const path = `chats/${randomUUID()}/document.pdf`;
     const heading = title.replace(/\.pdf$/, '');
     const words = ['Please read it before the weekend, and ask in the chat if anything is unclear.'];
-    storageOf(this.world).promise(path, () => new File('application/pdf', pdf(heading, words)));
+    storageOf(this.world).promise(path, () => new FileResponse('application/pdf', pdf(heading, words)));
     const sessionData = {
       sessionEntityId,
       title,

@@ -1,13 +1,13 @@
 import type { Attachment } from '@common/wire/chats';
-import { door } from '../doors';
-import { type Fields, insist, type Session } from '../handlers';
+import { defineRecordAccess } from '../doors';
+import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { fileOfMessage } from '../shared/attachments';
 import { chatsOf } from './state';
 
 /** A file that somebody sends: one of their own, a document that they may open, or one that they were sent. */
 export function attachedFile(
   session: Session,
-  attachment: Fields<Attachment>,
+  attachment: WithUntrustedIds<Attachment>,
 ): Pick<Attachment, 'contentType' | 'contentId' | 'sketchData' | 'sessionData'> {
   const { contentType, sketchData, sessionData } = attachment;
   const contentId = Number(attachment.contentId);
@@ -16,7 +16,7 @@ export function attachedFile(
   if (wasSent && !sketchData && !sessionData) return { contentType, contentId };
   const own = fileOfMessage(attachment, session);
   if (own) return { contentType, ...own };
-  insist(wasSent, 'There is no such file');
+  refuseUnless(wasSent, 'There is no such file');
   return { contentType, contentId };
 }
 
@@ -24,12 +24,12 @@ const isSent = (contentType: Attachment['contentType'], contentId: number, { wor
   chatsOf(world).reaches({ contentType, contentId }, userId);
 
 /** What was in some message that the person may read. */
-export const sentPicture = door(
+export const sentPicture = defineRecordAccess(
   'picture',
   ({ world }, id) => chatsOf(world).sketches.get(id),
   (session, { customPracticeId }) => isSent('CustomPractice', customPracticeId, session),
 );
-export const sentDocument = door(
+export const sentDocument = defineRecordAccess(
   'document',
   ({ world }, id) => chatsOf(world).sessions.get(id),
   (session, { sessionEntityId }) => isSent('SessionEntity', sessionEntityId, session),

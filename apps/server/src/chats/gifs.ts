@@ -1,4 +1,4 @@
-import { File, type Paths, Refusal } from '../handlers';
+import { FileResponse, type Paths, Refusal } from '../handlers';
 import type { World } from '../world';
 
 /** What people look for, and the sign that moves for it. */
@@ -43,7 +43,7 @@ export const gifPaths = (world: World): Paths => ({
   'GET /outside/gifs/media/': ({ rest }) => {
     const [sign] = moving[rest.replace('/giphy.gif', '')] ?? [];
     if (!sign) throw new Refusal('There is no such picture');
-    return new File('image/svg+xml', draw(sign));
+    return new FileResponse('image/svg+xml', draw(sign));
   },
 });
 

@@ -1,6 +1,6 @@
-import type { Addressed, Letter } from '../letters';
+import type { LetterTemplate, RecipientDetails } from '../letters';
 
-interface Message extends Addressed {
+interface Message extends RecipientDetails {
   from: string;
   text: string;
 }
@@ -28,7 +28,7 @@ const withFiles = (title: string, answer: string, copy: Copy) =>
 const short = (club: string) => club.slice(0, 10) + (club.length > 10 ? '...' : '');
 
 /** A chat's message that goes out by mail as well, as its sender saw it before. */
-export const copyLetter: Letter<Copy> = {
+export const copyLetter: LetterTemplate<Copy> = {
   en: (copy) => ({
     subject: `[${short(copy.club)}] Message from ${copy.from}`,
     text: withFiles('Attachments, in the app:', 'Answer in the chat:', copy),
@@ -40,7 +40,7 @@ export const copyLetter: Letter<Copy> = {
 };
 
 /** To the administrators, or the product's support. */
-export const reportLetter: Letter<Pick<Message, 'from' | 'text'> & { title: string }> = {
+export const reportLetter: LetterTemplate<Pick<Message, 'from' | 'text'> & { title: string }> = {
   en: ({ from, title, text }) => ({ subject: `${from} reported “${title}”`, text }),
   es: ({ from, title, text }) => ({ subject: `${from} ha denunciado «${title}»`, text }),
 };

@@ -1,13 +1,13 @@
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import type { LinkPreview } from '@common/wire/chats';
-import { insist } from '../handlers';
+import { refuseUnless } from '../handlers';
 import { readPublicPage } from '../shared/public-web';
 
 /** What the first page says of itself to which a text links. */
 export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
   const [found = ''] = /\bhttps?:\/\/[^\s<>"]+|\bwww\.[^\s<>"]+/i.exec(requestedUrl) ?? [];
-  const address = readAddress(found.startsWith('www') ? `https://${found}` : found);
-  insist(address, 'There is no link in this text');
+  const address = parseUrl(found.startsWith('www') ? `https://${found}` : found);
+  refuseUnless(address, 'There is no link in this text');
   const page = await readPublicPage(address);
   // The page is anybody's. Looked through tag by tag, it can't keep the server busy.
   const tags = page

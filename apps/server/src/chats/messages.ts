@@ -1,4 +1,4 @@
-import { isDeletedMessage, isOwnRecord, mayWriteIn } from '@common/conversations';
+import { canWriteIn, isDeletedMessage, isSentBroadcastCopy } from '@common/conversations';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
@@ -11,10 +11,17 @@ import {
 } from '@common/wire/chats';
 import { cameHere } from '../check-in/rights';
 import { reachableAmong } from '../contacts/doors';
-import { anyOf, isAfter, isIt, isNone } from '../doors';
+import { isAfter, isMissingId, matchesAnyId, matchesId } from '../doors';
 import { wantsMessages } from '../events/tell';
-import { allow, type Fields, type Handlers, insist, type Named, Session } from '../handlers';
-import { asName, readersOf } from '../letters';
+import {
+  allow,
+  type Handlers,
+  refuseUnless,
+  Session,
+  type UntrustedId,
+  type WithUntrustedIds,
+} from '../handlers';
+import { recipientsOf, safeName } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
 import { type Access, reading, takingPart, tell } from './access';
@@ -42,7 +49,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
         );
       const asked = syncTimestamp
         ? since(syncTimestamp).slice(-MOST)
-        : isNone(last)
+        : isMissingId(last)
           ? seen.slice(-BATCH)
           : seen.filter(({ conversationMessageId }) => isAfter(last, conversationMessageId)).slice(-MOST);
       return {
@@ -55,7 +62,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { chats, chat } = reading(key, session);
     const older = chats
       .seenBy(chat, session.userId)
-      .filter(({ conversationMessageId: id }) => !isAfter(before, id) && !isIt(before, id));
+      .filter(({ conversationMessageId: id }) => !isAfter(before, id) && !matchesId(before, id));
     return {
       conversationMessages: older
         .slice(-BATCH)
@@ -77,7 +84,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const sent = post(message, session);
     const { chat } = reading(message, session);
     const there = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
-    mailCopies(session, there.filter(anyOf(emailUserAccountIds)), { ...message, ...sent }, [chat]);
+    mailCopies(session, there.filter(matchesAnyId(emailUserAccountIds)), { ...message, ...sent }, [chat]);
     return sent;
   }),
   sendMessageMkII: allow(
@@ -121,7 +128,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const mayDelete =
       message.userAccountId === session.userId ||
       session.world.membership(chat.club, session.userId)?.administrator;
-    insist(mayDelete, 'You can only delete your own messages');
+    refuseUnless(mayDelete, 'You can only delete your own messages');
     if (!isDeletedMessage(message)) {
       hide(access, message, session);
       // What went to many people is gone for each of them.
@@ -148,7 +155,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { world, club, userId } = session;
     chats.viewed(chat, own, id, viewedTimestamp);
     // What was seen before the person marked it as unread may have waited on the device.
-    if ((chat.markedUnread.get(userId) ?? 0) <= session.saidAt) chat.markedUnread.delete(userId);
+    if ((chat.markedUnread.get(userId) ?? 0) <= session.requestedAt) chat.markedUnread.delete(userId);
     chat.read.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);
@@ -185,13 +192,13 @@ const presence = ({ chat, own }: Access) => ({
 });
 
 /** One of a conversation that the person may read there. */
-function seenMessage({ userId }: Session, { chats, chat }: Access, named: Named): KeptMessage {
-  const found = chats.seenBy(chat, userId).find((other) => isIt(named, other.conversationMessageId));
-  insist(found, 'There is no such message');
+function seenMessage({ userId }: Session, { chats, chat }: Access, named: UntrustedId): KeptMessage {
+  const found = chats.seenBy(chat, userId).find((other) => matchesId(named, other.conversationMessageId));
+  refuseUnless(found, 'There is no such message');
   return found;
 }
 
-type Outgoing = Fields<OutgoingMessage>;
+type Outgoing = WithUntrustedIds<OutgoingMessage>;
 
 /** What the sender decides of a message; the rest is the server's, such as the poll that it holds. */
 function content(message: Outgoing, session: Session): NewMessage {
@@ -214,15 +221,21 @@ function post(message: Outgoing, session: Session): SentMessage {
   const access = reading(message, session);
   const { chat, own } = access;
   const isGoodbye = saysGoodbye(message, access);
-  insist(takesPart(own) || isGoodbye, 'You are no longer in this conversation');
-  insist(isGoodbye || mayWriteIn(chat.record, session.userId), 'Only the sender of this news can write here');
+  refuseUnless(takesPart(own) || isGoodbye, 'You are no longer in this conversation');
+  refuseUnless(
+    isGoodbye || canWriteIn(chat.record, session.userId),
+    'Only the sender of this news can write here',
+  );
   const { quotedMessageId } = message;
-  const quoted = isNone(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
+  const quoted = isMissingId(quotedMessageId) ? undefined : seenMessage(session, access, quotedMessageId!);
   const more = {
     quotedMessageId: quoted?.conversationMessageId ?? -1,
     statusMessage: message.statusMessage === true,
   };
-  insist(!more.statusMessage || isSo(message.message, access), 'This didn’t happen in this conversation');
+  refuseUnless(
+    !more.statusMessage || isSo(message.message, access),
+    'This didn’t happen in this conversation',
+  );
   return deliver(access, session, { ...content(message, session), ...more });
 }
 
@@ -299,8 +312,8 @@ function answerFor(sent: KeptMessage): SentMessage {
 const isSupport = ({ club, user }: Session) => club === support.club && !!user.isSupportUser;
 
 /** Of these, who has a conversation with the support; it may write to itself, too. */
-function writersToSupport(chats: Chats, named: readonly Named[]): number[] {
-  const isAsked = anyOf(named);
+function writersToSupport(chats: Chats, named: readonly UntrustedId[]): number[] {
+  const isAsked = matchesAnyId(named);
   const there = chats.of(support.userAccountId).filter(({ club }) => club === support.club);
   const ids = there.flatMap(({ members }) => members.map(({ userAccountId }) => userAccountId));
   return [...new Set([support.userAccountId, ...ids])].filter(isAsked);
@@ -309,9 +322,9 @@ function writersToSupport(chats: Chats, named: readonly Named[]): number[] {
 /** To each of them one to one; the sender finds them all together in a conversation of their own. */
 function postToEach(
   message: Outgoing,
-  userAccountIds: readonly Named[],
+  userAccountIds: readonly UntrustedId[],
   session: Session,
-  { listName, copyViaEmail, linkedTeamIds, chosenIds, eventFixtureId }: Fields<BroadcastList> = {},
+  { listName, copyViaEmail, linkedTeamIds, chosenIds, eventFixtureId }: WithUntrustedIds<BroadcastList> = {},
 ): SentMessage {
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
@@ -321,11 +334,11 @@ function postToEach(
     ? writersToSupport(chats, userAccountIds)
     : members.map((one) => one.userAccountId);
   // Who writes to nobody but themself tries out how it looks.
-  const isTest = userAccountIds.length > 0 && userAccountIds.every((named) => isIt(named, userId));
+  const isTest = userAccountIds.length > 0 && userAccountIds.every((named) => matchesId(named, userId));
   const people = isTest ? asked : asked.filter((id) => id !== userId);
-  insist(userAccountIds.length, 'Choose who should get this message');
+  refuseUnless(userAccountIds.length, 'Choose who should get this message');
   // Who has left since the list was made keeps it from nobody else.
-  insist(people.length, 'None of them is in the club any more');
+  refuseUnless(people.length, 'None of them is in the club any more');
   const missed = new Set(userAccountIds).size - asked.length;
   // Who shared one in a season that is over may never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
@@ -336,8 +349,8 @@ function postToEach(
       one.treasurer ||
       one.roles.some(({ teamId }) => teams.has(teamId)),
   );
-  insist(
-    session.plansEvents ||
+  refuseUnless(
+    session.canPlanEvents ||
       near ||
       people.length === 1 ||
       people.every((id) => mayAsk(session, id)) ||
@@ -352,10 +365,10 @@ function postToEach(
   if (access.chat) {
     const known = access.chat.record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const own = world.teamsOf(club).map(({ teamId }) => teamId);
-    const isLinked = anyOf(linkedTeamIds);
+    const isLinked = matchesAnyId(linkedTeamIds);
     if (listName && !isTest) {
       // What an older app sends doesn't tell them apart.
-      const isChosen = chosenIds ? anyOf(chosenIds) : () => true;
+      const isChosen = chosenIds ? matchesAnyId(chosenIds) : () => true;
       access.chat.record.sentTo = people;
       access.chat.record.chosen = { teamIds: own.filter(isLinked), memberIds: people.filter(isChosen) };
     }
@@ -411,7 +424,7 @@ function mailCopies(
     (contentType === 'SessionEntity' ? sessions : sketches).get(contentId),
   );
   const copy = {
-    from: asName(fullName(session.user)),
+    from: safeName(fullName(session.user)),
     // People type their lines as they are.
     text: markupToText(message.replaceAll('\n', '<br>')),
     files: files.flatMap((file) => file?.title || []),
@@ -421,11 +434,11 @@ function mailCopies(
       members.filter(takesPart).map((one) => [one.userAccountId, record.conversationId]),
     ),
   );
-  const readers = readersOf(session, userIds, { unless: 'stopBrivelNewMessageTimestamp' }).filter(
+  const readers = recipientsOf(session, userIds, { unless: 'stopBrivelNewMessageTimestamp' }).filter(
     (reader) => {
       const place = places.get(reader.id);
       const link = place && `${session.world.origin}/app/chats/open/${place}`;
-      return reader.write(copyLetter, { ...copy, ...(link && { link }) });
+      return reader.send(copyLetter, { ...copy, ...(link && { link }) });
     },
   );
   const reached = [...new Set(readers.flatMap(({ people }) => people))];
@@ -440,7 +453,10 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], title
   const known = [...chats.all.values()].find(
     ({ record, club: other, members }) =>
       // News that others read, too, are no place for this.
-      isOwnRecord(record, members) && record.creatorId === userId && other === club && record.title === title,
+      isSentBroadcastCopy(record, members) &&
+      record.creatorId === userId &&
+      other === club &&
+      record.title === title,
   );
   const chat = known ?? chats.start(club, [userId], { title, broadcast: true });
   chat.record.description = `${people.length}`;

@@ -1,6 +1,6 @@
 import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/wire/chats';
-import { isIt } from '../doors';
-import { allow, type Handlers, insist, type Session } from '../handlers';
+import { matchesId } from '../doors';
+import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { type Access, message, poll, tell } from './access';
 import { takesPart } from './chats';
 
@@ -10,7 +10,7 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     const { access, message: holder } = message(session, attachToId, 'ask');
     const { questionText, allowMultipleAnswers, type } = asked;
     const options = asked.pollAnswerOptions.filter(({ answerText }) => answerText.trim());
-    insist(questionText.trim() && options.length > 1, 'A poll needs a question and two answers');
+    refuseUnless(questionText.trim() && options.length > 1, 'A poll needs a question and two answers');
     const pollQuestionId = world.nextId('poll');
     const now = Date.now();
     const question: PollQuestion = {
@@ -48,18 +48,18 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     const { access, message: holder, question } = poll(session, pollAnswer.pollQuestionId, 'answer');
     const { checked } = pollAnswer;
     const { club, members } = access.chat;
-    const answers = members.find((member) => isIt(pollAnswer.userAccountId, member.userAccountId));
+    const answers = members.find((member) => matchesId(pollAnswer.userAccountId, member.userAccountId));
     const isOwnChild = (id: number) => world.membership(club, id)?.guardianIds.includes(userId);
     const mayAnswer =
       answers &&
       takesPart(answers) &&
       (answers.userAccountId === userId || isOwnChild(answers.userAccountId));
-    insist(mayAnswer, 'You can’t answer for this person');
+    refuseUnless(mayAnswer, 'You can’t answer for this person');
     const { userAccountId } = answers;
     const option = question.pollAnswerOptions.find((one) =>
-      isIt(pollAnswer.pollAnswerOptionId, one.pollAnswerOptionId),
+      matchesId(pollAnswer.pollAnswerOptionId, one.pollAnswerOptionId),
     );
-    insist(option, 'There is no such answer');
+    refuseUnless(option, 'There is no such answer');
     const { pollAnswerOptionId } = option;
 
     const replaced = (answer: PollAnswer) =>
@@ -77,7 +77,7 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     const changed: PollQuestion = {
       ...question,
       edited: Date.now(),
-      pollAnswers: checked === false ? others : [...others, { ...answer, edited: session.saidAt }],
+      pollAnswers: checked === false ? others : [...others, { ...answer, edited: session.requestedAt }],
     };
     return publish(access, session, 'answerPoll', changed, holder.conversationMessageId);
   }),

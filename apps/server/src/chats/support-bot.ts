@@ -5,8 +5,8 @@ import type {
   BotRichResponse,
   ChatsMethods,
 } from '@common/wire/chats';
-import { aside } from '../aside';
-import { allow, type Handlers, insist, type Session } from '../handlers';
+import { runInBackground } from '../aside';
+import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 import type { Access } from './access';
 import { support } from './chats';
@@ -65,7 +65,7 @@ export function answerAsBot(
   };
   // After the answer to the message itself.
   setImmediate(() =>
-    aside(() => {
+    runInBackground(() => {
       if (finding.answered) {
         const card = best.rich ? ` <!-- ${JSON.stringify(best.rich)} -->` : '';
         const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
@@ -86,7 +86,7 @@ const threadsOf = areaState(() => new Map<string, AssistantMessage[]>());
 
 export const assistantHandlers: Handlers<ChatsMethods> = {
   askAssistant: allow('account', ({ text, instructions, threadId }, { world, user }) => {
-    insist(user.isSupportUser, 'Only support staff may try the assistant');
+    refuseUnless(user.isSupportUser, 'Only support staff may try the assistant');
     const threads = threadsOf(world);
     const thread_id =
       threadId && threads.has(threadId) ? threadId : `thread_${world.nextId('assistantThread')}`;

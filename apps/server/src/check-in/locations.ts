@@ -1,13 +1,13 @@
-import { isCancelled, isOver, startOf } from '@common/events';
+import { hasEnded, isCancelled, startOf } from '@common/events';
 import { labelsById } from '@common/members';
 import type { CheckInData, CheckInLocationData, CheckInReportRow, VenueEvent } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { labelsOf } from '../contacts/records';
-import { isIt, isNone } from '../doors';
+import { isMissingId, matchesId } from '../doors';
 import { type Calendar, type KeptEvent, managersOf, told, venueAt } from '../events/state';
-import { insist, type Named } from '../handlers';
-import { textOf } from '../values';
+import { refuseUnless, type UntrustedId } from '../handlers';
+import { stringOrEmpty } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';
 
@@ -32,7 +32,7 @@ export const checkInsOf = areaState((world) => {
 export function locationData(world: World, kestroUrl: unknown): CheckInLocationData {
   const location = venueAt(world, kestroUrl);
   const record = location && world.clubs.get(location.calendar.club);
-  insist(location && record, 'There is no such check-in location');
+  refuseUnless(location && record, 'There is no such check-in location');
   const { club, title, branding, bannerImage, groupIcon, sportCodeId, clientSettings } = record;
   const { hideEhParticipation } = clientSettings ?? {};
   return {
@@ -71,28 +71,30 @@ export function shownEvent({ world, club }: Calendar, event: KeptEvent): VenueEv
 
 /** A check-in as it was sent. */
 export type SentCheckIn = Omit<CheckInData, 'userAccountId' | 'eventFixtureId'> & {
-  userAccountId: Named | number;
-  eventFixtureId: Named | number;
+  userAccountId: UntrustedId | number;
+  eventFixtureId: UntrustedId | number;
 };
 
 /** Who checks in at a venue: `userId` is 0 for a visitor, who speaks for nobody's account. */
 export function checkInAt(world: World, data: SentCheckIn, userId: number): CheckInReportRow {
   const location = venueAt(world, data.kestroUrl);
-  insist(location, 'There is no such check-in location');
+  refuseUnless(location, 'There is no such check-in location');
   const { calendar, venue } = location;
   const { name, number, checkIn = 0 } = data;
-  insist(typeof name === 'string' && name.trim(), 'A check-in needs a name');
-  const userAccountId = isNone(data.userAccountId) ? 0 : accountFor(calendar, userId, data.userAccountId);
-  const event = todaysEvents(location).find((one) => isIt(data.eventFixtureId, one.eventFixtureId));
-  insist(event || isNone(data.eventFixtureId), 'This event isn’t here today');
+  refuseUnless(typeof name === 'string' && name.trim(), 'A check-in needs a name');
+  const userAccountId = isMissingId(data.userAccountId)
+    ? 0
+    : accountFor(calendar, userId, data.userAccountId);
+  const event = todaysEvents(location).find((one) => matchesId(data.eventFixtureId, one.eventFixtureId));
+  refuseUnless(event || isMissingId(data.eventFixtureId), 'This event isn’t here today');
   const { eventFixtureId = 0 } = event ?? {};
   const rows = checkInsOf(world)(calendar.club);
   const row: KeptRow = {
     userAccountId,
-    name: textOf(name, 200).trim(),
-    email: textOf(data.email, 200),
-    number: textOf(number, 200),
-    mobileNumber: textOf(number, 200),
+    name: stringOrEmpty(name, 200).trim(),
+    email: stringOrEmpty(data.email, 200),
+    number: stringOrEmpty(number, 200),
+    mobileNumber: stringOrEmpty(number, 200),
     eventFixtureId,
     checkInTime: Date.now(),
     symptomFree: data.symptomFree === true,
@@ -107,7 +109,7 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
     begun: checkIn,
   };
   // Of two children whom one parent brings, both have the parent's number.
-  const isVisitor = isNone(data.userAccountId);
+  const isVisitor = isMissingId(data.userAccountId);
   // A second try says what holds by now: the person may have mended it before. A father and his son may have the same name.
   const known = rows.find(
     (one) =>
@@ -145,7 +147,7 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
   const today = DateTime.now().setZone(zone).startOf('day');
   const isToday = (event: KeptEvent) =>
     startOf(event) < +today
-      ? !isOver(event, +today)
+      ? !hasEnded(event, +today)
       : DateTime.fromMillis(startOf(event), { zone }).hasSame(today, 'day');
   return [...calendar.events.values()]
     .filter(
@@ -159,10 +161,10 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
 }
 
 /** One's own, or that of whom one answers for in this club. Whoever else comes along is a visitor with a name. */
-function accountFor({ world, club }: Calendar, userId: number, named: Named | number): number {
-  if (isIt(named, userId)) return userId;
+function accountFor({ world, club }: Calendar, userId: number, named: UntrustedId | number): number {
+  if (matchesId(named, userId)) return userId;
   const child = world
     .members(club)
-    .find((one) => isIt(named, one.userAccountId) && one.guardianIds.includes(userId));
+    .find((one) => matchesId(named, one.userAccountId) && one.guardianIds.includes(userId));
   return child?.userAccountId ?? 0;
 }

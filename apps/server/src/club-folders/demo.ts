@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { photo } from '../chats/photos';
 import { pdf } from '../demo/pdf';
 import { at, Dice } from '../demo/tools';
-import { File } from '../handlers';
+import { FileResponse } from '../handlers';
 import { type FilmName, storeFilm } from '../shared/demo-media';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
@@ -160,7 +160,7 @@ class Cabinet {
     } else {
       const path = `${place}/document.pdf`;
       const { title: clubName = 'Brivel' } = this.world.clubs.get(this.club) ?? {};
-      storage.promise(path, () => new File('application/pdf', pdf(title, texts(title, clubName))));
+      storage.promise(path, () => new FileResponse('application/pdf', pdf(title, texts(title, clubName))));
       this.folders.addSession({ ...about, externalFilePath: path, resourceLocation: path, pdfUrl: path });
     }
   }

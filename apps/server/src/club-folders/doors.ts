@@ -1,11 +1,11 @@
 import { memberLabelIds, opensTo } from '@common/folders';
 import type { CustomPractice, FolderFileKey, SessionEntity, SessionFolder } from '@common/wire/club-folders';
-import { type Fields, insist, type Named, type Session } from '../handlers';
+import { refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { marksOf, packOffer } from '../sign-up/marks';
 import { type Folders, foldersOf, type KeptFolder } from './folders';
 
 /** As a request names a folder, or as it is known here. 0 is the club's top folder. */
-type Id = Named | number | undefined;
+type Id = UntrustedId | number | undefined;
 
 /** What one person may see and change of a club's documents: the only way from an id to a folder or a file. */
 export class FolderDesk {
@@ -48,8 +48,8 @@ export class FolderDesk {
   open(named: Id): KeptFolder {
     const folder = this.find(named);
     // Whoever may not see a folder isn't told which of the two it is.
-    insist(folder, 'It was deleted, or you can’t open it');
-    insist(this.opens(folder), 'You can’t open this folder');
+    refuseUnless(folder, 'It was deleted, or you can’t open it');
+    refuseUnless(this.opens(folder), 'You can’t open this folder');
     return folder;
   }
 
@@ -57,38 +57,38 @@ export class FolderDesk {
   edit(named: Id): KeptFolder {
     const folder = this.open(named);
     const changes = folder.parentSessionFolderId > 0 && !folder.freeFolderCode;
-    insist(changes && this.session.managesSomething, 'You can’t change this folder');
+    refuseUnless(changes && this.session.isAdminOrTeamManager, 'You can’t change this folder');
     return folder;
   }
 
   /** Where something may be put. */
   target(named: Id): KeptFolder {
     const folder = this.open(named);
-    const writes = !folder.freeFolderCode && this.session.managesSomething;
-    insist(writes, 'You can’t add to this folder');
+    const writes = !folder.freeFolderCode && this.session.isAdminOrTeamManager;
+    refuseUnless(writes, 'You can’t add to this folder');
     return folder;
   }
 
   /** Whether it is a document of a club at all, and not a file that somebody sent. */
-  has(key: Fields<FolderFileKey>): boolean {
+  has(key: WithUntrustedIds<FolderFileKey>): boolean {
     return !!this.record(key);
   }
 
-  private record(key: Fields<FolderFileKey>): SessionEntity | CustomPractice | undefined {
+  private record(key: WithUntrustedIds<FolderFileKey>): SessionEntity | CustomPractice | undefined {
     return 'sessionEntityId' in key
       ? this.all.sessions.get(Number(key.sessionEntityId))
       : this.all.media.get(Number(key.customPracticeId));
   }
 
-  read(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
+  read(key: WithUntrustedIds<FolderFileKey>): SessionEntity | CustomPractice {
     const file = this.record(key);
-    insist(file, 'There is no such file');
+    refuseUnless(file, 'There is no such file');
     this.open(file.sessionFolderId);
     return file;
   }
 
   /** One that is changed. */
-  file(key: Fields<FolderFileKey>): SessionEntity | CustomPractice {
+  file(key: WithUntrustedIds<FolderFileKey>): SessionEntity | CustomPractice {
     const file = this.read(key);
     this.target(file.sessionFolderId);
     return file;

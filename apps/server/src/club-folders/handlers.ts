@@ -1,8 +1,8 @@
 import { cleanFolderName } from '@common/folders';
 import { mergeChanges } from '@common/merge-changes';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
-import { anyOf, isIt } from '../doors';
-import { type Handlers, insist } from '../handlers';
+import { matchesAnyId, matchesId } from '../doors';
+import { type Handlers, refuseUnless } from '../handlers';
 import { FolderDesk } from './doors';
 import type { KeptFolder } from './folders';
 
@@ -25,7 +25,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
   addFolder: ({ parentSessionFolderId, folderName }, session) => {
     const desk = new FolderDesk(session);
     const parent = desk.target(parentSessionFolderId);
-    insist(cleanFolderName(folderName), 'A folder needs a name');
+    refuseUnless(cleanFolderName(folderName), 'A folder needs a name');
     const folder = desk.all.add({
       dravoVoucherId: parent.dravoVoucherId,
       parentSessionFolderId: parent.sessionFolderId,
@@ -44,24 +44,27 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const changed = { ...folder };
     if (folderName !== undefined) {
       changed.folderName = cleanFolderName(folderName);
-      insist(changed.folderName, 'A folder needs a name');
+      refuseUnless(changed.folderName, 'A folder needs a name');
     }
-    const isMoved = parentSessionFolderId && !isIt(parentSessionFolderId, folder.parentSessionFolderId);
+    const isMoved = parentSessionFolderId && !matchesId(parentSessionFolderId, folder.parentSessionFolderId);
     if (isMoved) {
       const parent = desk.target(parentSessionFolderId);
-      insist(!desk.all.around(parent).includes(folder), 'A folder can’t be inside itself');
+      refuseUnless(!desk.all.around(parent).includes(folder), 'A folder can’t be inside itself');
       changed.parentSessionFolderId = parent.sessionFolderId;
     }
     if (contactLabelIds) {
       const teamIds = session.world.teamsOf(session.club).map(({ teamId }) => teamId);
       // A team that has ended since stays named: without any, the folder would be open to everybody.
       const known = [...new Set([...teamIds, ...folder.contactLabelIds])];
-      const chosen = known.filter(anyOf(contactLabelIds));
-      insist(chosen.length === new Set(contactLabelIds).size, 'There is no such team');
-      const seen = before && known.filter(anyOf(before.contactLabelIds));
+      const chosen = known.filter(matchesAnyId(contactLabelIds));
+      refuseUnless(chosen.length === new Set(contactLabelIds).size, 'There is no such team');
+      const seen = before && known.filter(matchesAnyId(before.contactLabelIds));
       changed.contactLabelIds = mergeChanges(seen, chosen, folder.contactLabelIds);
       changed.isEncrypted = changed.contactLabelIds.length > 0;
-      insist(desk.opens(changed), 'Choose a team of yours, too: you could not open the folder yourself');
+      refuseUnless(
+        desk.opens(changed),
+        'Choose a team of yours, too: you could not open the folder yourself',
+      );
     }
     return { folder: shown(Object.assign(folder, changed)) };
   },

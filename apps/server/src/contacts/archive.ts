@@ -1,4 +1,4 @@
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { World } from '../world';
 import { labelsOf } from './records';
 import { directoryOf } from './state';
@@ -9,7 +9,7 @@ import { directoryOf } from './state';
  */
 export function archiveTeams(world: World, club: string, archiveSeasonId: number): void {
   const { labels } = directoryOf(world);
-  const current = labelsOf(world, club).filter((label) => isLive(label) && isCurrent(label));
+  const current = labelsOf(world, club).filter((label) => isLive(label) && isInCurrentSeason(label));
   const copies = new Map(current.map(({ contactLabelId }) => [contactLabelId, world.nextId('team')]));
   const copyOf = (id: number | undefined) => copies.get(id ?? 0) ?? 0;
   for (const label of current) {

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
-import type { File, PathRequest } from '../handlers';
+import type { FileResponse, PathRequest } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { questionsOf } from '../registration/questions';
 import { provenAccount } from '../sign-up/accounts';
@@ -93,9 +93,12 @@ it('keeps the old email address until its owner opens the link that was sent to 
   // A first one is there at once, and its owner's when they open the link.
   wren.email = '';
   await save('wren@home.example');
-  expect([wren.email, world.unproven.has(wren.userAccountId)]).toEqual(['wren@home.example', true]);
+  expect([wren.email, world.unverifiedAccountIds.has(wren.userAccountId)]).toEqual([
+    'wren@home.example',
+    true,
+  ]);
   await confirm('wren@home.example');
-  expect(world.unproven.has(wren.userAccountId)).toBe(false);
+  expect(world.unverifiedAccountIds.has(wren.userAccountId)).toBe(false);
 });
 
 it('gives a member’s place to another account only with a proof that it is theirs', async () => {
@@ -229,7 +232,7 @@ it('asks who answers for a child about its new address, and tells a parent whom 
       const page = signInChangePaths(world)['GET /brivel/profile/confirm/']!({
         rest,
         language: 'en',
-      } as PathRequest) as File;
+      } as PathRequest) as FileResponse;
       return [to, text.includes(email), String(page.content).includes(email)];
     });
   };
@@ -494,7 +497,7 @@ it('tells the administrators when somebody whom they invited is there', async ()
   world.deliver = (push) => told.push(push);
   const invited = world.personNamed('Wren Ito');
   invited.lastActive = -1;
-  world.seen(invited.userAccountId);
+  world.recordActivity(invited.userAccountId);
   for (let start = 0; start < 2; start++) {
     await ask('Wren Ito', 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
   }
@@ -633,7 +636,7 @@ it('gives a team’s calendar to its people, for programs that can’t sign in',
 
   const [folder = '', name = ''] = url.split(/(?<=calendars\/)/);
   const serveFile = calendarPaths(world)[`GET ${folder}` as `GET /${string}`];
-  const { content } = serveFile?.({ rest: name } as PathRequest) as File;
+  const { content } = serveFile?.({ rest: name } as PathRequest) as FileResponse;
   const lines = String(content).split('\r\n');
   expect(lines.every((line) => Buffer.byteLength(line) <= 75)).toBe(true);
   expect(lines).toContain('SUMMARY:Training');
@@ -819,7 +822,7 @@ it('publishes nobody who says no to photos in the form, whatever became of the a
   const question = questionsOf(world).questions.get('saltmarsh')![0]!;
   Object.assign(question, { type: 'BOOLEAN', medicalData: false, photoPermission: true });
   const hidden: number[] = [];
-  world.followHiding.push((_, userAccountId) => hidden.push(userAccountId));
+  world.memberHiddenListeners.push((_, userAccountId) => hidden.push(userAccountId));
   const answer = async (booleanValue: boolean) => {
     const value = { userAccountId: sami, booleanValue, answered: Date.now() };
     await ask('Noor Haddad', 'answerRegistrationOption', { registrationOption: { ...question, value } });
@@ -899,7 +902,7 @@ it('forgets a list with a wrong column once its people were taken out and brough
   await ask(administrator, 'deleteContact', { targetUserAccountId });
   expect(await bringIn({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' })).toBe(targetUserAccountId);
   provenAccount(world, known.email);
-  world.opened('saltmarsh', targetUserAccountId);
+  world.recordClubOpened('saltmarsh', targetUserAccountId);
   const ava = world.personIn('saltmarsh', targetUserAccountId);
   expect(ava).toMatchObject({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' });
 });

@@ -1,10 +1,10 @@
-import { anyOf, door } from '../doors';
-import type { Named, Session } from '../handlers';
+import { defineRecordAccess, matchesAnyId } from '../doors';
+import type { Session, UntrustedId } from '../handlers';
 import type { Member } from '../world';
 import { Contacts, labelsOf, View } from './records';
 
 /** Whoever has a place in the club, as far as who asks may know of them. */
-export const member = door(
+export const member = defineRecordAccess(
   'member',
   ({ world, club }, id) => world.membership(club, id),
   (session, found) => {
@@ -13,13 +13,13 @@ export const member = door(
   },
   {
     // Who sees the app as another gives nobody rights in their name.
-    appoint: [({ pass, rights }) => !pass && rights.setsUpClub, 'Only administrators may do this'],
+    appoint: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators may do this'],
     relate: [
-      ({ rights }) => rights.seesAllDetails,
+      ({ rights }) => rights.canSeeAllDetails,
       'Only administrators who see members’ details may do this',
     ],
     speak: [
-      (session, { userAccountId }) => session.speaksFor(userAccountId) || session.rights.seesAllDetails,
+      (session, { userAccountId }) => session.canActFor(userAccountId) || session.rights.canSeeAllDetails,
       'You may not change this',
     ],
     details: [
@@ -32,7 +32,7 @@ export const member = door(
     // Any coach may put any member on their team, so looking after somebody isn't enough.
     remove: [
       (session, found) =>
-        session.rights.keepsMembers && (!hasOffice(session, found) || session.rights.setsUpClub),
+        session.rights.canManageMembers && (!hasOffice(session, found) || session.rights.canSetUpClub),
       'You may not do this with this member',
     ],
     decide: [(session, found) => decides(session, found.userAccountId), 'You may not see this'],
@@ -40,14 +40,14 @@ export const member = door(
 );
 
 /** Also who has left: what they did for the club stays theirs. */
-export const memberEver = door(
+export const memberEver = defineRecordAccess(
   'member',
   ({ world, club }, id) => new Contacts(world, club).find(id),
   (session, found) => new View(session).knows(found),
 );
 
 /** Anybody with an account, whatever their clubs. */
-export const account = door(
+export const account = defineRecordAccess(
   'member',
   ({ world }, id) => world.accounts.get(id),
   ({ user }) => user.isSupportUser,
@@ -56,16 +56,16 @@ export const account = door(
 /** Those of many whom the club has let in. */
 export function acceptedAmong(
   { world, club }: Pick<Session, 'world' | 'club'>,
-  named: readonly (Named | number)[],
+  named: readonly (UntrustedId | number)[],
 ): Member[] {
-  const isAsked = anyOf(named);
+  const isAsked = matchesAnyId(named);
   return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));
 }
 
 /** Those of many to whom somebody may write: also who waits to be let in, if that is theirs to know. */
-export function reachableAmong(session: Session, named: readonly (Named | number)[]): Member[] {
+export function reachableAmong(session: Session, named: readonly (UntrustedId | number)[]): Member[] {
   const { world, club } = session;
-  const isAsked = anyOf(named);
+  const isAsked = matchesAnyId(named);
   const view = new View(session);
   return world
     .members(club)
@@ -82,7 +82,8 @@ export function hasOffice({ world, club }: Session, found: Member): boolean {
 
 /** Managers of the team, and administrators who look after members. */
 export const looksAfter = (session: Session, teamId: number): boolean =>
-  session.manages(teamId) && (session.rights.keepsMembers || session.world.leads(session.member, teamId));
+  session.manages(teamId) &&
+  (session.rights.canManageMembers || session.world.managesTeam(session.member, teamId));
 
 /** Who looks after somebody, or runs the club. */
 export function decides(session: Session, userAccountId: number): boolean {
@@ -91,7 +92,7 @@ export function decides(session: Session, userAccountId: number): boolean {
   return !!contact && view.decides(contact);
 }
 
-export const team = door(
+export const team = defineRecordAccess(
   'team',
   ({ world, club }, id) => world.teamsOf(club).find(({ teamId }) => teamId === id),
   () => true,
@@ -101,7 +102,7 @@ export const team = door(
 );
 
 /** What somebody is on one team. */
-export const place = door(
+export const place = defineRecordAccess(
   'place on a team',
   ({ world, club }, id) =>
     world
@@ -112,18 +113,18 @@ export const place = door(
   {
     leave: [
       (session, { holder, role }) =>
-        session.speaksFor(holder.userAccountId) || looksAfter(session, role.teamId),
+        session.canActFor(holder.userAccountId) || looksAfter(session, role.teamId),
       'Only managers of this team may do this',
     ],
   },
 );
 
-export const label = door(
+export const label = defineRecordAccess(
   'team or group',
   ({ world, club }, id) => labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === id),
   () => true,
   {
-    setUp: [({ rights }) => rights.setsUpClub, 'Only administrators may do this'],
+    setUp: [({ rights }) => rights.canSetUpClub, 'Only administrators may do this'],
     follow: [
       (session, { contactLabelId }) =>
         session.manages(contactLabelId) ||
@@ -131,7 +132,7 @@ export const label = door(
           .members(session.club)
           .some(
             ({ userAccountId, roles }) =>
-              session.speaksFor(userAccountId) && roles.some(({ teamId }) => teamId === contactLabelId),
+              session.canActFor(userAccountId) && roles.some(({ teamId }) => teamId === contactLabelId),
           ),
       'You are not on this team',
     ],

@@ -1,12 +1,12 @@
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { labelWriters } from '@common/writers';
 import { chatsOf } from '../chats/state';
-import { isNone } from '../doors';
+import { isMissingId } from '../doors';
 import { calendarFile } from '../events/calendar-file';
 import { endTeam, withdrawFromPlanned } from '../events/state';
-import { allow, type Handlers, insist, type Session } from '../handlers';
-import { overLatest, writable } from '../writing';
+import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
+import { allowedChanges, mergeIntoLatest } from '../writing';
 import { label, looksAfter } from './doors';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
@@ -21,23 +21,27 @@ export const labelHandlers: Handlers<ContactsMethods> = {
 
   saveUpdateContactLabel: ({ contactLabelId, before: had, ...asked }, session) => {
     const { world, club, clubRecord, rights } = session;
-    const known = isNone(contactLabelId) ? undefined : label(session, contactLabelId, 'see');
-    insist(!known || isLive(known), 'This team or group was deleted');
-    const above = isNone(asked.parentContactLabelId)
+    const known = isMissingId(contactLabelId) ? undefined : label(session, contactLabelId, 'see');
+    refuseUnless(!known || isLive(known), 'This team or group was deleted');
+    const above = isMissingId(asked.parentContactLabelId)
       ? undefined
       : label(session, asked.parentContactLabelId, 'see');
     // A new one is its maker's to describe, below what they look after.
     const manages = looksAfter(session, (known ?? above)?.contactLabelId ?? 0);
-    const allowed = writable(
+    const allowed = allowedChanges(
       asked as Partial<ContactLabel>,
       labelWriters,
-      (who) => (who === 'manager' || !known ? manages || rights.setsUpClub : rights[who]),
+      (who) => (who === 'manager' || !known ? manages || rights.canSetUpClub : rights[who]),
       'Only managers of this group may do this',
     );
-    const fields = overLatest<ContactLabel>(known ?? {}, allowed, had as Partial<ContactLabel> | undefined);
+    const fields = mergeIntoLatest<ContactLabel>(
+      known ?? {},
+      allowed,
+      had as Partial<ContactLabel> | undefined,
+    );
     const name = fields.name ?? known?.name ?? '';
-    insist(name.trim(), 'A team or group needs a name');
-    insist(
+    refuseUnless(name.trim(), 'A team or group needs a name');
+    refuseUnless(
       !known || !above || !isUnder(session, above.contactLabelId, known.contactLabelId),
       'A group can’t be inside itself',
     );
@@ -60,14 +64,16 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: sectionAt(above) };
     const mailNames = new Set(
       labelsOf(world, club).flatMap((other) =>
-        isLive(other) && isCurrent(other) && other.contactLabelId !== id ? (other.emailUserName ?? []) : [],
+        isLive(other) && isInCurrentSeason(other) && other.contactLabelId !== id
+          ? (other.emailUserName ?? [])
+          : [],
       ),
     );
     if (!known)
       fields.emailUserName = freeName(fields.emailUserName || (before.emailUserName ?? ''), mailNames);
     const isTaken = !!fields.emailUserName && mailNames.has(fields.emailUserName);
     const isAsked = fields.emailUserName !== known?.emailUserName;
-    insist(!isTaken || !isAsked, 'Another team has this email address');
+    refuseUnless(!isTaken || !isAsked, 'Another team has this email address');
     const contactLabel = keepLabel(session, { ...before, ...fields, ...moved, name });
     const isPlaced = known && fields.parentContactLabelId !== undefined && fields.orderIndex !== undefined;
     const others = [
@@ -79,10 +85,10 @@ export const labelHandlers: Handlers<ContactsMethods> = {
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {
     const known = label(session, contactLabelId, 'setUp');
-    const above = isNone(parentContactLabelId) ? undefined : label(session, parentContactLabelId, 'see');
+    const above = isMissingId(parentContactLabelId) ? undefined : label(session, parentContactLabelId, 'see');
     const parentId = above?.contactLabelId ?? 0;
     // Another administrator may have moved one of them meanwhile.
-    insist(!isUnder(session, parentId, known.contactLabelId), 'A group can’t be inside itself');
+    refuseUnless(!isUnder(session, parentId, known.contactLabelId), 'A group can’t be inside itself');
     const moved = {
       ...known,
       parentContactLabelId: parentId,
@@ -121,7 +127,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
 
   getTeamCalendar: ({ contactLabelId }, session) => {
     const url = calendarFile(session, label(session, contactLabelId, 'follow').contactLabelId);
-    insist(url, 'Team has no ics file');
+    refuseUnless(url, 'Team has no ics file');
     return { url };
   },
 };
@@ -168,7 +174,8 @@ export function keepLabel({ world, club, clubRecord }: Session, label: ContactLa
   labels.set(teamId, label);
   const team = world.teams.get(teamId);
   if (team) Object.assign(team, { name, parentId, orderIndex });
-  if (name !== before) for (const follow of world.followRenaming) follow(club, { teamId, before, name });
+  if (name !== before)
+    for (const follow of world.teamRenamedListeners) follow(club, { teamId, before, name });
   // Other devices ask for the labels again when the club's record is newer than theirs.
   clubRecord.lastEditedTimestamp = Date.now();
   return label;

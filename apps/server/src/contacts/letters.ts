@@ -1,13 +1,13 @@
-import type { Addressed, Language, Letter } from '../letters';
+import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
-interface Joining extends Addressed {
+interface Joining extends RecipientDetails {
   /** Whose place in the club it is about. */
   member: string;
   link: string;
 }
 
 /** What a club decided about somebody who asked to join. */
-export const decisionLetters: Record<'accepted' | 'declined', Letter<Joining>> = {
+export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Joining>> = {
   accepted: {
     en: ({ member, club, link, address }) => ({
       subject: `${member} is in: ${club}`,
@@ -31,7 +31,7 @@ export const decisionLetters: Record<'accepted' | 'declined', Letter<Joining>> =
 };
 
 /** To whoever has just registered. */
-export const welcomeLetter: Letter<Addressed & { link: string }> = {
+export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
     subject: `Welcome to ${club}`,
     text: `Hello ${name}, welcome to ${club}! Open ${link} and log in with this email address: ${address}`,
@@ -43,7 +43,7 @@ export const welcomeLetter: Letter<Addressed & { link: string }> = {
 };
 
 /** The same while the club still has to let them in. */
-export const registeredLetter: Letter<Addressed & { link: string }> = {
+export const registeredLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
     subject: `${club} has your registration`,
     text: `Hello ${name}, thank you for registering! ${club} will let you in soon, and you’ll hear from us then. To see how it stands, open ${link} and log in with this email address: ${address}`,
@@ -91,7 +91,7 @@ export const signInLetters = {
       subject: 'Confirma que esto es tuyo',
       text: `Abre este enlace donde tengas la sesión iniciada, para entrar con ello a partir de ahora: ${link}`,
     }),
-  } satisfies Letter<{ link: string }>,
+  } satisfies LetterTemplate<{ link: string }>,
   codeElsewhere: {
     en: ({ isMail, link, release }) => ({
       subject: isMail ? 'Your Brivel code is on your phone' : 'Your Brivel code is in your email',
@@ -101,7 +101,7 @@ export const signInLetters = {
       subject: isMail ? 'Tu código de Brivel está en tu teléfono' : 'Tu código de Brivel está en tu correo',
       text: `Te lo hemos enviado por ${isMail ? 'SMS' : 'correo'}, porque nunca confirmaste ${isMail ? 'esta dirección' : 'este número'}. Cuando hayas entrado, confírmalo aquí: ${link}\n\nSi esa cuenta no es tuya, alguien se equivocó al escribir. Quítalo de ella aquí: ${release}`,
     }),
-  } satisfies Letter<{ isMail: boolean; link: string; release: string }>,
+  } satisfies LetterTemplate<{ isMail: boolean; link: string; release: string }>,
   released: {
     en: ({ way }) => ({
       subject: 'Please check your details',
@@ -111,7 +111,7 @@ export const signInLetters = {
       subject: 'Revisa tus datos',
       text: `Hemos quitado ${way} de tu cuenta: quien lo recibe dice que no es tuyo. Puedes poner el correcto en tu perfil.`,
     }),
-  } satisfies Letter<{ way: string }>,
+  } satisfies LetterTemplate<{ way: string }>,
   newAddress: {
     en: ({ address }) => ({
       subject: 'Your new email address',
@@ -121,7 +121,7 @@ export const signInLetters = {
       subject: 'Tu nueva dirección de correo',
       text: `Has pedido entrar con ${address} a partir de ahora. Esta dirección vale hasta que confirmes la nueva. Si no has sido tú, escribe enseguida a nuestro soporte.`,
     }),
-  } satisfies Letter<{ address: string }>,
+  } satisfies LetterTemplate<{ address: string }>,
   confirmChange: {
     en: ({ club, wish, link, name }) => ({
       subject: `Please confirm ${name ? `the new details of ${name}` : 'your new details'}`,
@@ -131,7 +131,7 @@ export const signInLetters = {
       subject: `Confirma ${name ? `los nuevos datos de ${name}` : 'tus nuevos datos'}`,
       text: `${club} quiere cambiar con qué ${name ? `entra ${name}` : 'entras'} en la app. ${wishes.es(wish)}\n\nSi es correcto, confírmalo aquí: ${link}`,
     }),
-  } satisfies Letter<{ club: string; wish: Wish; link: string; name?: string }>,
+  } satisfies LetterTemplate<{ club: string; wish: Wish; link: string; name?: string }>,
 };
 
 interface ConfirmPage {

@@ -1,18 +1,18 @@
-import { countries, countryOf } from '@common/countries';
+import { countries, countryByCode } from '@common/countries';
 import {
-  guardiansOf,
-  isCurrent,
+  guardianIdsOf,
+  hasRefusedPhotos,
+  hasRefusedToBeNamed,
+  isInCurrentSeason,
   isLive,
   isWaiting,
-  readPosition,
-  refusedPhotos,
-  refusedToBeNamed,
+  parsePosition,
   relativeIds,
 } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
-import { isPrice } from '@common/money';
-import { type Rights, setsUpClub } from '@common/rights';
-import { seesAll, shownWith, type Unseen } from '@common/sight';
+import { isValidPrice } from '@common/money';
+import { canSetUpClub, type Rights } from '@common/rights';
+import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/sight';
 import type {
   BrivelSettings,
   ClubData,
@@ -26,15 +26,23 @@ import type {
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { addressWriters } from '@common/writers';
-import { later } from '../aside';
+import { runLater } from '../aside';
 import { chatsOf } from '../chats/state';
-import { anyOf, isIt, isNone } from '../doors';
+import { isMissingId, matchesAnyId, matchesId } from '../doors';
 import { attendance } from '../events/events';
 import { calendarOf, inviteToPlanned, withdrawFromPlanned } from '../events/state';
-import { allow, type Fields, type Handlers, insist, type Named, Refusal, Session } from '../handlers';
-import { asName, writeTo } from '../letters';
+import {
+  allow,
+  Refusal,
+  refuseUnless,
+  Session,
+  type Handlers,
+  type UntrustedId,
+  type WithUntrustedIds,
+} from '../handlers';
+import { safeName, sendLetter } from '../letters';
 import { invite } from '../members-center/invitation';
-import { linkFor } from '../passes';
+import { createPass } from '../passes';
 import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/handing-on';
 import { endRequests } from '../payments/invoices/not-joining';
@@ -43,8 +51,8 @@ import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { clubFor } from '../session/clubs';
 import { checkPassword, isGuarded, isNamedByTwo, plain } from '../sign-up/accounts';
-import type { Account, KeptClub, Member, Purpose, World } from '../world';
-import { writable } from '../writing';
+import type { Account, Member, Purpose, StoredClub, World } from '../world';
+import { allowedChanges } from '../writing';
 import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { bringIn, keepPerson } from './profiles';
@@ -62,25 +70,25 @@ const administering = [
     'isTreasurer',
     'isSectionTreasurer',
     'sectionManager',
-    'keepsMoney',
-    'keepsMembers',
+    'canManagePayments',
+    'canManageMembers',
   ] as const),
   ...([
-    'editsProducts',
-    'editsWebsite',
-    'keepsMedia',
-    'seesAllDetails',
-    'setsUpClub',
+    'canEditProducts',
+    'canEditWebsite',
+    'canManageMedia',
+    'canSeeAllDetails',
+    'canSetUpClub',
     'clubFixtures',
   ] as const),
 ] satisfies (keyof Rights)[];
 
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
-    insist(session.world.membership(session.club, session.userId), 'There is no active address link');
+    refuseUnless(session.world.membership(session.club, session.userId), 'There is no active address link');
     // The app asks for it when the person opens the club. A link may have been opened by anybody.
     const { world, userId, member: own } = session;
-    const arrived = session.pass ? [] : world.opened(session.club, userId);
+    const arrived = session.pass ? [] : world.recordClubOpened(session.club, userId);
     const brought = world
       .members(session.club)
       .filter((child) => !session.pass && child.entered && isNamedByTwo(world, child, userId));
@@ -100,7 +108,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getContacts: allow('waiting', ({ userAccountIds, userNames }, session) => {
     const view = new View(session);
-    const asked = view.contacts.all({ deleted: true, among: anyOf(userAccountIds) });
+    const asked = view.contacts.all({ deleted: true, among: matchesAnyId(userAccountIds) });
     const names = new Set(userNames?.map((email) => email.toLowerCase()));
     // The club's website puts a way to write to the member in place of an address that stands in a text.
     const hidesEmails = session.pass?.purpose === 'render';
@@ -133,13 +141,13 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   getSupportContact: allow('account', ({ targetUserAccountId }, session) => {
     const { world, user } = session;
-    insist(user.isSupportUser, 'Only support staff may ask for this');
+    refuseUnless(user.isSupportUser, 'Only support staff may ask for this');
     const contact = forSupport(world, account(session, targetUserAccountId, 'see').userAccountId);
-    insist(contact, 'There is no such member');
+    refuseUnless(contact, 'There is no such member');
     return { contact };
   }),
   allClubAdministrators: allow('account', ({ lastActive }, { world, user }) => {
-    insist(user.isSupportUser, 'Only support staff may ask for this');
+    refuseUnless(user.isSupportUser, 'Only support staff may ask for this');
     const ids = [...world.clubs.keys()]
       .flatMap((club) => world.members(club))
       .filter(({ administrator }) => administrator)
@@ -151,7 +159,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   userActivity: ({ userAccountIds, purpose }, session) => {
     const { world, club, user, userId, pass } = session;
     const isKnown = (id: number) => user.isSupportUser || !!world.membership(club, id);
-    const asked = [...world.accounts.keys()].filter(isKnown).filter(anyOf(userAccountIds));
+    const asked = [...world.accounts.keys()].filter(isKnown).filter(matchesAnyId(userAccountIds));
     const userData = asked.flatMap((id) => {
       const account = world.personIn(club, id);
       if (!account) return [];
@@ -161,7 +169,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       // Nobody gets from a link to other links.
       const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
-      const link = linkFor(purpose, id, isMember ? club : '');
+      const link = createPass(purpose, id, isMember ? club : '');
       const identifier = world.issuePass(id === userId ? { ...link, readerId: id } : link);
       return [{ userAccountId: id, lastActive, identifier }];
     });
@@ -171,10 +179,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   inviteUser: (person, session) => {
     const { world, club } = session;
     const { contactLabelId, clubRoleId } = person;
-    const onto = isNone(contactLabelId) ? undefined : team(session, contactLabelId, 'manage');
-    insist(onto || session.rights.keepsMembers, 'You may not invite people here');
-    insist(person.firstName?.trim(), 'A member needs a name');
-    const role = rolesOf(world, club).find((known) => isIt(clubRoleId, known.clubRoleId));
+    const onto = isMissingId(contactLabelId) ? undefined : team(session, contactLabelId, 'manage');
+    refuseUnless(onto || session.rights.canManageMembers, 'You may not invite people here');
+    refuseUnless(person.firstName?.trim(), 'A member needs a name');
+    const role = rolesOf(world, club).find((known) => matchesId(clubRoleId, known.clubRoleId));
     mayGive(session, role?.name);
     const known = findAccount(session, person);
     const there = known && world.membership(club, known.userAccountId);
@@ -192,7 +200,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const member = world.join(club, account.userAccountId, {
       ...(known && { entered: account }),
       // Who has grown up meanwhile comes back by themselves.
-      guardianIds: left && isGuarded(known ?? account) ? guardiansOf(left, left.addressBookId) : [],
+      guardianIds: left && isGuarded(known ?? account) ? guardianIdsOf(left, left.addressBookId) : [],
     });
     sinceFirst(world, member);
     if (role && onto) putOn(world, member, onto.teamId, role);
@@ -202,7 +210,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     directoryOf(world).addresses.set(member.addressId, {
       ...(!isAnew && keptOf(world, club, account.userAccountId)),
       ...postal(address),
-      position: readPosition(address.position),
+      position: parsePosition(address.position),
       invitationDateTimestamp: invited ? Date.now() : -1,
       inactive: inactive === true ? Date.now() : -1,
       contactAccount: account.registered === -1,
@@ -218,22 +226,28 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const invited = member(session, targetUserAccountId, 'decide');
     const { invitationDateTimestamp } = new View(session).contacts.contact(invited).address;
     if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
-    insist(invite(session, invited.userAccountId), 'That did not seem to be a phone number');
+    refuseUnless(invite(session, invited.userAccountId), 'That did not seem to be a phone number');
     change(session, invited, { invitationDateTimestamp: Date.now() });
     return { contact: new View(session).member(invited) };
   },
 
   deleteContact: ({ targetUserAccountId, sameAs }, session) => {
     const gone = member(session, targetUserAccountId, 'remove');
-    insist(!isLastAdministrator(session, gone.userAccountId), 'A club needs an administrator');
-    insist(!isOnlyGuardianOfAny(session, gone), 'A child in the club has no other guardian. Add one first.');
-    if (!isNone(sameAs)) {
-      insist(session.rights.seesAllDetails, 'Only administrators who see members’ details may do this');
+    refuseUnless(!isLastAdministrator(session, gone.userAccountId), 'A club needs an administrator');
+    refuseUnless(
+      !isOnlyGuardianOfAny(session, gone),
+      'A child in the club has no other guardian. Add one first.',
+    );
+    if (!isMissingId(sameAs)) {
+      refuseUnless(
+        session.rights.canSeeAllDetails,
+        'Only administrators who see members’ details may do this',
+      );
       const staying = member(session, sameAs, 'decide');
       const { userAccountId } = staying;
       const stays = session.world.accounts.get(userAccountId)!;
       const twice = session.world.accounts.get(gone.userAccountId)!;
-      insist(isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }), 'These are two people');
+      refuseUnless(isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }), 'These are two people');
       // A coach may have entered a child by name only, and the parent told its birthday.
       if (!session.world.personIn(session.club, userAccountId)?.dob) {
         keepPerson(session, staying, { dob: twice.dob });
@@ -268,7 +282,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   updateBrivelSettings: allow('account', ({ brivelSettings, before, targetUserAccountId }, session) => {
-    const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, session.userId);
+    const isOwn = targetUserAccountId === undefined || matchesId(targetUserAccountId, session.userId);
     const id = isOwn ? session.userId : member(session, targetUserAccountId, 'speak').userAccountId;
     const account = profileFor(session, id);
     account.edited = Date.now();
@@ -276,12 +290,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   clubAdmin: ({ targetUserAccountId, action }, session) => {
-    insist(action === 'add' || action === 'remove', 'Somebody is an administrator, or not');
-    const isOwnEnd = action === 'remove' && !session.pass && isIt(targetUserAccountId, session.userId);
+    refuseUnless(action === 'add' || action === 'remove', 'Somebody is an administrator, or not');
+    const isOwnEnd = action === 'remove' && !session.pass && matchesId(targetUserAccountId, session.userId);
     const officer = isOwnEnd ? session.member : member(session, targetUserAccountId, 'appoint');
     const last = action === 'remove' && isLastAdministrator(session, officer.userAccountId);
-    insist(!last, 'A club needs an administrator');
-    insist(action === 'remove' || !officer.waiting, 'Let them into the club first');
+    refuseUnless(!last, 'A club needs an administrator');
+    refuseUnless(action === 'remove' || !officer.waiting, 'Let them into the club first');
     Object.assign(officer, { administrator: action === 'add', edited: Date.now() });
     tellOf(session, 'activateUser', officer, [officer.userAccountId]);
     return { contact: new View(session).member(officer) };
@@ -290,7 +304,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   /** Whoever writes for the website asks whether the one who holds a text is still there. */
   connectedDevices: ({ targetUserAccountId }, session) => {
     const { userAccountId } = member(session, targetUserAccountId, 'see');
-    const deviceKeys = session.knows(userAccountId) ? session.world.devicesOf(userAccountId) : [];
+    const deviceKeys = session.hasOpenedClub(userAccountId) ? session.world.devicesOf(userAccountId) : [];
     return { connectedDevices: { deviceKeys } };
   },
 
@@ -319,7 +333,7 @@ function welcome(world: World, member: Member): void {
       !label.displayTeam &&
       !label.displayAddressBook &&
       isLive(label) &&
-      isCurrent(label),
+      isInCurrentSeason(label),
   );
   const player = rolesOf(world, member.club).find(({ isPlayer }) => isPlayer);
   if (group && player) putOn(world, member, group.contactLabelId, player);
@@ -339,7 +353,7 @@ const withoutClub = ({ userAccountId, registered, edited }: Account): Member => 
 
 /** Somebody of any club, or of none yet, with all clubs that they are in: first those that they run. */
 function forSupport(world: World, userAccountId: number): Contact | undefined {
-  const runs = ({ club }: KeptClub) => Number(!!world.membership(club, userAccountId)?.administrator);
+  const runs = ({ club }: StoredClub) => Number(!!world.membership(club, userAccountId)?.administrator);
   const clubs = world.clubsOf(userAccountId).sort((one, other) => runs(other) - runs(one));
   const [first] = clubs;
   const account = world.accounts.get(userAccountId);
@@ -352,7 +366,7 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
     title,
     createdDateTimestamp,
   }));
-  return { ...shownWith(seesAll, contact), dravoVouchers };
+  return { ...visibleContact(EVERYTHING_VISIBLE, contact), dravoVouchers };
 }
 
 /**
@@ -364,11 +378,11 @@ export function mayActAs(session: Session, userAccountId: number, purpose: Purpo
   const theirs = new Session(world, userAccountId, club).rights;
   const isAbove =
     purpose === 'registration' || administering.every((right) => rights[right] || !theirs[right]);
-  return session.administrator && rights.keepsMembers && isAbove;
+  return session.administrator && rights.canManageMembers && isAbove;
 }
 
 /** Somebody's profile as it is before a change. */
-function profileOfMember(session: Session, named: Named | number) {
+function profileOfMember(session: Session, named: UntrustedId | number) {
   const found = member(session, named, 'see');
   const view = new View(session);
   return { member: found, contact: view.contacts.contact(found), view };
@@ -377,12 +391,12 @@ function profileOfMember(session: Session, named: Named | number) {
 /** Takes somebody out of the club, which remembers them as they were. */
 export function removeMember(
   { world, club }: Pick<Session, 'world' | 'club'>,
-  contact: Unseen<Contact>,
-): Unseen<Contact> {
+  contact: ServerOnly<Contact>,
+): ServerOnly<Contact> {
   const now = Date.now();
   const createdTimestamp =
     world.membership(club, contact.userAccountId)?.firstJoined ?? contact.address.createdTimestamp;
-  const deletedContact: Unseen<Contact> = {
+  const deletedContact: ServerOnly<Contact> = {
     ...contact,
     deleted: now,
     lastEditedTimestamp: now,
@@ -417,19 +431,19 @@ function change({ world }: Session, member: Member, fields: Partial<ContactAddre
   const address = { ...before, ...fields };
   addresses.set(member.addressId, address);
   member.edited = Date.now();
-  const refuses = [refusedToBeNamed, refusedPhotos].some(
+  const refuses = [hasRefusedToBeNamed, hasRefusedPhotos].some(
     (refused) => refused({ address }) && !refused({ address: before }),
   );
   if (refuses) hide(world, member.club, member.userAccountId);
 }
 
 function hide(world: World, club: string, userAccountId: number): void {
-  for (const follow of world.followHiding) follow(club, userAccountId);
+  for (const follow of world.memberHiddenListeners) follow(club, userAccountId);
 }
 
 function findAccount(
   { world }: Session,
-  { email, mobileNumber }: Fields<NewContact>,
+  { email, mobileNumber }: WithUntrustedIds<NewContact>,
   except?: Account,
 ): Account | undefined {
   const mail = email?.trim().toLowerCase();
@@ -452,24 +466,28 @@ function isNobodysWord({ world }: Session, { userAccountId, registered }: Accoun
   return past.every(({ guardians, addressBookId }) => !relativeIds(guardians, addressBookId).length);
 }
 
-function addAccount({ world, clubRecord }: Session, person: Fields<NewContact>): Account {
+function addAccount({ world, clubRecord }: Session, person: WithUntrustedIds<NewContact>): Account {
   return world.addAccount({ ...profileOf(person), ...countryOfClub(clubRecord) });
 }
 
 /** Most of a club's people live where it is. */
 function countryOfClub({ countryCode }: Pick<ClubRecord, 'countryCode'>) {
-  const { id = 0, name = '' } = countryOf(countryCode) ?? {};
+  const { id = 0, name = '' } = countryByCode(countryCode) ?? {};
   return { countryId: id, countryName: name };
 }
 
 /** What the club knows of somebody whose account isn't its own. */
-function typed({ clubRecord }: Session, userAccountId: number, person: Fields<NewContact>): Account {
+function typed(
+  { clubRecord }: Session,
+  userAccountId: number,
+  person: WithUntrustedIds<NewContact>,
+): Account {
   const there = { ...countryOfClub(clubRecord), timezoneOffset: 0 };
   const withoutPicture = { portraitSource: '', hasProfileImage: false };
   return { ...profileOf(person), ...there, ...withoutPicture, userAccountId, edited: Date.now() };
 }
 
-function profileOf({ mobileNumber, ...person }: Fields<NewContact>) {
+function profileOf({ mobileNumber, ...person }: WithUntrustedIds<NewContact>) {
   const { firstName = '', lastName = '', email = '', dob = '', gender = '', occupation = '' } = person;
   const mobiles = mobileNumber ? [{ number: mobileNumber, mobileVerified: false }] : [];
   const never = { registered: -1, lastActive: -1 };
@@ -485,7 +503,7 @@ function postal({
   state,
   postCode,
   notes,
-}: Fields<Partial<ContactAddress>>) {
+}: WithUntrustedIds<Partial<ContactAddress>>) {
   const fields = { address1, address2, address3, city, state, postCode, notes };
   return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
 }
@@ -495,7 +513,7 @@ function isLastAdministrator({ world, club }: Session, userAccountId: number): b
   const contacts = new Contacts(world, club);
   const full = world
     .members(club)
-    .filter((member) => !member.waiting && setsUpClub(contacts.contact(member)));
+    .filter((member) => !member.waiting && canSetUpClub(contacts.contact(member)));
   return full.length === 1 && full[0]?.userAccountId === userAccountId;
 }
 
@@ -506,16 +524,16 @@ function isOnlyGuardianOfAny({ world, club }: Session, { userAccountId }: Member
   });
 }
 
-function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
+function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) {
   const { world, userId } = session;
   const named = update.targetUserAccountId ?? userId;
   const { member, contact, view } = profileOfMember(session, named);
-  insist(mayEdit(session, view, contact), 'You may not change this profile');
-  insist(update.firstName.trim(), 'A member needs a name');
+  refuseUnless(mayEdit(session, view, contact), 'You may not change this profile');
+  refuseUnless(update.firstName.trim(), 'A member needs a name');
   const own = contact.userAccountId === userId;
   const email = update.email.trim().toLowerCase();
   const isSame = email === contact.email.toLowerCase();
-  insist(
+  refuseUnless(
     isSame || givesWayIn(session, contact.userAccountId),
     'Only administrators who see members’ details may do this',
   );
@@ -529,7 +547,7 @@ function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
   if (other) return handOver(session, member, other, update);
   const account = profileFor(session, contact.userAccountId);
   const edited = Date.now();
-  const country = countries.find(({ id }) => isIt(update.countryId, id));
+  const country = countries.find(({ id }) => matchesId(update.countryId, id));
   const { firstName, lastName, gender, dob, occupation } = update;
   keepPerson(session, member, {
     firstName,
@@ -558,18 +576,18 @@ function updateWhole(update: Fields<ProfileUpdate>, session: Session) {
 /** Their own account, or what the club may know and change of somebody. */
 function profileFor({ world, club, userId, pass }: Session, userAccountId: number): Account {
   const own = !pass && userAccountId === userId ? world.accounts.get(userId) : undefined;
-  return own ?? (world.recordOf(club, userAccountId) as Account);
+  return own ?? (world.familyRecordOf(club, userAccountId) as Account);
 }
 
 /** Oneself, one's children, and whom the club entered while they have not signed up. */
-function mayEdit(session: Session, view: View, contact: Unseen<Contact>): boolean {
+function mayEdit(session: Session, view: View, contact: ServerOnly<Contact>): boolean {
   const isOpen = contact.address.contactAccount && view.decides(contact);
-  return session.speaksFor(contact.userAccountId) || session.rights.seesAllDetails || isOpen;
+  return session.canActFor(contact.userAccountId) || session.rights.canSeeAllDetails || isOpen;
 }
 
 /** Whoever is reached there takes the place that somebody was given: any coach can put them on a team, and then looks after them. */
 const givesWayIn = (session: Session, userAccountId: number): boolean =>
-  session.speaksFor(userAccountId) || session.rights.seesAllDetails;
+  session.canActFor(userAccountId) || session.rights.canSeeAllDetails;
 
 /** The address belongs to another account. Its owner, with the password or a credential, takes the member's place. */
 function handOver(
@@ -582,7 +600,7 @@ function handOver(
   const { userAccountId } = other;
   const isOwn = member.userAccountId === userId;
   const isTheirs = mayChange(session, world.accounts.get(member.userAccountId) as Account);
-  insist(isTheirs, 'Somebody else has this email address');
+  refuseUnless(isTheirs, 'Somebody else has this email address');
   const isOwner = world.ownerOf(ownerHash) === userAccountId;
   if (!isOwner && !(password && checkPassword(world, userAccountId, password))) {
     throw new Refusal('Somebody else has this email address', {
@@ -590,9 +608,9 @@ function handOver(
       existingUserId: userAccountId,
     });
   }
-  insist(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
+  refuseUnless(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
   // What somebody may do here was given to a person, and not to a place.
-  insist(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
+  refuseUnless(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
   const { addresses, relatives } = directoryOf(world);
   keepRelations(session, member, userAccountId);
   const { clubAccesses, isWebmaster, clubData, ...address } = addresses.get(member.addressId) ?? {};
@@ -656,23 +674,26 @@ function keepRelations({ world, club }: Session, member: Member, newId: number):
   }
 }
 
-function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
+function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Session) {
   const { world, userId } = session;
   const { updateFields: fields } = update;
   const { member, contact, view } = profileOfMember(session, update.targetUserAccountId);
   const { userAccountId: targetUserAccountId } = contact;
-  insist(session.speaksFor(targetUserAccountId) || view.decides(contact), 'You may not change this profile');
+  refuseUnless(
+    session.canActFor(targetUserAccountId) || view.decides(contact),
+    'You may not change this profile',
+  );
   const account = profileFor(session, targetUserAccountId);
   const { address, brivelSettings, notificationSettings, mobiles } = fields;
   let toConfirm = false;
   if (mobiles) {
     // Who has the number can sign in with it.
-    insist(givesWayIn(session, targetUserAccountId), 'You may not change this phone number');
+    refuseUnless(givesWayIn(session, targetUserAccountId), 'You may not change this phone number');
     const numbers = new Set(mobiles.map(({ number }) => plain(number)));
     const isTaken = [...world.accounts.values()].some(
       (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(plain(number))),
     );
-    insist(!isTaken || member.entered, 'Somebody else has this phone number');
+    refuseUnless(!isTaken || member.entered, 'Somebody else has this phone number');
     toConfirm = changeSignIn(session, account, { mobiles });
   }
   const { firstName, lastName, gender, dob, occupation, portraitSource } = fields;
@@ -690,7 +711,7 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   }
   const last = world
     .clubsOf(userId)
-    .find(({ dravoVoucherId }) => isIt(fields.lastDravoVoucherId, dravoVoucherId));
+    .find(({ dravoVoucherId }) => matchesId(fields.lastDravoVoucherId, dravoVoucherId));
   if (last && targetUserAccountId === userId) session.user.lastDravoVoucherId = last.dravoVoucherId;
   // Who coaches them doesn't decide what they are told.
   if (mayEdit(session, view, contact)) {
@@ -702,11 +723,11 @@ function updateFields(update: Fields<ProfileFieldsUpdate>, session: Session) {
   account.edited = Date.now();
   if (address) {
     const { position, ...others } = address;
-    const known = position === undefined ? {} : { position: readPosition(position) ?? null };
+    const known = position === undefined ? {} : { position: parsePosition(position) ?? null };
     const wanted = { ...others, ...known };
     const isKept = changeAddress(session, member, view, contact, wanted, update.sendConfirmationEmail);
     const isPayment = payFrom(session, member, address.clubData);
-    insist(isKept || isPayment, 'Your role doesn’t cover this');
+    refuseUnless(isKept || isPayment, 'Your role doesn’t cover this');
     // Their menu follows.
     if (address.clubAccesses) tellOf(session, 'activateUser', member, [targetUserAccountId]);
   }
@@ -729,7 +750,7 @@ function payFrom(session: Session, payer: Member, { autoPay }: Pick<ClubData, 'a
   const { rights, pass, userId, world } = session;
   const { paymentMethod } = autoPay ?? {};
   const isOwn = payer.userAccountId === userId && !pass;
-  if (paymentMethod === undefined || !(isOwn || (!paymentMethod && rights.keepsMoney))) return false;
+  if (paymentMethod === undefined || !(isOwn || (!paymentMethod && rights.canManagePayments))) return false;
   const { clubData } = directoryOf(world).addresses.get(payer.addressId) ?? {};
   change(session, payer, { clubData: { ...clubData, autoPay: { paymentMethod } } });
   return true;
@@ -755,18 +776,18 @@ function changeAddress(
   session: Session,
   changed: Member,
   view: View,
-  before: Unseen<Contact>,
-  address: Fields<Partial<ContactAddress>>,
+  before: ServerOnly<Contact>,
+  address: WithUntrustedIds<Partial<ContactAddress>>,
   confirms = false,
 ): boolean {
   const { rights, userId, pass } = session;
   const decides = !session.member.waiting && view.decides(before);
-  const speaks = session.speaksFor(before.userAccountId);
-  const allowed = writable(address, addressWriters, (who) => {
-    if (who === 'family') return speaks || rights.seesAllDetails;
+  const speaks = session.canActFor(before.userAccountId);
+  const allowed = allowedChanges(address, addressWriters, (who) => {
+    if (who === 'family') return speaks || rights.canSeeAllDetails;
     if (who === 'profile') return speaks || (decides && view.seesDetails(before));
-    if (who !== 'manager') return rights[who] && (!session.pass || who !== 'setsUpClub');
-    return decides && (rights.setsUpClub || !hasOffice(session, changed));
+    if (who !== 'manager') return rights[who] && (!session.pass || who !== 'canSetUpClub');
+    return decides && (rights.canSetUpClub || !hasOffice(session, changed));
   });
   if (isChildsWord(session, changed)) {
     const { photoPermission, publicationConsent } = before.address;
@@ -782,28 +803,28 @@ function changeAddress(
     for (const field of takenBack) delete allowed[field];
     // A whole profile also brings what its form had when it was opened.
     const isAll = takenBack.length && !Object.keys(allowed).length;
-    insist(!isAll, 'This stays a no. Please ask your parent or guardian to change it.');
+    refuseUnless(!isAll, 'This stays a no. Please ask your parent or guardian to change it.');
   }
   const isLimited = !!allowed.clubAccesses?.access?.noClubAdmin;
   const last = isLimited && isLastAdministrator(session, before.userAccountId);
-  insist(!last, 'A club needs an administrator. Make somebody else one first.');
+  refuseUnless(!last, 'A club needs an administrator. Make somebody else one first.');
   // Anybody may pay for themselves and their children, and stop it.
   const { autoPayerId: payer, autoPayAgreed: agreed } = address;
-  const isOwn = isIt(payer, userId);
-  const stops = payer !== undefined && isNone(payer) && before.address.autoPayerId === userId;
+  const isOwn = matchesId(payer, userId);
+  const stops = payer !== undefined && isMissingId(payer) && before.address.autoPayerId === userId;
   // Of two parents, the second doesn't take over from the card that pays.
   if (isOwn && changed.userAccountId !== userId && !allowed.autoPayerId) {
     const { payerId = 0, limit = 0 } =
       monthlyPayment(session.world, session.club)?.agreed(changed.userAccountId) ?? {};
-    insist(payerId === userId || !limit, 'Somebody else pays for this member already');
+    refuseUnless(payerId === userId || !limit, 'Somebody else pays for this member already');
   }
   if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
-  else if (allowed.autoPayerId && !isNone(payer))
+  else if (allowed.autoPayerId && !isMissingId(payer))
     allowed.autoPayerId = member(session, payer, 'see').userAccountId;
   // Whoever names a payer says nothing of how much. Only the payer does.
   const isOthers = (allowed.autoPayerId ?? before.address.autoPayerId) !== before.address.autoPayerId;
   if (isOthers) allowed.autoPayAgreed = null;
-  if (speaks && isOwn && !pass && agreed && isPrice(agreed.upTo)) allowed.autoPayAgreed = agreed;
+  if (speaks && isOwn && !pass && agreed && isValidPrice(agreed.upTo)) allowed.autoPayAgreed = agreed;
   if (allowed.clubData) {
     const { clubData } = before.address;
     // From where somebody pays is their own.
@@ -822,11 +843,11 @@ function changeAddress(
   const isDeclined = !!allowed.waitingData?.declinedById && !wasDeclined;
   const once = allowed.waitingData ?? before.address.waitingData;
   const isPutBack = !isWaiting(before) && !!once && allowed.acceptedById === 0;
-  insist(!isPutBack || rights.keepsMembers, 'You may not do this with this member');
+  refuseUnless(!isPutBack || rights.canManageMembers, 'You may not do this with this member');
   const waitsAgain =
     isPutBack || (wasDeclined && !accepted && !!allowed.waitingData && !allowed.waitingData.declinedById);
   // Two administrators may look at the same list.
-  insist(!isDeclined || isWaiting(before), `${before.firstName} is in the club already`);
+  refuseUnless(!isDeclined || isWaiting(before), `${before.firstName} is in the club already`);
   if (isDeclined) allowed.waitingData = { ...allowed.waitingData, declined: Date.now() };
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
@@ -882,7 +903,7 @@ function tellDeclined(session: Session, member: Member): void {
   const isDeclined = () => !!decision?.declined && readDecision()?.declined === decision.declined;
   if (!isOnlyGuardian(member)) writeToFamily(session, member, 'declined', isDeclined);
   // Also when they were taken off the list meanwhile.
-  later(SECOND_THOUGHTS, () => void (isDeclined() && endRequests(userAccountId, session)));
+  runLater(SECOND_THOUGHTS, () => void (isDeclined() && endRequests(userAccountId, session)));
   tellOf(session, 'activateUser', member, familyOf(member));
 }
 
@@ -896,10 +917,10 @@ function writeToFamily(
   stillHolds: () => boolean,
 ): void {
   const { world, club } = session;
-  later(SECOND_THOUGHTS, () => {
+  runLater(SECOND_THOUGHTS, () => {
     if (!world.membership(club, userAccountId) || !stillHolds()) return;
-    const member = asName(world.personIn(club, userAccountId)?.firstName ?? '');
+    const member = safeName(world.personIn(club, userAccountId)?.firstName ?? '');
     const link = `${world.origin}/welcome?club=${club}`;
-    writeTo(session, [userAccountId], decisionLetters[news], { member, link }, { invites: true });
+    sendLetter(session, [userAccountId], decisionLetters[news], { member, link }, { invites: true });
   });
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { chatsOf } from '../chats/state';
-import { linkFor } from '../passes';
+import { createPass } from '../passes';
 import { asking } from '../testing/asking';
 import { World } from '../world';
 import { rolesOf } from './roles';
@@ -89,7 +89,7 @@ it('lets no child come of age by its own word', async () => {
 
 it('lets a mailed link change nobody’s birthday for other clubs', async () => {
   const { world, id } = setUp();
-  const userHash = world.issuePass(linkFor('registration', id('Noor Haddad'), club));
+  const userHash = world.issuePass(createPass('registration', id('Noor Haddad'), club));
   const sami = { addressId: 1, addressBookId: 1, targetUserAccountId: id('Sami Haddad') };
   const fields = { ...sami, updateFields: { dob: '01/02/1990' } };
   const before = world.personNamed('Sami Haddad').dob;

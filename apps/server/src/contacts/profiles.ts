@@ -1,6 +1,6 @@
 import { ageOf, isAdult } from '@common/members';
-import type { Person } from '@common/writers';
-import { insist, type Session } from '../handlers';
+import type { PersonalFields } from '@common/writers';
+import { refuseUnless, type Session } from '../handlers';
 import { isProven, waysInto } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
 
@@ -23,7 +23,7 @@ const isClubs = (
 ): boolean =>
   registered === -1 &&
   world
-    .trustedBy(userAccountId)
+    .openedMembershipsOf(userAccountId)
     .every(
       ({ club: knows, guardianIds }) =>
         knows === club && (!guardianIds.length || (!pass && guardianIds.includes(userId))),
@@ -33,7 +33,7 @@ const isClubs = (
  * Keeps what somebody says of a member: their family for all clubs, and others for this one. Answers whether it holds for
  * all. A form sends what it showed as well, so only what was changed in it counts.
  */
-export function keepPerson(who: Who, member: Member, said: Partial<Person>): boolean {
+export function keepPerson(who: Who, member: Member, said: Partial<PersonalFields>): boolean {
   const { world, userId, pass } = who;
   const { club, userAccountId } = member;
   const entered = !pass && userAccountId === userId ? undefined : member.entered;
@@ -41,19 +41,22 @@ export function keepPerson(who: Who, member: Member, said: Partial<Person>): boo
   const shown = { ...record, ...member.corrected };
   const isForAll = !entered && (isFamily(who, record) || isClubs(who, record, club));
   const changed = Object.fromEntries(
-    Object.entries(said).filter(([name, value]) => value != null && value !== shown[name as keyof Person]),
-  ) as Partial<Person>;
-  const isCared = () => world.trustedBy(userAccountId).some(({ guardianIds }) => guardianIds.length);
+    Object.entries(said).filter(
+      ([name, value]) => value != null && value !== shown[name as keyof PersonalFields],
+    ),
+  ) as Partial<PersonalFields>;
+  const isCared = () =>
+    world.openedMembershipsOf(userAccountId).some(({ guardianIds }) => guardianIds.length);
   const comesOfAge = changed.dob !== undefined && !isAdult(ageOf(record.dob)) && isAdult(ageOf(changed.dob));
   // Else a child could end what protects it.
   const isOwnWord = comesOfAge && userAccountId === userId && isCared();
-  insist(!isOwnWord, 'Please ask a parent to change your date of birth');
+  refuseUnless(!isOwnWord, 'Please ask a parent to change your date of birth');
   const edited = Date.now();
   if (entered) Object.assign(entered, changed, { edited });
   else if (isForAll) {
     Object.assign(record, changed, { edited });
-    for (const { corrected = {} } of world.trustedBy(userAccountId)) {
-      for (const name of Object.keys(changed)) delete corrected[name as keyof Person];
+    for (const { corrected = {} } of world.openedMembershipsOf(userAccountId)) {
+      for (const name of Object.keys(changed)) delete corrected[name as keyof PersonalFields];
     }
   } else {
     Object.assign(member, { edited, corrected: { ...member.corrected, ...changed } });
@@ -65,7 +68,7 @@ export function keepPerson(who: Who, member: Member, said: Partial<Person>): boo
 }
 
 /** A guardian brings a child into a club. What nobody has told of it yet is as they say, or else as the club typed it. */
-export function bringIn(who: Who, member: Member, said: Partial<Person> = {}): void {
+export function bringIn(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
   const { entered, club, userAccountId } = member;
   delete member.entered;
   delete member.readAt;
@@ -75,5 +78,5 @@ export function bringIn(who: Who, member: Member, said: Partial<Person> = {}): v
     const value = !known?.[name] && (said[name] || entered?.[name]);
     return value ? [[name, value]] : [];
   });
-  keepPerson(who, member, Object.fromEntries(missing) as Partial<Person>);
+  keepPerson(who, member, Object.fromEntries(missing) as Partial<PersonalFields>);
 }

@@ -1,15 +1,22 @@
 import { Environment } from '@common/environment';
 import {
+  currentManagerLabelIds,
   fullName,
   isLive,
   labelsById,
-  managesAny,
-  managesNow,
-  readGender,
+  managesAnyLabel,
+  parseGender,
   relativeIds,
 } from '@common/members';
-import { keepsMembers } from '@common/rights';
-import { type Sight, type Unseen, familyOf, seesNothing, shownWith, sightOf } from '@common/sight';
+import { canManageMembers } from '@common/rights';
+import {
+  type ServerOnly,
+  type Visibility,
+  familyOf,
+  NOTHING_VISIBLE,
+  visibilityFor,
+  visibleContact,
+} from '@common/sight';
 import { sports } from '@common/sports';
 import type {
   AddressLabel,
@@ -117,7 +124,7 @@ export class Contacts {
   }
 
   /** Everybody, and with `deleted` also those who are gone. */
-  all({ deleted = false, among = (id: number) => id > 0 } = {}): Unseen<Contact>[] {
+  all({ deleted = false, among = (id: number) => id > 0 } = {}): ServerOnly<Contact>[] {
     const left = deleted
       ? [...(this.directory.left.get(this.club)?.values() ?? [])].filter(
           ({ userAccountId }) => among(userAccountId) && !this.world.membership(this.club, userAccountId),
@@ -127,12 +134,12 @@ export class Contacts {
     return [...members.map((member) => this.contact(member)), ...left];
   }
 
-  find(userAccountId: number): Unseen<Contact> | undefined {
+  find(userAccountId: number): ServerOnly<Contact> | undefined {
     const member = this.world.membership(this.club, userAccountId);
     return member ? this.contact(member) : this.directory.left.get(this.club)?.get(userAccountId);
   }
 
-  contact(member: Member): Unseen<Contact> {
+  contact(member: Member): ServerOnly<Contact> {
     const { userAccountId, administrator, edited, roles } = member;
     const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
@@ -233,7 +240,7 @@ export class Contacts {
 
   private relationship(guardianId: number, childId: number): string {
     const known = this.directory.relationships.get(`${guardianId} ${childId}`);
-    const gender = readGender(this.world.personIn(this.club, guardianId)?.gender);
+    const gender = parseGender(this.world.personIn(this.club, guardianId)?.gender);
     return known ?? (gender === 'female' ? 'Mother' : gender === 'male' ? 'Father' : 'Guardian');
   }
 }
@@ -242,7 +249,7 @@ export class Contacts {
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
 /** Whom one blocks, nobody else learns. */
-function withoutBlocked(contact: Unseen<Contact>): Unseen<Contact> {
+function withoutBlocked(contact: ServerOnly<Contact>): ServerOnly<Contact> {
   const { brivelSettings } = contact;
   if (!brivelSettings?.contactsFilter) return contact;
   return { ...contact, brivelSettings: { ...brivelSettings, contactsFilter: undefined } };
@@ -251,11 +258,11 @@ function withoutBlocked(contact: Unseen<Contact>): Unseen<Contact> {
 /** What the person who asks may see of the club's members. */
 export class View {
   readonly contacts: Contacts;
-  readonly me: Unseen<Contact>;
+  readonly me: ServerOnly<Contact>;
   private readonly labels: Map<number, ContactLabel>;
   private readonly managed: Set<number>;
   private readonly family: ReadonlySet<number>;
-  private readonly sight: (contact: Unseen<Contact>) => Sight;
+  private readonly sight: (contact: ServerOnly<Contact>) => Visibility;
   /** Who answers for the same children. */
   private readonly parents: Set<number>;
 
@@ -269,8 +276,8 @@ export class View {
     this.labels = labelsById(labelsOf(world, club));
     // What a page shows to all holds nobody's details, whoever had it made.
     const isPage = session.pass && !isPersonal(session.pass);
-    this.sight = isPage ? () => seesNothing : sightOf(this.me, this.labels);
-    this.managed = managesNow(this.me.addressLabels, this.labels);
+    this.sight = isPage ? () => NOTHING_VISIBLE : visibilityFor(this.me, this.labels);
+    this.managed = currentManagerLabelIds(this.me.addressLabels, this.labels);
     const { dependants, addressBookId } = this.me;
     this.family = familyOf(this.me);
     const children = relativeIds(dependants, addressBookId).filter(
@@ -279,31 +286,31 @@ export class View {
     this.parents = new Set(children.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));
   }
 
-  isFamily({ userAccountId }: Unseen<Contact>): boolean {
+  isFamily({ userAccountId }: ServerOnly<Contact>): boolean {
     return this.family.has(userAccountId);
   }
 
   /** On a team that the person manages, or, while waiting, hoping for one. */
-  manages({ addressLabels, address }: Unseen<Contact>): boolean {
+  manages({ addressLabels, address }: ServerOnly<Contact>): boolean {
     const places = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     const hoped = Number(address.waitingData?.groupToJoin ?? 0);
-    return managesAny(this.managed, hoped ? [...places, hoped] : places, this.labels);
+    return managesAnyLabel(this.managed, hoped ? [...places, hoped] : places, this.labels);
   }
 
   /** Their address, phone number, notes and the like. */
-  seesDetails(contact: Unseen<Contact>): boolean {
+  seesDetails(contact: ServerOnly<Contact>): boolean {
     return this.sight(contact).details;
   }
 
   /** Who waits to be let in concerns those who decide, and the family. */
-  knows(contact: Unseen<Contact>): boolean {
+  knows(contact: ServerOnly<Contact>): boolean {
     if (this.isFamily(contact) || this.parents.has(contact.userAccountId)) return true;
     if (this.session.member.waiting) return false;
     return !contact.address.waitingData || contact.address.acceptedById > 0 || this.decides(contact);
   }
 
-  decides(contact: Unseen<Contact>): boolean {
-    return !this.session.member.waiting && (keepsMembers(this.me) || this.manages(contact));
+  decides(contact: ServerOnly<Contact>): boolean {
+    return !this.session.member.waiting && (canManageMembers(this.me) || this.manages(contact));
   }
 
   /** Somebody who is in the club now, as the person may see them. */
@@ -311,9 +318,9 @@ export class View {
     return this.show(this.contacts.contact(member));
   }
 
-  show(contact: Unseen<Contact>): Contact {
+  show(contact: ServerOnly<Contact>): Contact {
     const isOwn = contact.userAccountId === this.me.userAccountId;
-    const shown = shownWith(this.sight(contact), isOwn ? contact : withoutBlocked(contact));
+    const shown = visibleContact(this.sight(contact), isOwn ? contact : withoutBlocked(contact));
     // Managers note things about a member for each other.
     if (this.decides(contact) || !shown.address.notes) return shown;
     return { ...shown, address: { ...shown.address, notes: '' } };

@@ -2,10 +2,10 @@ import { isDeletedMessage } from '@common/conversations';
 import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
-import { isIt, isNone } from '../doors';
+import { isMissingId, matchesId } from '../doors';
 import { changeInPlanned, inviteToPlanned, withdrawFromPlanned } from '../events/state';
-import { allow, type Handlers, insist, type Named, type Session } from '../handlers';
-import { readersOf } from '../letters';
+import { allow, type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
+import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { askAnewAfter } from '../registration/questions';
 import { isGuarded } from '../sign-up/accounts';
@@ -20,7 +20,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   getClubRoles: allow('waiting', (_, { world, club }) => ({ clubRoles: rolesOf(world, club) })),
 
   createClubRole: (role, session) => {
-    insist(session.administrator, 'Only administrators may add roles');
+    refuseUnless(session.administrator, 'Only administrators may add roles');
     return { clubRole: addRole(session, role) };
   },
 
@@ -40,11 +40,11 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const isAsked = asksToJoin(session, conversationMessageId, teamId) && isOfFamily(session, holder);
     if (!isAsked && !isSentBack(session, holder, teamId)) team(session, contactLabelId, 'manage');
     const { name, isManager = false, isPlayer = false } = described;
-    const isNew = isNone(clubRoleId);
+    const isNew = isMissingId(clubRoleId);
     const known = rolesOf(world, club).find((role) =>
-      isNew ? role.name === name : isIt(clubRoleId, role.clubRoleId),
+      isNew ? role.name === name : matchesId(clubRoleId, role.clubRoleId),
     );
-    insist(known || (isNew && name?.trim()), 'There is no such role');
+    refuseUnless(known || (isNew && name?.trim()), 'There is no such role');
     if (!known || known.isManager) team(session, contactLabelId, 'manage');
     mayGive(session, known?.name ?? name);
     const before = holder.roles.find((one) => one.teamId === teamId);
@@ -53,7 +53,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     // A parent who was there for a child may play, too.
     const joins = isAsked && (!before || (before.name === 'Guardian' && !!known?.isPlayer));
     const keepsPlace =
-      before && !joins && (isThere || !isNone(conversationMessageId) || !session.manages(teamId));
+      before && !joins && (isThere || !isMissingId(conversationMessageId) || !session.manages(teamId));
     if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);
@@ -81,7 +81,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
       const known = stopped.get(addressLabelId) ?? { stopEventNotifications: -1, stopEventMessages: -1 };
       // On another device they may have stopped it since.
       if (!session.isOlderThan(known[field]))
-        stopped.set(addressLabelId, { ...known, [field]: disable ? session.saidAt : -1 });
+        stopped.set(addressLabelId, { ...known, [field]: disable ? session.requestedAt : -1 });
     }
     holder.edited = Date.now();
     return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
@@ -103,8 +103,8 @@ export function takeOff(world: World, holder: Member, role: TeamRole): void {
 
 /** By the name of a role somebody keeps the books of a section. */
 export function mayGive({ rights }: Session, role = ''): void {
-  const isAllowed = !/treasurer/i.test(role) || rights.keepsMoney;
-  insist(isAllowed, 'Only those who keep the club’s money can appoint treasurers');
+  const isAllowed = !/treasurer/i.test(role) || rights.canManagePayments;
+  refuseUnless(isAllowed, 'Only those who keep the club’s money can appoint treasurers');
 }
 
 /**
@@ -114,7 +114,7 @@ export function mayGive({ rights }: Session, role = ''): void {
 function tellConcerned(session: Session, { userAccountId, guardianIds }: Member, teamId: number): void {
   const { world, club } = session;
   const ids = [userAccountId, ...guardianIds];
-  const managers = world.members(club).filter((one) => world.leads(one, teamId));
+  const managers = world.members(club).filter((one) => world.managesTeam(one, teamId));
   const managerIds = managers.map((manager) => manager.userAccountId);
   for (const member of ids.flatMap((id) => world.membership(club, id) ?? [])) {
     const family = member.userAccountId === userAccountId ? ids : [member.userAccountId];
@@ -131,7 +131,7 @@ function named({ world }: Session, teamId: number) {
 function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: number): void {
   const { world, club, userId } = session;
   const news = { contentType: 'ContactLabel', contactLabel: named(session, teamId) };
-  for (const manager of world.members(club).filter((one) => world.leads(one, teamId))) {
+  for (const manager of world.members(club).filter((one) => world.managesTeam(one, teamId))) {
     if (manager.userAccountId !== userId)
       notificationsOf(world).gather(manager.userAccountId, club, 'joined', userAccountId, news);
   }
@@ -139,7 +139,7 @@ function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: numbe
 
 function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number): void {
   const contactLabel = named(session, teamId);
-  for (const reader of readersOf(session, [userAccountId])) {
+  for (const reader of recipientsOf(session, [userAccountId])) {
     if (reader.id === session.userId) continue;
     const news = reader.id === userAccountId ? 'added' : 'addedChild';
     reader.notify(news, { contentType: 'ContactLabel', contactLabel });
@@ -153,7 +153,7 @@ export function bringGuardians(
   teamId: number,
   only = guardianIds,
 ): void {
-  const record = world.recordOf(club, userAccountId);
+  const record = world.familyRecordOf(club, userAccountId);
   if (!record || !isGuarded(record)) return;
   const role = rolesOf(world, club).find(({ name }) => name === 'Guardian');
   for (const id of role ? only : []) {
@@ -226,8 +226,12 @@ function isSentBack(session: Session, { roles }: Member, sectionId: number): boo
 }
 
 /** Whether a message or notification that the person got invites onto the team, from somebody who manages it. */
-function asksToJoin({ world, club, userId }: Session, asked: Named | undefined, teamId: number): boolean {
-  if (isNone(asked)) {
+function asksToJoin(
+  { world, club, userId }: Session,
+  asked: UntrustedId | undefined,
+  teamId: number,
+): boolean {
+  if (isMissingId(asked)) {
     return notificationsOf(world)
       .of(userId)
       .some(({ directMessage, interactionUsers: [sender] }) => {
@@ -239,7 +243,7 @@ function asksToJoin({ world, club, userId }: Session, asked: Named | undefined, 
   const message = chats
     .of(userId)
     .flatMap((chat) => chats.seenBy(chat, userId))
-    .find(({ conversationMessageId }) => isIt(asked, conversationMessageId));
+    .find(({ conversationMessageId }) => matchesId(asked, conversationMessageId));
   const isInvitation =
     !!message &&
     !isDeletedMessage(message) &&
@@ -249,7 +253,7 @@ function asksToJoin({ world, club, userId }: Session, asked: Named | undefined, 
 
 /** Oneself, one's children, and the other guardians of these, who stand beside them. */
 function isOfFamily(session: Session, { userAccountId }: Member): boolean {
-  if (session.speaksFor(userAccountId)) return true;
+  if (session.canActFor(userAccountId)) return true;
   return session.world
     .members(session.club)
     .some(({ guardianIds }) => guardianIds.includes(userAccountId) && guardianIds.includes(session.userId));
@@ -285,7 +289,7 @@ function note(
 ) {
   const { moves } = directoryOf(world);
   moves.set(addressId, [...(moves.get(addressId) ?? []), { teamId, role, added, time: Date.now() }]);
-  if (!added) for (const follow of world.followTeams) follow(club, userAccountId, teamId);
+  if (!added) for (const follow of world.teamLeftListeners) follow(club, userAccountId, teamId);
 }
 
 function addRole({ world, club }: Session, role: Omit<ClubRole, 'clubRoleId'>): ClubRole {

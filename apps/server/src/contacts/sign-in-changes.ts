@@ -3,8 +3,8 @@ import { languageOf } from '@common/site-pages';
 import type { ContactsMethods } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
 import { randomUUID } from 'node:crypto';
-import { allow, File, type Handlers, insist, type Paths, type Session } from '../handlers';
-import { asName, type Language, writeToAddress } from '../letters';
+import { allow, FileResponse, type Handlers, type Paths, refuseUnless, type Session } from '../handlers';
+import { type Language, safeName, sendLetterToAddress } from '../letters';
 import { outsidePage } from '../payments/checkout/outside-page';
 import {
   codeGoesTo,
@@ -77,9 +77,9 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     return false;
   }
   const link = linkFor(world, account, 'club', wish, areParted);
-  const name = first ? undefined : asName(account.firstName);
+  const name = first ? undefined : safeName(account.firstName);
   const shown = named({ ...wish, isHidden: areParted });
-  const about = { club: asName(clubRecord.title), wish: shown, link, name };
+  const about = { club: safeName(clubRecord.title), wish: shown, link, name };
   const letter = signInLetters.confirmChange[languageOf(clubRecord)](about);
   for (const way of ways) world.outbox.send(way, letter);
   return true;
@@ -112,7 +112,7 @@ function waysToParents({ world, userId }: Session, { userAccountId, parentIds = 
 function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
   const { world, clubRecord } = session;
   const isLockedOut = waysInto(account).length > 0 && !waysInto({ ...account, ...wish }).length;
-  insist(!isLockedOut, 'You need an email address or a phone number to sign in with');
+  refuseUnless(!isLockedOut, 'You need an email address or a phone number to sign in with');
   const { email, mobiles } = wish;
   const before = account.email;
   const [mobile] = mobiles ?? [];
@@ -125,7 +125,7 @@ function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
   const language = languageOf(clubRecord);
   const confirm = (way: string, wish: SignIn) => {
     const link = linkFor(world, account, 'owner', wish);
-    writeToAddress(session, way, language, signInLetters.confirmOwn, { link });
+    sendLetterToAddress(session, way, language, signInLetters.confirmOwn, { link });
   };
   if (email) confirm(email, { email });
   if (mobile && waits.mobiles) confirm(mobile.number, { mobiles: [mobile] });
@@ -138,7 +138,7 @@ function change(world: World, account: Account, wish: SignIn): void {
   const isTheirs = account === world.accounts.get(account.userAccountId);
   if (isTheirs) keepInvitations(world, account);
   Object.assign(account, wish);
-  if (wish.email && isTheirs) world.unproven.add(account.userAccountId);
+  if (wish.email && isTheirs) world.unverifiedAccountIds.add(account.userAccountId);
 }
 
 /**
@@ -191,7 +191,7 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
   const { userAccountId, registered, dob, parentIds } = account;
   if (world.membership(club, userAccountId)?.entered === account) return true;
   if (pass) return false;
-  const clubs = world.trustedBy(userAccountId);
+  const clubs = world.openedMembershipsOf(userAccountId);
   const hasNoWay = !waysInto(account).length;
   const age = ageOf(dob);
   const isGrownUp = age !== 'Unknown' && isAdult(age);
@@ -223,7 +223,7 @@ const hinted = (way: string): string =>
 function find(world: World, secret: string) {
   const wish = wishesOf(world).get(secret);
   const account = world.accounts.get(world.ownerOf(wish?.owner ?? ''));
-  insist(wish && account && wish.until > Date.now(), 'There is nothing to confirm');
+  refuseUnless(wish && account && wish.until > Date.now(), 'There is nothing to confirm');
   return { account, wish };
 }
 
@@ -239,9 +239,9 @@ function fulfil(world: World, secret: string, language: Language = 'en'): void {
     if (place) world.outbox.send(place, signInLetters.released[language]({ way }));
   } else {
     const isTaken = email && registered(world, email.toLowerCase());
-    insist(!isTaken || isTaken === account, 'Another account now has this email address');
+    refuseUnless(!isTaken || isTaken === account, 'Another account now has this email address');
     const owners = (mobiles ?? []).map(({ number }) => ownerOf(world, number) ?? account);
-    insist(
+    refuseUnless(
       owners.every((owner) => owner === account),
       'Another account now has this phone number',
     );
@@ -263,7 +263,7 @@ export const signInHandlers: Handlers<ContactsMethods> = {
   confirmSignIn: allow('account', ({ secret }, { world, userId, pass }) => {
     const { account, wish } = find(world, secret);
     const isOwner = !pass && wish.whose === 'owner' && account.userAccountId === userId;
-    insist(isOwner, 'This link is for another account. Log in there, and open it again.');
+    refuseUnless(isOwner, 'This link is for another account. Log in there, and open it again.');
     fulfil(world, secret);
     return {};
   }),
@@ -272,7 +272,7 @@ export const signInHandlers: Handlers<ContactsMethods> = {
 export const signInChangePaths = (world: World): Paths => {
   const outside = (secret: string) => {
     const { wish } = find(world, secret);
-    insist(wish.whose !== 'owner', 'This is confirmed in the app');
+    refuseUnless(wish.whose !== 'owner', 'This is confirmed in the app');
     return wish;
   };
   return {
@@ -282,13 +282,16 @@ export const signInChangePaths = (world: World): Paths => {
       const { ask, yes, foreign, release } = confirmPages[language];
       const isForeign = whose === 'reader';
       const text = isForeign ? foreign : wishes[language](named(wish));
-      return new File('text/html', outsidePage(ask, text, { yes: isForeign ? release : yes }, language));
+      return new FileResponse(
+        'text/html',
+        outsidePage(ask, text, { yes: isForeign ? release : yes }, language),
+      );
     },
     'POST /brivel/profile/confirm/': ({ rest, language }) => {
       outside(rest);
       fulfil(world, rest, language);
       const { thanks, back } = confirmPages[language];
-      return new File('text/html', outsidePage(thanks, back, {}, language));
+      return new FileResponse('text/html', outsidePage(thanks, back, {}, language));
     },
   };
 };

@@ -1,5 +1,5 @@
 import { mailNameOf } from '@common/mail-name';
-import type { Unseen } from '@common/sight';
+import type { ServerOnly } from '@common/sight';
 import { languageOf } from '@common/site-pages';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { england } from '../demo/clubs';
@@ -24,7 +24,7 @@ export interface Directory {
   /** By address id: when a member came to a team, or left it. */
   moves: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
   /** By club: those who were deleted, as they were. */
-  left: Map<string, Map<number, Unseen<Contact>>>;
+  left: Map<string, Map<number, ServerOnly<Contact>>>;
 }
 
 /** The id of a role is the same in every club, unless a club made it. */

@@ -1,7 +1,7 @@
 import { fullName } from '@common/members';
 import { support } from '../chats/chats';
 import { seasonId } from '../payments/products/seasons';
-import type { Account, KeptClub, Member, Team, World } from '../world';
+import type { Account, Member, StoredClub, Team, World } from '../world';
 import { families, men, women } from './names';
 import { at, day, Dice } from './tools';
 
@@ -137,7 +137,7 @@ const sports: Record<string, number> = { tern: 4966, brannocs: 2902 };
 
 function addClub(world: World, club: string, title: string, [bgColor, highlight]: [string, string]) {
   const dravoVoucherId = world.nextId('club');
-  const record: KeptClub = {
+  const record: StoredClub = {
     unseen: true,
     dravoVoucherId,
     club,

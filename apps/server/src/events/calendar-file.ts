@@ -1,8 +1,8 @@
-import { endOf, isCancelled, isLiveEvent, startOf } from '@common/events';
+import { endOf, isCancelled, isExistingEvent, startOf } from '@common/events';
 import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
-import { File, insist, type Paths, type Session } from '../handlers';
-import { areaState, type KeptClub, type World } from '../world';
+import { FileResponse, refuseUnless, type Paths, type Session } from '../handlers';
+import { areaState, type StoredClub, type World } from '../world';
 import { eventsOf, type KeptEvent } from './state';
 
 const folder = '/brivel/calendars/';
@@ -42,17 +42,17 @@ function isTheirs(world: World, { club, teamId, userId }: Followed): boolean {
 export const calendarPaths = (world: World): Paths => ({
   [`GET ${folder}` as const]: ({ rest }) => {
     const file = filesOf(world).get(rest);
-    insist(file && isTheirs(world, file), 'There is no such calendar');
+    refuseUnless(file && isTheirs(world, file), 'There is no such calendar');
     const name = world.teams.get(file.teamId)?.name ?? '';
     const lines = [
       'BEGIN:VCALENDAR',
       'VERSION:2.0',
       'PRODID:-//Brivel//Team calendar//EN',
       `X-WR-CALNAME:${plain(name)}`,
-      ...planned(world, file).flatMap((event) => entry(event, world.clubs.get(file.club) as KeptClub)),
+      ...planned(world, file).flatMap((event) => entry(event, world.clubs.get(file.club) as StoredClub)),
       'END:VCALENDAR',
     ];
-    return new File('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n', {
+    return new FileResponse('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n', {
       // Who saves it finds it again by the team's name.
       'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}.ics`,
     });
@@ -62,11 +62,11 @@ export const calendarPaths = (world: World): Paths => ({
 function planned(world: World, { club, teamId }: Omit<Followed, 'userId'>): KeptEvent[] {
   return [...eventsOf(world)(club).values()].filter(
     (event) =>
-      isLiveEvent(event) && !event.publishOptions?.draftEvent && event.contactLabelIds.includes(teamId),
+      isExistingEvent(event) && !event.publishOptions?.draftEvent && event.contactLabelIds.includes(teamId),
   );
 }
 
-function entry(event: KeptEvent, { club, timezone: zone }: KeptClub): string[] {
+function entry(event: KeptEvent, { club, timezone: zone }: StoredClub): string[] {
   const { eventFixtureId, title, editedDate, locationAddress, matchLocation } = event;
   const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
   return [

@@ -1,11 +1,11 @@
-import { isLiveEvent, startOf } from '@common/events';
+import { isExistingEvent, startOf } from '@common/events';
 import type { Competition, CompetitionData, EventsMethods, EventVenue } from '@common/wire/events';
 import { venueWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { label } from '../contacts/doors';
-import { isNone } from '../doors';
-import { type Handlers, insist, type Session } from '../handlers';
-import { writable } from '../writing';
+import { isMissingId } from '../doors';
+import { type Handlers, refuseUnless, type Session } from '../handlers';
+import { allowedChanges } from '../writing';
 import { competition as competitionDoor, venue } from './doors';
 import { announce, now } from './events';
 import { calendarOf, type KeptEvent, venueAt } from './state';
@@ -18,7 +18,7 @@ function moveEvents(session: Session, locationAddress: EventVenue): void {
   const view = new EventView(session);
   const editedDate = now(view);
   for (const event of view.calendar.events.values()) {
-    if (event.locationAddress?.addressId !== locationAddress.addressId || !isLiveEvent(event)) continue;
+    if (event.locationAddress?.addressId !== locationAddress.addressId || !isExistingEvent(event)) continue;
     const moved = { ...event, locationAddress, editedDate, changedDate: undefined };
     view.calendar.events.set(event.eventFixtureId, moved);
     if (Math.abs(startOf(event) - Date.now()) < SOON) announce(view, session, moved);
@@ -33,17 +33,17 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   saveCompetition: ({ competitionId, contactLabelIds: named, ...fields }, session) => {
     const { world, club } = session;
     const { competitions } = calendarOf(world, club);
-    const known = isNone(competitionId) ? undefined : competitionDoor(session, competitionId, 'manage');
-    insist(!known || known.deletedTimestamp === -1, 'This competition was deleted');
+    const known = isMissingId(competitionId) ? undefined : competitionDoor(session, competitionId, 'manage');
+    refuseUnless(!known || known.deletedTimestamp === -1, 'This competition was deleted');
     const view = new EventView(session);
     const before = known?.competitionLabels?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const contactLabelIds = named.map((one) => label(session, one, 'see').contactLabelId);
     const added = contactLabelIds.filter((one) => !before.includes(one));
     const mayAdd = added.every((one) => view.managesTeams([one], 'Fixture'));
-    insist(known || added.length || session.administrator, 'A competition needs a team');
-    insist(mayAdd, 'Only managers of the teams can do this');
+    refuseUnless(known || added.length || session.administrator, 'A competition needs a team');
+    refuseUnless(mayAdd, 'Only managers of the teams can do this');
     const { title, description, website, competitionData } = fields;
-    insist(title.trim(), 'A competition needs a name');
+    refuseUnless(title.trim(), 'A competition needs a name');
     const id = known?.competitionId ?? world.nextId('competition');
     const competition: Competition = {
       createdTimestamp: Date.now(),
@@ -77,10 +77,10 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const { world, club, clubRecord, rights } = session;
     const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
     // Its webmasters put the club on the map.
-    const usesVenues = session.plansEvents || keepsCodes || rights.editsWebsite;
-    insist(usesVenues, 'Only managers can do this');
+    const usesVenues = session.canPlanEvents || keepsCodes || rights.canEditWebsite;
+    refuseUnless(usesVenues, 'Only managers can do this');
     const { venues, events } = calendarOf(world, club);
-    const known = isNone(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
+    const known = isMissingId(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
     // One that is live comes without this field.
     const live = { deleted: -1 };
     const before: Partial<EventVenue> = { ...live, ...known };
@@ -88,10 +88,10 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       ([name, value]) => !isDeepStrictEqual(value, before[name as keyof EventVenue]),
     );
     const isThere = (event: KeptEvent) =>
-      isLiveEvent(event) && event.locationAddress?.addressId === known?.addressId;
+      isExistingEvent(event) && event.locationAddress?.addressId === known?.addressId;
     // Others rely on it.
     const isShared = !!known && [...events.values()].filter(isThere).length > 1;
-    const address = writable(
+    const address = allowedChanges(
       Object.fromEntries(changes) as Partial<EventVenue>,
       venueWriters,
       (who) => keepsCodes || who === 'manager' || (who === 'place' && !known?.kestroUrl && !isShared),
@@ -100,12 +100,12 @@ export const competitionHandlers: Handlers<EventsMethods> = {
         : 'Only administrators change a venue of several events',
     );
     const venueName = address.venueName ?? known?.venueName ?? '';
-    insist(venueName.trim(), 'A venue needs a name');
+    refuseUnless(venueName.trim(), 'A venue needs a name');
     const kestroUrl = address.kestroUrl ?? known?.kestroUrl;
     const holder = venueAt(world, kestroUrl)?.venue;
     // A code leads to one venue, whichever club's it is. That of a deleted one is free.
     const isTaken = !!holder && holder !== known;
-    insist(!address.kestroUrl || !isTaken, 'Another venue has this link');
+    refuseUnless(!address.kestroUrl || !isTaken, 'Another venue has this link');
     const addressId = known?.addressId ?? 5000 + world.nextId('venue');
     const saved: EventVenue = {
       ...before,
@@ -121,7 +121,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const isNews = Object.keys(address).some((name) => !['latitude', 'longitude'].includes(name));
     if (known && isNews) {
       if ((saved.deleted ?? -1) === -1) moveEvents(session, saved);
-      for (const follow of world.followCalendar) follow(club);
+      for (const follow of world.calendarListeners) follow(club);
     }
     return { address: saved };
   },

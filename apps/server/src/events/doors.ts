@@ -1,29 +1,29 @@
-import { isLiveEvent } from '@common/events';
-import { door } from '../doors';
+import { isExistingEvent } from '@common/events';
+import { defineRecordAccess } from '../doors';
 import { calendarOf } from './state';
 import { EventView } from './view';
 
 /** What the club plans. Handlers that do more with it go through their `EventView`. */
-export const event = door(
+export const event = defineRecordAccess(
   'event',
   ({ world, club }, id) => calendarOf(world, club).events.get(id),
   (session, found) => !session.member.waiting && new EventView(session).sees(found),
   {
     manage: [
-      (session, found) => isLiveEvent(found) && new EventView(session).manages(found),
+      (session, found) => isExistingEvent(found) && new EventView(session).manages(found),
       'Only managers of the team can do this',
     ],
   },
 );
 
-export const venue = door(
+export const venue = defineRecordAccess(
   'venue',
   ({ world, club }, id) => calendarOf(world, club).venues.get(id),
   () => true,
 );
 
 /** A league or cup. */
-export const competition = door(
+export const competition = defineRecordAccess(
   'competition',
   ({ world, club }, id) => calendarOf(world, club).competitions.get(id),
   () => true,

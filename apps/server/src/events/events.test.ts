@@ -7,8 +7,8 @@ import { expect, it, vi } from 'vitest';
 import { clockOf } from '../clock';
 import { rolesOf } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
-import { type File, type PathRequest, Session } from '../handlers';
-import type { Reader } from '../letters';
+import { type FileResponse, type PathRequest, Session } from '../handlers';
+import type { Recipient } from '../letters';
 import { spacesTaken } from '../payments/invoices/places';
 import { asking } from '../testing/asking';
 import { whole } from '../testing/whole';
@@ -461,7 +461,7 @@ it('gives calendar programs the day while a time isn’t known, and lets a party
   const times = (fields: Partial<KeptEvent>) => {
     change({ eventFixtureId } as KeptEvent, fields);
     const rest = url.split('/').at(-1)!;
-    const file = calendarPaths(world)['GET /brivel/calendars/']!({ rest } as PathRequest) as File;
+    const file = calendarPaths(world)['GET /brivel/calendars/']!({ rest } as PathRequest) as FileResponse;
     const entry = String(file.content)
       .split('END:VEVENT')
       .find((text) => text.includes(`UID:${eventFixtureId}@`))!;
@@ -698,7 +698,7 @@ it('lets the head of a section switch off the news of its teams, but not of a te
   });
   const sender = { world, club: 'saltmarsh', userId: 0 };
   const isOff = (name: string) =>
-    isSwitchedOff(sender, next(name), { id: id(head), dependants: [] as number[] } as Reader);
+    isSwitchedOff(sender, next(name), { id: id(head), dependants: [] as number[] } as Recipient);
   expect(['Women’s 2nds', 'Men’s 2nds', 'Under 12 Otters'].map(isOff)).toEqual([true, false, false]);
 });
 
@@ -722,21 +722,21 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
     const midnight = day.minus({ days: 1 }).toMillis();
     change(match, { firstPrompt: -1, finalPrompt: midnight });
     const clock = clockOf(world);
-    clock.goTo(midnight + 3_600_000);
+    clock.advanceTo(midnight + 3_600_000);
     expect(world.outbox.letters).toEqual([]);
-    clock.goTo(midnight + 12 * 3_600_000);
+    clock.advanceTo(midnight + 12 * 3_600_000);
     expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.accounts.get(id(player))?.email]);
     expect(world.outbox.letters[0]?.text).toMatch(/^Can you play vs .+ Please answer now\./);
     expect(await heard(player)).toContain('finalPrompt');
     expect(await heard(manager)).toContain('finalPromptManager');
     const late = { startDate: day.toMillis(), matchTime: day.set({ hour: 21, minute: 30 }).toMillis() };
     change(next('Under 12 Otters'), { ...late, homeScore: '', awayScore: '' });
-    clock.goTo(day.plus({ days: 1, hours: 2 }).toMillis());
+    clock.advanceTo(day.plus({ days: 1, hours: 2 }).toMillis());
     expect(await heard(manager)).toContain('resultPrompt');
     // Nobody is asked in the night how a late one ended.
     const asked = async () => (await heard(coach)).filter((name) => name === 'resultPrompt').length;
     const before = await asked();
-    clock.goTo(day.plus({ days: 1, hours: 10 }).toMillis());
+    clock.advanceTo(day.plus({ days: 1, hours: 10 }).toMillis());
     expect(await asked()).toBe(before + 1);
     expect(world.outbox.letters).toHaveLength(1);
   } finally {
@@ -771,7 +771,7 @@ it('asks nobody again who comes only with a child that has answered, or is in th
   expect(await remind()).toEqual([]);
   const finalPrompt = Date.now() + 86_400_000;
   change(match, { firstPrompt: -1, finalPrompt });
-  clockOf(world).goTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + 86_400_000);
   const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
   const names = unviewedNotifications.map(({ interactionType }) => interactionType.name);
   expect(names).not.toContain('finalPromptManager');
@@ -797,7 +797,7 @@ it('shows a question as read once it was answered in the calendar, to parents wh
 
   change(match, { startDate: Date.now() + 3_600_000, matchTime: Date.now() + 3_600_000 });
   change(match, { homeScore: '', awayScore: '' });
-  clockOf(world).goTo(Date.now() + 2 * 86_400_000);
+  clockOf(world).advanceTo(Date.now() + 2 * 86_400_000);
   expect(await isNew(coach, 'resultPrompt')).toBe(true);
   const result = { updateFields: { homeScore: '2', awayScore: '1' }, sendPrompts: false };
   await ask('Gwenllian Prys-Abercrombie', 'saveEvent', { eventFixtureId, localId: 2, ...result });
@@ -848,7 +848,7 @@ it.each([
   const administrator = 'Gwenllian Prys-Abercrombie';
   const match = next('Women’s 2nds');
   change(match, { creatorId: id(administrator), responseOptions: { limitManagers } });
-  const leaders = world.members('saltmarsh').filter((one) => world.leads(one, team('Women’s 2nds')));
+  const leaders = world.members('saltmarsh').filter((one) => world.managesTeam(one, team('Women’s 2nds')));
   if (!limitManagers) for (const one of leaders) world.accounts.get(one.userAccountId)!.lastActive = -1;
   await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
   const hears = async (name: string) => {
@@ -906,7 +906,7 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
     const finalPrompt = Date.now() + 86_400_000;
     change(training, { firstPrompt: -1, finalPrompt, responseOptions: { spaces } });
     const before = world.outbox.letters.length;
-    clockOf(world).goTo(finalPrompt + 86_400_000);
+    clockOf(world).advanceTo(finalPrompt + 86_400_000);
     const letters = world.outbox.letters.slice(before);
     return letters.some(({ to }) => to === world.accounts.get(id(player))?.email);
   };
@@ -926,7 +926,7 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
   const startDate = training.startDate + 86_400_000;
   change(training, { firstPrompt: -1, finalPrompt, startDate, responseOptions: { spaces: 1 } });
   const before = world.outbox.letters.length;
-  clockOf(world).goTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + 86_400_000);
   const readers = world.outbox.letters.slice(before).map(({ to }) => to);
   expect(readers).toContain(world.accounts.get(id(player))?.email);
   expect(readers).not.toContain(world.accounts.get(id('Wren Ito'))?.email);
@@ -938,7 +938,7 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
     const finalPrompt = Date.now() + 86_400_000;
     const spacesAvailable = spacesTaken(ball.eventFixtureId, at) + left;
     change(ball, { firstPrompt: -1, finalPrompt, spacesAvailable });
-    clockOf(world).goTo(finalPrompt + 86_400_000);
+    clockOf(world).advanceTo(finalPrompt + 86_400_000);
     const { email } = world.accounts.get(id('Emeka Williams'))!;
     return world.outbox.letters.some(({ to, subject }) => to === email && subject.includes(ball.title));
   };
@@ -955,7 +955,7 @@ it('reminds the players of a team that has no coach any more', () => {
   }
   const finalPrompt = Date.now() + 86_400_000;
   change(training, { creatorId: 0, firstPrompt: -1, finalPrompt, responseOptions: {} });
-  clockOf(world).goTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + 86_400_000);
   const { email } = world.accounts.get(id(player))!;
   expect(world.outbox.letters.filter(({ to }) => to === email)).toHaveLength(1);
 });
@@ -973,7 +973,7 @@ it('reminds people while they can still answer, and later only their managers', 
     const responseOptions = { availabilityDeadline: 2 * 86_400_000 };
     change(training, { startDate, matchTime, firstPrompt: -1, finalPrompt, responseOptions });
     const before = world.outbox.letters.length;
-    clockOf(world).goTo(matchTime - 3_600_000);
+    clockOf(world).advanceTo(matchTime - 3_600_000);
     const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
     const names = unviewedNotifications.map(({ interactionType }) => interactionType.name);
     const mother = world.accounts.get(id(player))?.email;
@@ -1034,7 +1034,7 @@ it('leaves reminders in the app for who wants fewer notifications', async () => 
   world.accounts.get(id(player))!.notificationSettings = { brivelSettings };
   const finalPrompt = Date.now() + 86_400_000;
   change(match, { firstPrompt: -1, finalPrompt });
-  clockOf(world).goTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + 86_400_000);
   const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
   expect(unviewedNotifications.map(({ interactionType }) => interactionType.name)).toContain('finalPrompt');
   expect(world.outbox.letters).toEqual([]);

@@ -1,22 +1,35 @@
-import { isAhead, isCancelled, isLiveEvent, isPublicEvent, isSelected, mayDelete } from '@common/events';
-import { amountAsked, isReceived } from '@common/invoices';
+import {
+  canDeleteEvent,
+  isCancelled,
+  isExistingEvent,
+  isPublicEvent,
+  isSelected,
+  isUpcoming,
+} from '@common/events';
+import { chargedAmount, isPaymentReceived } from '@common/invoices';
 import { mergeChanges } from '@common/merge-changes';
 import { sumOf } from '@common/money';
-import { hasScore, joinResult, joinStatistics } from '@common/scores';
+import { hasScore, mergeResult, mergeStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
-import { aside } from '../aside';
+import { runInBackground } from '../aside';
 import { label } from '../contacts/doors';
-import { isIt, isNone } from '../doors';
-import { insist, type Asked, type Handlers, type Named, type Session } from '../handlers';
-import { Wording } from '../letters';
+import { isMissingId, matchesId } from '../doors';
+import {
+  refuseUnless,
+  type HandlerRequest,
+  type Handlers,
+  type Session,
+  type UntrustedId,
+} from '../handlers';
+import { LocaleFormatter } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlaces } from '../payments/invoices/places';
-import { isTime } from '../values';
+import { isValidTimestamp } from '../values';
 import { rendererOf } from '../website/site-renderer';
-import { overLatest, writable } from '../writing';
+import { allowedChanges, mergeIntoLatest } from '../writing';
 import { plainEvent } from './demo';
 import { takeBackQuestions } from './reminders';
 import { follows, membersOn, runs, sameWith, sharedOf, told, withThoseBelow, type KeptEvent } from './state';
@@ -67,7 +80,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     } = change;
     const { world, club, userId, clubRecord } = session;
     const view = new EventView(session);
-    const isNew = isNone(named);
+    const isNew = isMissingId(named);
     const labelIds = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
       (id) => label(session, id, 'see').contactLabelId,
     );
@@ -84,27 +97,27 @@ export const eventHandlers: Handlers<EventsMethods> = {
         }
       : view.managed(named);
     const teams = chosen && mergeChanges(before?.contactLabelIds, chosen, known.contactLabelIds);
-    const sent = writable(updateFields as Partial<EventFixture>, eventWriters, () => true);
+    const sent = allowedChanges(updateFields as Partial<EventFixture>, eventWriters, () => true);
     const event: KeptEvent = {
       ...known,
-      ...overLatest<KeptEvent>(known, sent, before),
+      ...mergeIntoLatest<KeptEvent>(known, sent, before),
       ...(!isNew && withOthersResult(view, session, known, change)),
       addressBookId: clubRecord.addressBookId,
       contactLabelIds: teams ?? known.contactLabelIds,
       editedDate: now(view),
       changedDate: undefined,
     };
-    if (isNew) insist(session.plansEvents, 'Only managers of a team can do this');
+    if (isNew) refuseUnless(session.canPlanEvents, 'Only managers of a team can do this');
     insistMayInvite(view, event, known);
-    insist(event.title?.trim(), 'An event needs a title');
-    insist(event.startDate > 0, 'An event needs a time');
+    refuseUnless(event.title?.trim(), 'An event needs a title');
+    refuseUnless(event.startDate > 0, 'An event needs a time');
     const times = [event.startDate, event.matchTime, event.meetTime, event.endDate].map((time) => time ?? -1);
-    insist(times.every(isTime), 'This isn’t a valid time');
+    refuseUnless(times.every(isValidTimestamp), 'This isn’t a valid time');
     if (isNew) event.batchId = view.calendar.batchFor(event, series);
 
     const places = new Map(isNew ? [] : view.calendar.placesOf(known));
     // Of a draft nobody was told yet, so nothing of it has changed for them.
-    const wasTold = !isNew && view.calendar.isAnnounced(known);
+    const wasTold = !isNew && view.calendar.isVisibleToInvitees(known);
     const invited = membersOn({ world, club }, event.contactLabelIds, event.eventType === 'Social');
     if (isNew || teams) {
       const isAsked = new Set(invited.map(({ userAccountId }) => userAccountId));
@@ -118,7 +131,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const nowInvited = view.calendar.placesOf(event);
     const left = [...places.keys()].filter((id) => !nowInvited.has(id));
     // It is saved: where telling others fails, it isn't to be done again.
-    aside(() => {
+    runInBackground(() => {
       if (!sendPrompts) return;
       const isMoved = whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
       const silent = new Set(view.calendar.silentAbout(event).map(({ userAccountId }) => userAccountId));
@@ -144,10 +157,10 @@ export const eventHandlers: Handlers<EventsMethods> = {
           except,
         });
       }
-      if (left.length && isAhead(known)) tell(view, session, known, 'withdrawn', { userIds: left });
+      if (left.length && isUpcoming(known)) tell(view, session, known, 'withdrawn', { userIds: left });
     });
-    aside(() => announce(view, session, event, isNew ? undefined : known, left));
-    if (hasScore(event) && !hasScore(known)) aside(() => readQuestions(view, session, event));
+    runInBackground(() => announce(view, session, event, isNew ? undefined : known, left));
+    if (hasScore(event) && !hasScore(known)) runInBackground(() => readQuestions(view, session, event));
     return { eventFixture: view.show(event) };
   },
 
@@ -177,16 +190,16 @@ export const eventHandlers: Handlers<EventsMethods> = {
   deleteEvent: ({ eventFixtureId }, session) =>
     change(session, eventFixtureId, false, (event) => {
       const { userId: userAccountId, rights, clubRecord } = session;
-      const isAllowed = mayDelete(event, { userAccountId, clubAdmin: rights.clubAdmin }, clubRecord);
-      insist(isAllowed, 'Only who made this event, or an administrator, can delete it');
+      const isAllowed = canDeleteEvent(event, { userAccountId, clubAdmin: rights.clubAdmin }, clubRecord);
+      refuseUnless(isAllowed, 'Only who made this event, or an administrator, can delete it');
       return { deletedDate: Date.now() };
     }),
 
   publishEvent: async ({ eventFixtureId }, session) => {
     // Who sees an event may share it.
     const event = new EventView(session).find(eventFixtureId);
-    insist(isLiveEvent(event), 'This event was deleted');
-    insist(isPublicEvent(event), 'A draft has no page for others yet');
+    refuseUnless(isExistingEvent(event), 'This event was deleted');
+    refuseUnless(isPublicEvent(event), 'A draft has no page for others yet');
     const { eventFixtureId: id } = event;
     const { world, club, userId } = session;
     sharedOf(world).add(id);
@@ -226,14 +239,15 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const linked = view
       .seen()
       .filter(
-        (event) => isLiveEvent(event) && event.stripeProductIds?.some((id) => isIt(stripeProductId, id)),
+        (event) =>
+          isExistingEvent(event) && event.stripeProductIds?.some((id) => matchesId(stripeProductId, id)),
       );
     return { eventFixtures: linked.map((event) => view.show(event)) };
   },
 
   batchEvents: ({ batchId }, session) => {
     const view = new EventView(session);
-    const batch = view.seen().filter((event) => isIt(batchId, event.batchId ?? 0));
+    const batch = view.seen().filter((event) => matchesId(batchId, event.batchId ?? 0));
     return { eventFixtures: batch.map((event) => view.show(event)) };
   },
 };
@@ -270,9 +284,9 @@ function withOthersResult(
   const isSided = !!saw?.homeFixture && (isScored || 'homeFixture' in updateFields);
   const mine = { ...seen, ...(updateFields as Partial<EventFixture>) };
   return {
-    ...(isSided && (isOlder ? joinResult(mine, seen, known) : joinResult(known, seen, mine))),
+    ...(isSided && (isOlder ? mergeResult(mine, seen, known) : mergeResult(known, seen, mine))),
     ...(isOlder && !isSided && { homeScore, awayScore, homeFixture }),
-    ...(isNoted && { statistics: joinStatistics(statistics, before, after) }),
+    ...(isNoted && { statistics: mergeStatistics(statistics, before, after) }),
   };
 }
 
@@ -290,7 +304,7 @@ function insistMayInvite(
   if (eventType === 'Social') return;
   const added = teams.filter((id) => !before.includes(id));
   const mayInvite = added.every((id) => view.managesTeams([id], eventType));
-  insist(mayInvite, 'Only managers of the team can do this');
+  refuseUnless(mayInvite, 'Only managers of the team can do this');
 }
 
 /**
@@ -299,13 +313,13 @@ function insistMayInvite(
  */
 function staysAsGuest({ calendar }: EventView, event: KeptEvent, place: EventUser): boolean {
   const { roleInTeam, responseType, userAccountId } = place;
-  if (roleInTeam === 'Guest' || isSelected(place) || (!isAhead(event) && responseType)) return true;
+  if (roleInTeam === 'Guest' || isSelected(place) || (!isUpcoming(event) && responseType)) return true;
   return !!soldPlaces(calendar).get(event.eventFixtureId)?.paid.get(userAccountId);
 }
 
 /** What people answered, and who has confirmed to play, was said for the day that it had. */
 function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): void {
-  if (calendar.isSameDay(event.startDate, known.startDate) || !isAhead(event)) return;
+  if (calendar.isSameDay(event.startDate, known.startDate) || !isUpcoming(event)) return;
   calendar.noteMove(known);
   const places = calendar.placesOf(known);
   for (const place of places.values()) {
@@ -324,7 +338,7 @@ export function now({ calendar }: EventView): number {
 /** Who has the event in their calendar: invited people, their guardians, and those who manage it or follow all matches. */
 export function concerned({ calendar }: EventView, session: Session, event: KeptEvent): number[] {
   const places = calendar.placesOf(event);
-  const isAnnounced = calendar.isAnnounced(event);
+  const isAnnounced = calendar.isVisibleToInvitees(event);
   return session.world
     .members(session.club)
     .filter(
@@ -347,11 +361,12 @@ export function announce(
   left: readonly number[] = [],
 ): void {
   const people = concerned(view, session, event);
-  if (left.length || !isLiveEvent(event) || isCancelled(event)) takeBackQuestions(view.calendar, event);
+  if (left.length || !isExistingEvent(event) || isCancelled(event)) takeBackQuestions(view.calendar, event);
   session.push('saveEvent', { eventFixture: told(event) }, people);
-  for (const follow of session.world.followCalendar) follow(session.club);
+  for (const follow of session.world.calendarListeners) follow(session.club);
   hideFrom(left, people, view, session, event);
-  if (!before || view.calendar.isAnnounced(event) || !view.calendar.isAnnounced(before)) return;
+  if (!before || view.calendar.isVisibleToInvitees(event) || !view.calendar.isVisibleToInvitees(before))
+    return;
   const knew = concerned(view, session, before).filter((id) => !people.includes(id));
   session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
 }
@@ -381,14 +396,14 @@ export function readQuestions({ calendar }: EventView, session: Session, event: 
   notificationsOf(session.world).readQuestions(event.eventFixtureId, still, session);
 }
 
-type Save = Asked<'saveEvent'>;
+type Save = HandlerRequest<'saveEvent'>;
 
 /** Who was asked to write about an event says when that is live. All else there is its managers' to change. */
 function onlyReports({ eventFixtureId, updateFields = {} }: Save, session: Session): boolean {
-  if (isNone(eventFixtureId) || Object.keys(updateFields).join() !== 'publishOptions') return false;
+  if (isMissingId(eventFixtureId) || Object.keys(updateFields).join() !== 'publishOptions') return false;
   const view = new EventView(session);
   const event = view.find(eventFixtureId);
-  return isLiveEvent(event) && !view.manages(event) && view.reports(event);
+  return isExistingEvent(event) && !view.manages(event) && view.reports(event);
 }
 
 function saveReport({ eventFixtureId: named, updateFields }: Save, session: Session) {
@@ -406,7 +421,7 @@ function saveReport({ eventFixtureId: named, updateFields }: Save, session: Sess
 
 function change(
   session: Session,
-  named: Named,
+  named: UntrustedId,
   news: 'cancelled' | 'reinstated' | false,
   fields: (event: KeptEvent) => Partial<KeptEvent>,
 ) {
@@ -415,11 +430,11 @@ function change(
   const event = { ...known, ...fields(known), editedDate: now(view), changedDate: undefined };
   view.calendar.events.set(known.eventFixtureId, event);
   // Nobody pays for it now, whatever their bank still asks.
-  if (isCancelled(event) || !isLiveEvent(event)) {
+  if (isCancelled(event) || !isExistingEvent(event)) {
     ledgerOf(session.world)(session.club).endPayments((one) => one.eventFixtureId === event.eventFixtureId);
   }
   // Who was there, or not, needs no word of it, and nobody a second one: two managers may call it off at once.
-  if (news && isAhead(event) && isCancelled(event) !== isCancelled(known)) {
+  if (news && isUpcoming(event) && isCancelled(event) !== isCancelled(known)) {
     const isOff = news === 'cancelled';
     const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;
     tell(view, session, event, news, { reason, ...(isOff && { paid: paidFor(session, event) }) });
@@ -431,12 +446,12 @@ function change(
 /** Who has paid for what is called off wants to know about the money. */
 function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptEvent) {
   const paid = ledgerOf(world)(club).live(
-    (invoice) => invoice.eventFixtureId === eventFixtureId && isReceived(invoice),
+    (invoice) => invoice.eventFixtureId === eventFixtureId && isPaymentReceived(invoice),
   );
   return (people: readonly number[]) => {
     const own = paid.filter(({ userAccountId }) => people.includes(userAccountId));
     const [first] = own;
-    return first && Wording.of(clubRecord).money(sumOf(own.map(amountAsked)), first.currency);
+    return first && LocaleFormatter.of(clubRecord).money(sumOf(own.map(chargedAmount)), first.currency);
   };
 }
 
@@ -446,7 +461,7 @@ export function attendance(session: Session, userAccountId: number, from: number
   const { calendar } = view;
   const member = session.world.membership(session.club, userAccountId);
   return [...calendar.events.values()].flatMap((event) => {
-    const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
+    const isThen = isExistingEvent(event) && event.startDate >= from && event.startDate <= to;
     if (!member || !isThen || !calendar.isInvited(event, member) || !view.sees(event)) return [];
     const known = calendar.placesOf(event).get(userAccountId);
     return { ...told(event), eventUserStatus: known ? view.shownPlace(event, known) : null };

@@ -1,14 +1,20 @@
-import { eventsAtOnce, isAhead, isDrafted, isLiveEvent, isSelected } from '@common/events';
+import {
+  isDraftSelected,
+  isExistingEvent,
+  isSelected,
+  isUpcoming,
+  MAX_EVENTS_PER_REQUEST,
+} from '@common/events';
 import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { setImmediate } from 'node:timers/promises';
 import { chatsOf } from '../chats/state';
 import { member } from '../contacts/doors';
-import { isIt } from '../doors';
-import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { matchesId } from '../doors';
+import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { soldPlaces } from '../payments/invoices/places';
-import { insistFew } from '../shapes';
-import { textOf } from '../values';
+import { refuseLongList } from '../shapes';
+import { stringOrEmpty } from '../values';
 import type { Member } from '../world';
 import { concerned, hideFrom, now, readQuestions } from './events';
 import { takeBackQuestions, tellOfAnswer } from './reminders';
@@ -25,19 +31,19 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const places = view.calendar.placesOf(event);
     // Parents look for their children, too.
     const readers = isOpened
-      ? [...places.values()].filter((place) => session.speaksFor(place.userAccountId))
+      ? [...places.values()].filter((place) => session.canActFor(place.userAccountId))
       : [];
     for (const place of readers) places.set(place.userAccountId, { ...place, lastViewedDate: Date.now() });
     return { eventFixtureId: event.eventFixtureId, eventUsers: view.invited(event) };
   },
 
   eventFixturesUsers: ({ eventFixtureIds, ahead }, session) => {
-    insistFew(eventFixtureIds, eventsAtOnce);
+    refuseLongList(eventFixtureIds, MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
     // Also for those that are gone: the app asks about what it has.
     const seen = view.seen();
     const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
-      const event = seen.find((one) => isIt(id, one.eventFixtureId));
+      const event = seen.find((one) => matchesId(id, one.eventFixtureId));
       if (!event) return [[id, []]];
       // In a club of thousands a start would read each of them for each event. What is in sight asks by itself.
       const isLong = ahead && view.calendar.placesOf(event).size > MOST_AHEAD;
@@ -54,21 +60,25 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const event = view.find(eventFixtureId);
     const place = view.place(event, named);
     const { userAccountId } = place;
-    insist([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
-    const mayAnswer = session.speaksFor(userAccountId) || view.manages(event);
-    insist(mayAnswer, 'You can only answer for yourself and your family');
+    refuseUnless([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
+    const mayAnswer = session.canActFor(userAccountId) || view.manages(event);
+    refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
     // Somebody of the family has answered since, while this one waited for a network.
     const isLate = view.calendar.hasNewer(session, wordOn('answer', place), place.respondedDate);
     if (isLate) return { eventUser: view.shownPlace(event, place) };
     view.insistMayAnswer(event, place, responseType);
     view.calendar.note(session, wordOn('answer', place));
-    const fields = { responseType, responseMessage: textOf(responseMessage), respondedDate: session.saidAt };
-    const hasLooked = session.speaksFor(userAccountId) && { lastViewedDate: Date.now() };
+    const fields = {
+      responseType,
+      responseMessage: stringOrEmpty(responseMessage),
+      respondedDate: session.requestedAt,
+    };
+    const hasLooked = session.canActFor(userAccountId) && { lastViewedDate: Date.now() };
     // The event says of which answers its managers hear.
     const isHeard =
       responseType && (event.responseOptions?.[responseType]?.push ?? event.eventType === 'Fixture');
     const isOther = responseType !== place.responseType || !!view.calendar.answeredFor(event, place);
-    const isNews = isHeard && isOther && isAhead(event);
+    const isNews = isHeard && isOther && isUpcoming(event);
     if (isNews && !view.manages(event)) tellOfAnswer(session, view.calendar, event, userAccountId);
     return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },
@@ -77,9 +87,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
     const place = view.place(event, targetUserAccountId);
-    const mayAnswer = session.speaksFor(place.userAccountId) || view.manages(event);
-    insist(mayAnswer, 'You can only answer for yourself and your family');
-    insist(isSelected(place), 'You are not in the team any more');
+    const mayAnswer = session.canActFor(place.userAccountId) || view.manages(event);
+    refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
+    refuseUnless(isSelected(place), 'You are not in the team any more');
     return answer(view, session, event, { ...place, acknowledgedSelection: Date.now() });
   },
 
@@ -90,11 +100,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const hasDeclined =
         responseType === 'No' &&
         event.eventType === 'Fixture' &&
-        isAhead(event) &&
+        isUpcoming(event) &&
         !isSelected(place) &&
         calendar.hasNewer(session, wordOn('answer', place), respondedDate);
       const { firstName = '' } = session.world.personIn(session.club, userAccountId) ?? {};
-      insist(!hasDeclined, `${firstName} has said “No” since, and isn’t in the team`);
+      refuseUnless(!hasDeclined, `${firstName} has said “No” since, and isn’t in the team`);
       return {
         ...mark('selected', true),
         ...mark('draftSelection', false),
@@ -123,7 +133,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const guest = member(session, targetUserAccountId, 'see');
-    insist(!guest.waiting, 'There is no such member');
+    refuseUnless(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
     const said = put(view, event, known ?? inviteByName(view, session, event, guest));
     if (sendPrompts && !known) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
@@ -145,11 +155,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     // Who has said "No" since they were drafted stays in the draft: a manager has to see that first.
     const hasDeclined = ({ responseType, respondedDate = -1, draftSelection = -1 }: EventUser) =>
       event.eventType === 'Fixture' &&
-      isAhead(event) &&
+      isUpcoming(event) &&
       responseType === 'No' &&
       respondedDate > draftSelection;
     const drafted = [...places.values()].filter(
-      (place) => isDrafted(place) && (isSelected(place) || !hasDeclined(place)),
+      (place) => isDraftSelected(place) && (isSelected(place) || !hasDeclined(place)),
     );
     joinChat(
       session,
@@ -166,27 +176,28 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 
   resetEventUsers: async ({ eventFixtureIds, eventTypes = [], contactLabelIds = [] }, session) => {
-    insistFew(eventFixtureIds ?? [], eventsAtOnce);
+    refuseLongList(eventFixtureIds ?? [], MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
     eventFixtureIds?.forEach((id) => view.find(id));
     const isAsked = (event: KeptEvent) =>
-      eventFixtureIds?.some((id) => isIt(id, event.eventFixtureId)) ??
-      (isAhead(event) &&
+      eventFixtureIds?.some((id) => matchesId(id, event.eventFixtureId)) ??
+      (isUpcoming(event) &&
         eventTypes.includes(event.eventType) &&
-        event.contactLabelIds.some((team) => contactLabelIds.some((id) => isIt(id, team))));
-    const asked = view.seen().filter((event) => isLiveEvent(event) && isAsked(event));
+        event.contactLabelIds.some((team) => contactLabelIds.some((id) => matchesId(id, team))));
+    const asked = view.seen().filter((event) => isExistingEvent(event) && isAsked(event));
     const events = asked.filter((event) => view.manages(event));
     // Among all of a team's events some may be others' to look after.
     const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;
-    insist(isAllowed, 'Only managers of the team can do this');
+    refuseUnless(isAllowed, 'Only managers of the team can do this');
     const sold = soldPlaces(view.calendar);
     for (const { eventFixtureId } of events) {
       // A large club has a whole season of them, and others are answered meanwhile.
       await setImmediate();
       const event = view.calendar.events.get(eventFixtureId);
-      if (!event || !isLiveEvent(event)) continue;
+      if (!event || !isExistingEvent(event)) continue;
       const before = view.calendar.placesOf(event);
-      const knew = event.eventType === 'Fixture' && isAhead(event) && view.calendar.isAnnounced(event);
+      const knew =
+        event.eventType === 'Fixture' && isUpcoming(event) && view.calendar.isVisibleToInvitees(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
       const isMember = new Set(members.map(({ userAccountId }) => userAccountId));
       const paid = sold.get(event.eventFixtureId)?.paid;
@@ -194,7 +205,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const guests = [...before.values()].filter(
         (place) =>
           !isMember.has(place.userAccountId) &&
-          (paid?.get(place.userAccountId) || (!isAhead(event) && isSelected(place))),
+          (paid?.get(place.userAccountId) || (!isUpcoming(event) && isSelected(place))),
       );
       const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
       const invited = view.calendar.inviteMembers(event, members, kept);
@@ -215,7 +226,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const others = [...view.calendar.events.values()].filter(
       (other) =>
         other !== event &&
-        isLiveEvent(other) &&
+        isExistingEvent(other) &&
         other.eventType === 'Fixture' &&
         date(other) === date(event) &&
         view.sees(other),
@@ -228,7 +239,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       }
       return lists;
     };
-    return { selectedSameDay: find(isSelected), draftedSameDay: find(isDrafted) };
+    return { selectedSameDay: find(isSelected), draftedSameDay: find(isDraftSelected) };
   },
 
   usersSelectedEvents: ({ targetUserAccountId, startDate, endDate }, session) => {
@@ -236,7 +247,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const { userAccountId } = member(session, targetUserAccountId, 'see');
     const events = [...view.calendar.events.values()].filter(
       (event) =>
-        isLiveEvent(event) &&
+        isExistingEvent(event) &&
         event.startDate >= startDate &&
         event.startDate <= endDate &&
         isSelected(view.calendar.placesOf(event).get(userAccountId)) &&
@@ -294,8 +305,8 @@ const wordOn = (what: string, { eventFixtureId, userAccountId }: EventUser) =>
   `${what} ${eventFixtureId} ${userAccountId}`;
 
 interface Who {
-  eventFixtureId: Named;
-  targetUserAccountId: Named;
+  eventFixtureId: UntrustedId;
+  targetUserAccountId: UntrustedId;
 }
 type Fields = (place: EventUser) => Partial<EventUser> | undefined;
 type Mark = 'selected' | 'draftSelection';
@@ -322,7 +333,7 @@ function markPlace(
       const word = wordOn(name, place);
       if (calendar.hasNewer(session, word, place[name])) return undefined;
       calendar.note(session, word);
-      return { [name]: isMade ? session.saidAt : -1 };
+      return { [name]: isMade ? session.requestedAt : -1 };
     };
     return fields(place, mark, event, calendar);
   });

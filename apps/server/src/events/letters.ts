@@ -1,8 +1,8 @@
 import type { EventFixture } from '@common/wire/events';
-import type { Addressed, Language, Letter } from '../letters';
+import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
 /** What is said of an event. */
-export interface About extends Addressed, Pick<EventFixture, 'title'> {
+export interface About extends RecipientDetails, Pick<EventFixture, 'title'> {
   /** When and where, with its address in the app. Several in a row share a letter. */
   events: string[];
   /** In the manager's own words. */
@@ -36,7 +36,7 @@ type Lines = string | [string, string | undefined];
 function saying(
   lines: Record<Language, (about: About) => Lines>,
   subjects?: Record<Language, string>,
-): Letter<About> {
+): LetterTemplate<About> {
   const write = (language: Language) => (about: About) => {
     const { title, events, paid, isAskedAnew, isTooLate } = about;
     const [first, added] = [lines[language](about)].flat();

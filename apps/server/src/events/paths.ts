@@ -1,23 +1,23 @@
-import { isCancelled, isLiveEvent } from '@common/events';
+import { isCancelled, isExistingEvent } from '@common/events';
 import { DateTime } from 'luxon';
 import { Dice } from '../demo/tools';
-import { File, insist, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
 import { calendarPaths } from './calendar-file';
-import { type Game, type League, leagueNow } from './leagues';
+import { leagueNow, type Game, type League } from './leagues';
 import { platformPaths } from './platform-paths';
 import { eventsOf, sharedOf } from './state';
 
 /** What the real server fetches from the leagues' sites, and draws. */
 export const paths = (world: World): Paths => ({
   ...calendarPaths(world),
-  'GET /brivel/maps/map.jsp': ({ query }) => new File('image/svg+xml', map(query)),
+  'GET /brivel/maps/map.jsp': ({ query }) => new FileResponse('image/svg+xml', map(query)),
 
   'GET /brivel/weather/5dayFromGeo.jsp': ({ query }) => JSON.stringify({ list: forecast(query) }),
 
   'GET /brivel/gms/league.jsp': ({ query }) => {
     const league = leagueNow(query.get('leagueId') ?? '');
-    insist(league, 'There is no such league');
+    refuseUnless(league, 'There is no such league');
     const { fixtures, results } = league;
     return page(`<div class="page-contents">${games(fixtures)}</div>
       <div>${games(results, 'id="table_2"')}</div>${table(league, 'id="ehLeagueTable"')}`);
@@ -25,7 +25,7 @@ export const paths = (world: World): Paths => ({
 
   'GET /brivel/flPages/cup.jsp': ({ query }) => {
     const cup = leagueNow(query.get('divisionId') ?? '');
-    insist(cup, 'There is no such cup');
+    refuseUnless(cup, 'There is no such cup');
     return page(`<h1>Next round</h1>${games(cup.fixtures)}<h1>Results</h1>${games(cup.results)}`);
   },
 
@@ -33,7 +33,7 @@ export const paths = (world: World): Paths => ({
   'GET /brivel/gms/domGrab.jsp': ({ query }) => {
     const address = query.get('url') ?? '';
     const league = leagueNow(/\d+/.exec(address)?.[0] ?? '7');
-    insist(league, 'There is no such league');
+    refuseUnless(league, 'There is no such league');
     if (query.get('querySelector') === '.js-fixtures-list') {
       return page(`<div class="js-fixtures-list">${games(league.fixtures, '', fixtureHeads)}</div>`);
     }
@@ -45,7 +45,10 @@ export const paths = (world: World): Paths => ({
   'GET /brivel/events/event/': ({ rest }) => {
     const [club = '', id] = rest.split('/');
     const event = sharedOf(world).has(Number(id)) ? eventsOf(world)(club).get(Number(id)) : undefined;
-    insist(event && isLiveEvent(event) && !event.publishOptions?.draftEvent, 'There is no such event');
+    refuseUnless(
+      event && isExistingEvent(event) && !event.publishOptions?.draftEvent,
+      'There is no such event',
+    );
     const { title, startDate, matchTime, locationAddress } = event;
     const { title: clubTitle = '', timezone } = world.clubs.get(club) ?? {};
     const start = DateTime.fromMillis(matchTime > 0 ? matchTime : startDate, {
@@ -60,7 +63,10 @@ export const paths = (world: World): Paths => ({
 });
 
 const page = (body: string) =>
-  new File('text/html', `<!doctype html><html><head><title>League</title></head><body>${body}</body></html>`);
+  new FileResponse(
+    'text/html',
+    `<!doctype html><html><head><title>League</title></head><body>${body}</body></html>`,
+  );
 
 const fixtureHeads = ['Date', 'Home Team', 'Start Time', 'Away Team'];
 

@@ -2,7 +2,7 @@ import { fullName } from '@common/members';
 import type { PlayCricketClub } from '@common/wire/scorecards';
 import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
-import { File, insist, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
 import { isOver, platformMatches, scorecardOf, standing } from './platform-matches';
 
@@ -12,10 +12,10 @@ export const platformPaths = (world: World): Paths => ({
     const asked = query.get('url') ?? '';
     const id = URL.canParse(asked) ? new URL(asked).searchParams.get('id') : '';
     const match = platformMatches(world).get(id ?? '');
-    insist(match?.goals, 'There is no such match');
+    refuseUnless(match?.goals, 'There is no such match');
     const start = DateTime.fromMillis(match.start, { zone: match.timezone });
     const [home, away] = isOver(match) ? match.goals : ['', ''];
-    return new File(
+    return new FileResponse(
       'text/html',
       `<!doctype html><html><head><title>Full-Time</title></head><body>
         <div class="fixture-date-time"><span class="bold">${start.toFormat('dd/MM/yy')}</span>

@@ -1,17 +1,17 @@
 import {
-  answersUntil,
   deadlinePassed,
   freePlacesLeft,
-  isAhead,
   isCancelled,
-  isLiveEvent,
+  isExistingEvent,
+  isUpcoming,
+  responseDeadline,
 } from '@common/events';
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
-import { aside } from '../aside';
+import { runInBackground } from '../aside';
 import { Session } from '../handlers';
-import { asName, hasOpened, readersOf, Wording } from '../letters';
+import { hasOpened, LocaleFormatter, recipientsOf, safeName } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { spacesTaken } from '../payments/invoices/places';
 import type { Member, World } from '../world';
@@ -36,7 +36,7 @@ const prompts = [
 
 /** Asks once more who has not answered, tells managers that some are missing, and asks them how a match ended. */
 export function remind(world: World, since: number, now: number): void {
-  for (const calendar of knownCalendars(world)) aside(() => remindAt(calendar, since, now));
+  for (const calendar of knownCalendars(world)) runInBackground(() => remindAt(calendar, since, now));
 }
 
 function remindAt(calendar: Calendar, since: number, now: number): void {
@@ -49,18 +49,18 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
     if (due.hour >= MORNING && due.hour < NIGHT) return prompt;
     const day = due.hour < NIGHT ? due : due.plus({ days: 1 });
     const morning = day.set({ hour: MORNING, minute: 0 });
-    const until = answersUntil(event) ?? 0;
+    const until = responseDeadline(event) ?? 0;
     // Answers close at midnight, too: whoever read it in the morning after would be too late.
     const isLate = until >= prompt && until < morning.toMillis();
     return (isLate ? morning.minus({ days: 1 }) : morning).toMillis();
   };
   const isDue = (time = 0) => time > since && time <= now;
   for (const event of calendar.events.values()) {
-    if (!isLiveEvent(event) || isCancelled(event)) continue;
+    if (!isExistingEvent(event) || isCancelled(event)) continue;
     if (event.eventType === 'Fixture' && !hasScore(event) && isDue(dueAt(event, playedBy(event)))) {
       tellManagers(calendar, event, 'resultPrompt');
     }
-    const prompt = isAhead(event, now) && prompts.find(([name]) => isDue(dueAt(event, event[name])));
+    const prompt = isUpcoming(event, now) && prompts.find(([name]) => isDue(dueAt(event, event[name])));
     if (prompt) ask(calendar, event, prompt, dueAt(event, event[prompt[0]]));
   }
 }
@@ -78,7 +78,7 @@ function ask(
   const silent = calendar.silentAbout(event).filter(({ responseType }) => !isFull || responseType === 'Yes');
   // The last coach of a team may have left it.
   const [manager = administratorOf(calendar)] = managersOf(calendar, event);
-  if (!silent.length || !manager || !calendar.isAnnounced(event)) return;
+  if (!silent.length || !manager || !calendar.isVisibleToInvitees(event)) return;
   const session = new Session(world, manager, club);
   const userIds = silent.map(({ userAccountId }) => userAccountId);
   // After the deadline only managers can answer for them.
@@ -92,7 +92,7 @@ const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvaila
 
 /** From who isn't asked to come any more, or from these `people`. */
 export function takeBackQuestions(calendar: Calendar, event: KeptEvent, people?: readonly number[]): void {
-  const isOn = isLiveEvent(event) && !isCancelled(event);
+  const isOn = isExistingEvent(event) && !isCancelled(event);
   const places = calendar.placesOf(event);
   const toCome = (id: number) => isOn && places.has(id);
   notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn }, people);
@@ -103,9 +103,9 @@ export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readon
   const { world, club } = calendar;
   const record = world.clubs.get(club);
   if (event.eventType !== 'Fixture' || isCancelled(event) || !record) return;
-  const wording = Wording.of(record);
+  const wording = LocaleFormatter.of(record);
   for (const { userAccountId, entered } of members) {
-    const name = asName(fullName(entered ?? world.accounts.get(userAccountId) ?? {}));
+    const name = safeName(fullName(entered ?? world.accounts.get(userAccountId) ?? {}));
     const match = `${event.title} (${wording.day(event.startDate, 'weekday')})`;
     tellManagers(calendar, event, 'edited', goneWords[wording.language](name, match));
   }
@@ -115,7 +115,7 @@ function tellManagers(calendar: Calendar, event: KeptEvent, name: string, text?:
   const { world, club } = calendar;
   // Nobody's doing, but the club's.
   const sender = { world, club, userId: 0 };
-  for (const reader of readersOf(sender, managersOf(calendar, event)))
+  for (const reader of recipientsOf(sender, managersOf(calendar, event)))
     if (!isSwitchedOff(sender, event, reader)) reader.notify(name, aboutEvent(event, text));
 }
 
@@ -127,7 +127,7 @@ export function tellOfAnswer(
   answering: number,
 ): void {
   const { world, club, userId } = session;
-  for (const reader of readersOf(session, managersOf(calendar, event))) {
+  for (const reader of recipientsOf(session, managersOf(calendar, event))) {
     if (reader.id === userId || reader.id === answering || isSwitchedOff(session, event, reader)) continue;
     notificationsOf(world).gather(reader.id, club, 'responded', answering, aboutEvent(event));
   }
@@ -156,7 +156,7 @@ function managersOf(calendar: Calendar, event: KeptEvent): number[] {
   const leaders = members.filter(
     (member) =>
       hasPart(member.userAccountId) ||
-      (contactLabelIds.some((id) => world.leads(member, id)) &&
+      (contactLabelIds.some((id) => world.managesTeam(member, id)) &&
         (!isLimited || manages(member.userAccountId))),
   );
   const isTheirs =

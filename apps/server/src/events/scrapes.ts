@@ -1,6 +1,6 @@
 import type { EventsMethods } from '@common/wire/events';
 import { DateTime } from 'luxon';
-import { type Handlers, insist, type Session } from '../handlers';
+import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 import { type Game, leagueNow } from './leagues';
 import { publishMatch } from './platform-matches';
@@ -11,12 +11,12 @@ const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
 /** What the real server reads from the pages of a side. It goes to no other sites, and this one to none. */
 export const scrapeHandlers: Handlers<EventsMethods> = {
   matchScrape: ({ type, website, teamId }, session) => {
-    insist(session.plansEvents, 'Only managers can do this');
+    refuseUnless(session.canPlanEvents, 'Only managers can do this');
     const site = `${session.world.origin}${sites[type]}`;
     const isKnown = URL.canParse(website) && new URL(website).href.startsWith(site);
-    insist(isKnown, 'This isn’t a page of that league');
+    refuseUnless(isKnown, 'This isn’t a page of that league');
     const league = leagueNow(teamId);
-    insist(league, 'There is no such team');
+    refuseUnless(league, 'There is no such team');
     const games = league.fixtures.flatMap((game) => asOwn(game, session.clubRecord.title));
     return { fixtureJSON: type === 'fa' ? fullTime(games, session) : playCricket(games, session) };
   },

@@ -1,15 +1,15 @@
 import {
   freePlacesLeft,
-  isAhead,
-  isAnnounced,
-  isAskedAs,
-  isLiveEvent,
+  isExistingEvent,
+  isInvitedRole,
   isSelected,
-  sellsPlaces,
+  isUpcoming,
+  isVisibleToInvitees,
+  sellsTickets,
 } from '@common/events';
 import { isLive } from '@common/members';
-import { keepsFixtures, seesFixtures } from '@common/rights';
-import type { Unseen } from '@common/sight';
+import { canManageAllEvents, canSeeAllFixtures } from '@common/rights';
+import type { ServerOnly } from '@common/sight';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { chatsOf } from '../chats/state';
@@ -25,7 +25,7 @@ import { demoPlaces } from './demo-answers';
 import { takeBackQuestions, tellOfLoss } from './reminders';
 
 /** An event as the club keeps it, with the notes of its drafts. */
-export type KeptEvent = Unseen<EventFixture>;
+export type KeptEvent = ServerOnly<EventFixture>;
 
 /** The same for people who may know of it, without what any of them is there. */
 export function told({ unseen, ...event }: KeptEvent): EventFixture {
@@ -141,7 +141,7 @@ export class Calendar {
     return batchId;
   }
 
-  note({ saidAt: time, userId: by }: Session, what: string): void {
+  note({ requestedAt: time, userId: by }: Session, what: string): void {
     this.said.set(what, { time, by });
   }
 
@@ -162,7 +162,7 @@ export class Calendar {
     const { responseType, respondedDate = -1, acknowledgedSelection = -1 } = place;
     // Who has confirmed to play since then comes.
     if (acknowledgedSelection > 0) return undefined;
-    const moves = responseType && isAhead(event) ? this.movedFrom.get(event.eventFixtureId) : undefined;
+    const moves = responseType && isUpcoming(event) ? this.movedFrom.get(event.eventFixtureId) : undefined;
     const then = moves ? moves.find(({ until }) => respondedDate < until)?.startDate : undefined;
     return then && !this.isSameDay(then, event.startDate) ? then : undefined;
   }
@@ -186,7 +186,7 @@ export class Calendar {
     if (event.eventType === 'Social') return true;
     // Their role may be on a team below the section that is asked.
     if (bringsChild(event, place)) return false;
-    if (userType || roleInTeam === 'Guest') return !userType || isAskedAs(userType);
+    if (userType || roleInTeam === 'Guest') return !userType || isInvitedRole(userType);
     const roles = this.world.membership(this.club, userAccountId)?.roles;
     const here = roles?.filter(({ teamId }) => event.contactLabelIds.includes(teamId));
     return !here?.length || here.some(({ isPlayer, isManager }) => isPlayer || isManager);
@@ -194,7 +194,7 @@ export class Calendar {
 
   /** Who has yet to say whether they come. Who has a ticket does. */
   silentAbout(event: KeptEvent): EventUser[] {
-    const isSold = event.eventType !== 'Fixture' && sellsPlaces(event);
+    const isSold = event.eventType !== 'Fixture' && sellsTickets(event);
     const paid = isSold ? soldPlaces(this, true).get(event.eventFixtureId)?.paid : undefined;
     return [...this.placesOf(event).values()].filter(
       (place) => !paid?.get(place.userAccountId) && this.owesAnswer(event, place),
@@ -304,7 +304,7 @@ export class Calendar {
 
   /** What is still to come. */
   get planned(): KeptEvent[] {
-    return [...this.events.values()].filter((event) => isLiveEvent(event) && isAhead(event));
+    return [...this.events.values()].filter((event) => isExistingEvent(event) && isUpcoming(event));
   }
 
   private teamsAskedTo(event: KeptEvent): ReadonlySet<number> {
@@ -313,9 +313,9 @@ export class Calendar {
   }
 
   /** Drafts show to who is invited once their team stands, shortly before. */
-  isAnnounced(event: KeptEvent): boolean {
+  isVisibleToInvitees(event: KeptEvent): boolean {
     const isDraft = !!event.publishOptions?.draftEvent;
-    return !isDraft || isAnnounced(event, [...this.placesOf(event).values()]);
+    return !isDraft || isVisibleToInvitees(event, [...this.placesOf(event).values()]);
   }
 
   /** Quicker than to make the places and look among them. */
@@ -333,7 +333,9 @@ const isForAll = ({ eventType }: KeptEvent) => eventType === 'Social';
 
 const calendars = areaState((world) => {
   const clubs = new Map<string, Calendar>();
-  world.followLeaving.push((club, userAccountId, left) => clubs.get(club)?.leaveClub(userAccountId, left));
+  world.memberLeftListeners.push((club, userAccountId, left) =>
+    clubs.get(club)?.leaveClub(userAccountId, left),
+  );
   const of = (club: string): Calendar => {
     const known = clubs.get(club);
     if (known) return known;
@@ -374,7 +376,7 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
   for (const teamId of teamIds) {
     const calendar = calendarOf(world, club);
     for (const event of calendar.inviteNewcomer(member, teamId)) {
-      if (!calendar.isAnnounced(event)) continue;
+      if (!calendar.isVisibleToInvitees(event)) continue;
       world.push('saveEvent', club, { eventFixture: told(event) }, [userAccountId, ...guardianIds]);
     }
   }
@@ -413,7 +415,7 @@ const familyOf = (members: readonly Member[]) =>
 
 function tellOfPlaces(calendar: Calendar, event: KeptEvent, members: readonly Member[]): void {
   const { world, club } = calendar;
-  const family = calendar.isAnnounced(event) ? familyOf(members) : [];
+  const family = calendar.isVisibleToInvitees(event) ? familyOf(members) : [];
   const people = [...family, ...managersOf(world, club, event)];
   world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
 }
@@ -436,7 +438,7 @@ function endPlanning(world: World, club: string, { userAccountId }: Member, team
 export function runs({ world, club }: Place, event: KeptEvent, userId: number): boolean {
   const member = world.membership(club, userId);
   return (
-    (!!member && keepsFixtures(officeOf(world, member))) ||
+    (!!member && canManageAllEvents(officeOf(world, member))) ||
     event.creatorId === userId ||
     event.contactLabelIds.some((teamId) => world.manages(club, userId, teamId)) ||
     /manager/i.test(calendarOf(world, club).placesOf(event).get(userId)?.userType ?? '')
@@ -445,7 +447,7 @@ export function runs({ world, club }: Place, event: KeptEvent, userId: number): 
 
 /** Whether they have it in their calendar without any part in it. */
 export const follows = (world: World, member: Member, { eventType }: KeptEvent): boolean =>
-  eventType === 'Fixture' && seesFixtures(officeOf(world, member));
+  eventType === 'Fixture' && canSeeAllFixtures(officeOf(world, member));
 
 const officeOf = (world: World, { administrator, addressId }: Member) => ({
   voucherAdministrator: administrator,
@@ -470,7 +472,7 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
     const ended = { ...event, deletedDate: editedDate, editedDate };
     events.set(event.eventFixtureId, ended);
     takeBackQuestions(calendar, ended);
-    const invited = calendar.isAnnounced(event) ? [...calendar.placesOf(event).keys()] : [];
+    const invited = calendar.isVisibleToInvitees(event) ? [...calendar.placesOf(event).keys()] : [];
     const parents = invited.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
     const people = [...invited, ...parents, ...managersOf(world, club, event)];
     world.push('saveEvent', club, { eventFixture: told(ended) }, people);
@@ -481,7 +483,7 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
     events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
   }
-  for (const follow of world.followCalendar) follow(club);
+  for (const follow of world.calendarListeners) follow(club);
 }
 
 /** Those that somebody has shared with the world: they have a page also when the club's website shows no events. */
@@ -504,7 +506,7 @@ export function linkChat({ world, club }: Place, eventFixtureId: number, convers
 export function leaveChat({ world, club }: Place, event: KeptEvent, userIds: readonly number[]): void {
   const chats = chatsOf(world);
   const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
-  if (!chat || !isAhead(event)) return;
+  if (!chat || !isUpcoming(event)) return;
   const places = calendarOf(world, club).placesOf(event);
   const stays = (id: number) => isSelected(places.get(id)) || runs({ world, club }, event, id);
   for (const id of userIds) chats.leaveMatch(chat, id, stays);

@@ -1,13 +1,13 @@
-import { deadlinePassed, isAhead, isCancelled, isLiveEvent, isSelected } from '@common/events';
-import { labelsById, managesAny } from '@common/members';
+import { deadlinePassed, isCancelled, isExistingEvent, isSelected, isUpcoming } from '@common/events';
+import { labelsById, managesAnyLabel } from '@common/members';
 import type { EventUser } from '@common/wire/events';
 import type { NotificationEvent } from '@common/wire/newsfeed';
-import { later } from '../aside';
+import { runLater } from '../aside';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
-import { isNone } from '../doors';
-import type { Named, Session } from '../handlers';
-import { type Reader, readersOf, type Sender, Wording } from '../letters';
+import { isMissingId } from '../doors';
+import type { Session, UntrustedId } from '../handlers';
+import { LocaleFormatter, type Recipient, recipientsOf, type Sender } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
 import { areaState } from '../world';
 import { event } from './doors';
@@ -100,15 +100,15 @@ export function tell(
   { userIds, before, isOneOfMany, except, isDue = false, reason, paid }: Choice = {},
 ): ReadonlySet<number> {
   const told = new Set<number>();
-  if (news !== 'dropped' && !view.calendar.isAnnounced(event)) return told;
+  if (news !== 'dropped' && !view.calendar.isVisibleToInvitees(event)) return told;
   // Nobody is asked to come to what is called off.
   if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return told;
   // Managers also write down afterwards who played, and a phone may have had no network at the pitch.
-  if (!isAhead(event) && ['invited', 'selected', 'dropped'].includes(news)) return told;
+  if (!isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(news)) return told;
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
-  const wording = Wording.of(session.clubRecord);
+  const wording = LocaleFormatter.of(session.clubRecord);
   const isOff = news === 'changed' && isCancelled(event);
   const mark = isOff ? `${calledOff[wording.language]} ` : '';
   const old =
@@ -126,7 +126,7 @@ export function tell(
   const concerned = withoutCompanions(view, session, event, asked).filter(mayBeAsked);
   const isTooLate = isPrompt && deadlinePassed(event);
   const choice = { texts: true, ...(isPrompt && { unless: 'stopEventPrompts' as const }) };
-  for (const reader of readersOf(session, concerned, choice)) {
+  for (const reader of recipientsOf(session, concerned, choice)) {
     if ((reader.id === userId && !isDue) || isSwitchedOff(session, event, reader)) continue;
     if (except?.has(reader.id)) continue;
     told.add(reader.id);
@@ -148,7 +148,7 @@ export function tell(
     const write = (planned: Planned[]) => {
       const isSeries = planned.every(({ title }) => title === event.title);
       const events = planned.map((one) => (isSeries ? one.about : `${one.title}: ${one.about}`));
-      return reader.write(isSeries || !isShared(news) ? eventLetters[news] : toSeveral[news], {
+      return reader.send(isSeries || !isShared(news) ? eventLetters[news] : toSeveral[news], {
         title: event.title,
         events,
         reason,
@@ -193,17 +193,17 @@ export function withoutCompanions(
 }
 
 /** Who looks after a team may want no news of its events. For their children they still get them. */
-export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependants }: Reader): boolean {
+export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependants }: Recipient): boolean {
   return !dependants.length && hasStopped(sender, event, id, 'stopEventNotifications');
 }
 
 /** Of an event's people, who gets a message that goes to them all. Who is written to alone is meant. */
 export function wantsMessages(
   session: Session,
-  named: Named | undefined,
+  named: UntrustedId | undefined,
   people: readonly number[],
 ): number[] {
-  if (isNone(named) || people.length < 2) return [...people];
+  if (isMissingId(named) || people.length < 2) return [...people];
   const about = event(session, named, 'see');
   const reached = people.filter((id) => !hasStopped(session, about, id, 'stopEventMessages'));
   return reached.length ? reached : [...people];
@@ -220,7 +220,7 @@ function hasStopped(
   const { roles = [] } = world.membership(club, id) ?? {};
   const ownRoles = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
   const isAbove = ({ teamId, isManager }: (typeof roles)[0]) =>
-    isManager && managesAny(new Set([teamId]), contactLabelIds, labelsById(labelsOf(world, club)));
+    isManager && managesAnyLabel(new Set([teamId]), contactLabelIds, labelsById(labelsOf(world, club)));
   const places = ownRoles.length ? ownRoles : roles.filter(isAbove);
   return (
     places.length > 0 && places.every(({ addressLabelId }) => (stopped.get(addressLabelId)?.[what] ?? -1) > 0)
@@ -235,7 +235,7 @@ function ownWords(
   reason?: string,
   before?: KeptEvent,
 ): string | undefined {
-  const wording = Wording.of(clubRecord);
+  const wording = LocaleFormatter.of(clubRecord);
   // Beside a letter there is the event; here only its day tells one training from another.
   const old = before ? ` ${movedFrom[wording.language](whenOf(wording, before))}` : '';
   const about = `${title} (${wording.day(startDate, 'weekday')})${old}`;
@@ -263,12 +263,12 @@ export function tellOfPick(
   const last = picks.get(key);
   clearTimeout(last?.timer);
   const wasIn = last?.wasIn ?? isSelected(before);
-  const timer = later(SECOND_THOUGHTS, () => {
+  const timer = runLater(SECOND_THOUGHTS, () => {
     picks.delete(key);
     const event = view.calendar.events.get(eventFixtureId);
-    if (!event || !isLiveEvent(event) || isCancelled(event)) return;
+    if (!event || !isExistingEvent(event) || isCancelled(event)) return;
     const news = isSelected(view.calendar.placesOf(event).get(userAccountId)) ? 'selected' : 'dropped';
-    const knew = wasIn && view.calendar.isAnnounced(event);
+    const knew = wasIn && view.calendar.isVisibleToInvitees(event);
     const known = heardOf(session.world).get(key) ?? (knew ? 'selected' : 'dropped');
     if (news !== known) tell(view, session, event, news, { userIds: [userAccountId] });
   });
@@ -282,7 +282,7 @@ function lines(
   event: KeptEvent,
   before?: KeptEvent,
 ): string {
-  const wording = Wording.of(clubRecord);
+  const wording = LocaleFormatter.of(clubRecord);
   const { meetTime, locationAddress, matchLocation, contactLabelIds } = event;
   const meeting = meetTime > 0 && meetAt[wording.language](wording.time(meetTime));
   const now = [whenOf(wording, event), meeting].filter(Boolean).join(', ');
@@ -293,7 +293,7 @@ function lines(
   return `${line}\n${world.origin}/app/events/goto/${club}/${event.eventFixtureId}`;
 }
 
-function whenOf(wording: Wording, { startDate, matchTime }: KeptEvent): string {
+function whenOf(wording: LocaleFormatter, { startDate, matchTime }: KeptEvent): string {
   const isFar = Math.abs(startDate - Date.now()) > 180 * 86_400_000;
   const day = wording.day(startDate, isFar ? 'full' : 'weekday');
   return matchTime > 0 ? `${day}, ${wording.time(matchTime)}` : day;
@@ -308,7 +308,7 @@ function inSeries(
   const letter = waiting.get(series) ?? { events: [] };
   letter.events.push(planned);
   clearTimeout(letter.timer);
-  letter.timer = later(SERIES_PAUSE, () => {
+  letter.timer = runLater(SERIES_PAUSE, () => {
     waiting.delete(series);
     write(letter.events);
   });

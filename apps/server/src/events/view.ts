@@ -1,21 +1,21 @@
 import {
+  canManageEvent,
   deadlinePassed,
   freePlacesLeft,
-  isDrafted,
-  isLiveEvent,
-  isOfGroupsOnly,
+  isDraftSelected,
+  isExistingEvent,
+  isForGroupsOnly,
   isSelected,
-  managesEvent,
-  sellsPlaces,
+  sellsTickets,
 } from '@common/events';
 import { labelsById } from '@common/members';
-import { seesFixtures } from '@common/rights';
+import { canSeeAllFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
 import { labelsOf, View } from '../contacts/records';
-import type { Seen } from '../doors';
-import { insist, type Named, type Session } from '../handlers';
+import type { DeepReadonly } from '../doors';
+import { refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { type SoldPlaces, soldPlaces } from '../payments/invoices/places';
 import type { Member } from '../world';
 import { plainEvent } from './demo';
@@ -43,17 +43,17 @@ export class EventView {
     this.view = new View(session);
     this.family = session.world
       .members(session.club)
-      .filter(({ userAccountId }) => this.isPerson && session.speaksFor(userAccountId));
+      .filter(({ userAccountId }) => this.isPerson && session.canActFor(userAccountId));
   }
 
   /** The door to the events of a club, to read them. */
-  find(named: Named | number): Seen<KeptEvent> {
-    return this.open(named) as Seen<KeptEvent>;
+  find(named: UntrustedId | number): DeepReadonly<KeptEvent> {
+    return this.open(named) as DeepReadonly<KeptEvent>;
   }
 
-  private open(named: Named | number): KeptEvent {
+  private open(named: UntrustedId | number): KeptEvent {
     const event = this.calendar.events.get(Number(named));
-    insist(event && !this.session.member.waiting && this.sees(event), 'There is no such event');
+    refuseUnless(event && !this.session.member.waiting && this.sees(event), 'There is no such event');
     return event;
   }
 
@@ -63,17 +63,17 @@ export class EventView {
   }
 
   /** For what only those do who manage the event. */
-  managed(named: Named | number): KeptEvent {
+  managed(named: UntrustedId | number): KeptEvent {
     const event = this.open(named);
-    insist(isLiveEvent(event), 'This event was deleted');
-    insist(this.manages(event), 'Only managers of the team can do this');
+    refuseUnless(isExistingEvent(event), 'This event was deleted');
+    refuseUnless(this.manages(event), 'Only managers of the team can do this');
     return event;
   }
 
   /** For who marks who is there, which a manager may have asked somebody to do. */
-  registered(named: Named | number): KeptEvent {
+  registered(named: UntrustedId | number): KeptEvent {
     const event = this.open(named);
-    return isLiveEvent(event) && this.helps(event) ? event : this.managed(named);
+    return isExistingEvent(event) && this.helps(event) ? event : this.managed(named);
   }
 
   /** May write what the club's website tells of the event. */
@@ -110,12 +110,12 @@ export class EventView {
     if (!this.isPerson) return false;
     // Most people have no part in most events, and looking there is slow in a large club.
     const own = this.calendar.isInvited(event, this.session.member) && this.own(event);
-    return managesEvent(event, this.view.me, this.labels, own || null);
+    return canManageEvent(event, this.view.me, this.labels, own || null);
   }
 
   managesTeams(contactLabelIds: readonly number[], eventType: KeptEvent['eventType']): boolean {
     const event = { eventType, creatorId: -1, contactLabelIds: [...contactLabelIds] };
-    return this.isPerson && managesEvent(event, this.view.me, this.labels);
+    return this.isPerson && canManageEvent(event, this.view.me, this.labels);
   }
 
   /** Whether it belongs into the person's own calendar. */
@@ -130,7 +130,7 @@ export class EventView {
 
   /** Some see the matches of every team, without a part in them. */
   private follows({ eventType }: KeptEvent): boolean {
-    return this.isPerson && eventType === 'Fixture' && seesFixtures(this.view.me);
+    return this.isPerson && eventType === 'Fixture' && canSeeAllFixtures(this.view.me);
   }
 
   private isAsked(event: KeptEvent): boolean {
@@ -140,9 +140,9 @@ export class EventView {
   /** Drafts are for those who make them. Who is invited finds out when the time comes. */
   sees(event: KeptEvent): boolean {
     const { eventFixtureId, publishOptions } = event;
-    if (this.isInPage && isOfGroupsOnly(event, [...this.labels.values()])) return false;
+    if (this.isInPage && isForGroupsOnly(event, [...this.labels.values()])) return false;
     if (!publishOptions?.draftEvent || eventFixtureId === this.session.pass?.eventFixtureId) return true;
-    return this.manages(event) || (this.isAsked(event) && this.calendar.isAnnounced(event));
+    return this.manages(event) || (this.isAsked(event) && this.calendar.isVisibleToInvitees(event));
   }
 
   show(event: KeptEvent): EventFixture {
@@ -164,7 +164,7 @@ export class EventView {
     if (!responseOptions?.spaces || publishOptions?.availabilityVisible !== false) return 0;
     if (this.manages(event) || this.helps(event)) return 0;
     return [...this.calendar.placesOf(event).values()].filter(
-      ({ responseType, userAccountId }) => responseType === 'Yes' && !this.session.speaksFor(userAccountId),
+      ({ responseType, userAccountId }) => responseType === 'Yes' && !this.session.canActFor(userAccountId),
     ).length;
   }
 
@@ -181,7 +181,7 @@ export class EventView {
   private withPayment(event: KeptEvent, kept: EventUser): EventUser {
     const answeredFor = this.calendar.answeredFor(event, kept);
     const place = answeredFor ? { ...kept, answeredFor } : kept;
-    const paid = this.session.speaksFor(place.userAccountId)
+    const paid = this.session.canActFor(place.userAccountId)
       ? this.salesOf(event)?.paid.get(place.userAccountId)
       : undefined;
     return paid === undefined ? place : { ...place, paid };
@@ -196,12 +196,12 @@ export class EventView {
 
   /** Why somebody can't come is read by who runs the event, and by their family. */
   private withoutReason(place: EventUser): EventUser {
-    return this.session.speaksFor(place.userAccountId) ? place : { ...place, responseMessage: '' };
+    return this.session.canActFor(place.userAccountId) ? place : { ...place, responseMessage: '' };
   }
 
   /** Looked up once for all events of a request, and only where one sells places. */
   private salesOf(event: KeptEvent): SoldPlaces | undefined {
-    if (!sellsPlaces(event)) return undefined;
+    if (!sellsTickets(event)) return undefined;
     this.sold ??= soldPlaces(this.session, true);
     return this.sold.get(event.eventFixtureId);
   }
@@ -229,25 +229,28 @@ export class EventView {
     return this.isAsked(event) ? shown : withoutAnswers(shown);
   }
 
-  place(event: KeptEvent, named: Named): EventUser {
+  place(event: KeptEvent, named: UntrustedId): EventUser {
     const place = this.calendar.placesOf(event).get(Number(named));
-    insist(place, 'This person is not invited');
+    refuseUnless(place, 'This person is not invited');
     return place;
   }
 
   /** Says no to an answer that comes too late, or for a place that is taken. */
   insistMayAnswer(event: KeptEvent, place: EventUser, answer: EventUser['responseType']): void {
-    insist(isLiveEvent(event), 'This event was deleted');
+    refuseUnless(isExistingEvent(event), 'This event was deleted');
     // A note changes no answer.
     const isSame = !!answer && answer === place.responseType && !this.calendar.answeredFor(event, place);
     if (isSame || this.manages(event)) return;
-    insist(!deadlinePassed(event), 'It is too late to answer. Please ask a manager of the team.');
-    insist(!isSelected(place) || event.eventType !== 'Fixture', 'Already in the team. Please ask a manager.');
+    refuseUnless(!deadlinePassed(event), 'It is too late to answer. Please ask a manager of the team.');
+    refuseUnless(
+      !isSelected(place) || event.eventType !== 'Fixture',
+      'Already in the team. Please ask a manager.',
+    );
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
     const places = [...this.calendar.placesOf(event).values()];
-    insist(freePlacesLeft(event, places) !== 0, 'Somebody was faster: all places are taken');
+    refuseUnless(freePlacesLeft(event, places) !== 0, 'Somebody was faster: all places are taken');
     const hasPaid = !!this.salesOf(event)?.paid.get(place.userAccountId);
-    insist(!event.requiresPrepayment || hasPaid, 'The place has to be paid for first');
+    refuseUnless(!event.requiresPrepayment || hasPaid, 'The place has to be paid for first');
   }
 
   private own(event: KeptEvent): EventUser | undefined {
@@ -264,7 +267,7 @@ const forEverybody = ({ notes }: KeptEvent): Partial<EventFixture> => ({
 /** Until a team is published, only its managers know who is picked, and for what. */
 export const asTold = (place: EventUser): EventUser => ({
   ...place,
-  ...(isDrafted(place) && { draftSelection: -1, position: isSelected(place) ? place.position : '' }),
+  ...(isDraftSelected(place) && { draftSelection: -1, position: isSelected(place) ? place.position : '' }),
 });
 
 /** The team by name, and what all others answered without theirs. */

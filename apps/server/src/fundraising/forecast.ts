@@ -1,15 +1,15 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import { isMailAddress } from '@common/mail-address';
 import { partsOf } from '../form-parts';
-import { File, insist, type Paths } from '../handlers';
-import { asName, type Letter, writeToAddress } from '../letters';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
+import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
 import { areaState, type World } from '../world';
 import { outsidePage } from './outside-page';
 
 const LARGEST = 2_000_000;
 const folder = '/static/fundraising/hearthwick/forecast/';
 
-const forecastLetter: Letter<{ name: string; club: string; total: string; link: string }> = {
+const forecastLetter: LetterTemplate<{ name: string; club: string; total: string; link: string }> = {
   en: ({ name, club, total, link }) => ({
     subject: 'Your fundraising forecast',
     text: `Hello ${name}, ${club} could raise ${total} a season. Here is how: ${link}`,
@@ -27,36 +27,36 @@ export const forecastPaths = (world: World): Paths => ({
   'POST /CP/Forecast.do': async ({ body, language }) => {
     const parts = await partsOf(body);
     const field = (name: string) => String(parts.get(name) ?? '');
-    insist(
-      field('recaptchaToken') === humanToken('SendOneTimeLogin'),
+    refuseUnless(
+      field('recaptchaToken') === localCaptchaToken('SendOneTimeLogin'),
       'We couldn’t check that you’re a person. Please try again.',
     );
-    insist(isMailAddress(field('email')), 'This isn’t a valid email address');
+    refuseUnless(isMailAddress(field('email')), 'This isn’t a valid email address');
     const file = parts.get('uploadFile');
-    insist(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');
+    refuseUnless(file instanceof Blob && file.size > 0 && file.size < LARGEST, 'There is no forecast');
     const name = field('fileName');
     const forecasts = forecastsOf(world);
-    insist(/^[\w-]+\.pdf$/.test(name) && !forecasts.has(name), 'This is no forecast');
+    refuseUnless(/^[\w-]+\.pdf$/.test(name) && !forecasts.has(name), 'This is no forecast');
     const content = Buffer.from(await file.arrayBuffer());
-    insist(content.subarray(0, 5).toString('latin1') === '%PDF-', 'This is no forecast');
+    refuseUnless(content.subarray(0, 5).toString('latin1') === '%PDF-', 'This is no forecast');
     const { firstName = '', clubName = '', total = '' } = read(field('dataMap'));
-    insist(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This is no forecast');
+    refuseUnless(/^\D{0,3}[\d.,\s]{1,15}\D{0,3}$/.test(total), 'This is no forecast');
     const values = {
-      name: asName(firstName),
-      club: asName(clubName),
+      name: safeName(firstName),
+      club: safeName(clubName),
       total,
       link: `${world.origin}${folder}${name}`,
     };
     const sender = { world, club: '', userId: 0 };
-    const isSent = writeToAddress(sender, field('email'), language, forecastLetter, values);
-    insist(isSent, 'This address has had several emails today. Please try again tomorrow.');
+    const isSent = sendLetterToAddress(sender, field('email'), language, forecastLetter, values);
+    refuseUnless(isSent, 'This address has had several emails today. Please try again tomorrow.');
     forecasts.set(name, content);
     return 'sent';
   },
   [`GET ${folder}` as const]: ({ rest }) => {
     const file = forecastsOf(world).get(rest);
-    insist(file, 'There is no such forecast');
-    return new File('application/pdf', file);
+    refuseUnless(file, 'There is no such forecast');
+    return new FileResponse('application/pdf', file);
   },
   'GET /static/fundraising/hearthwick': () =>
     outsidePage('The Hearthwick project', 'It helps clubs to pay for what they need by themselves.', [

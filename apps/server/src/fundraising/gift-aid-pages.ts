@@ -1,4 +1,4 @@
-import { insist, type Paths } from '../handlers';
+import { refuseUnless, type Paths } from '../handlers';
 import { outsidePage } from './outside-page';
 
 const stands = 'The local server stands in for the agency that claims Gift Aid.';
@@ -37,7 +37,7 @@ const pages = new Map<string, [title: string, ...lines: string[]]>([
 export const giftAidPages: Paths = {
   'GET /outside/gift-aid/': ({ rest }) => {
     const page = pages.get(rest);
-    insist(page, 'There is no such page');
+    refuseUnless(page, 'There is no such page');
     const [title, ...lines] = page;
     return outsidePage(title, stands, lines);
   },

@@ -59,11 +59,11 @@ it('claims the tax once on what somebody gave, when the money is there', async (
   });
   await ask(wren, 'makeDonation', whole('makeDonation', { charityId, donorId, stripeInvoiceId }));
   expect(claims().size).toBe(0);
-  clockOf(world).goOn(5 * day);
+  clockOf(world).advanceBy(5 * day);
   expect([...claims()]).toEqual(['Gift Aid: £10.00', 'Gift Aid: £0.25']);
   const letters = world.outbox.letters.length;
   await declare();
-  clockOf(world).goOn(day);
+  clockOf(world).advanceBy(day);
   expect(world.outbox.letters.slice(letters).filter(({ subject }) => subject.startsWith('Gift'))).toEqual([]);
 
   // Nothing comes of the next one.
@@ -71,6 +71,6 @@ it('claims the tax once on what somebody gave, when the money is there', async (
     await pay('New floodlights', 80)
   )();
   await ask(wren, 'deleteGoCardlessMandate', { goCardlessMandateId });
-  clockOf(world).goOn(6 * day);
+  clockOf(world).advanceBy(6 * day);
   expect(claims().size).toBe(2);
 });

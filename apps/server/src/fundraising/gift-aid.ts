@@ -1,12 +1,12 @@
-import { amountAsked, isReceived } from '@common/invoices';
+import { chargedAmount, isPaymentReceived } from '@common/invoices';
 import { isMailAddress } from '@common/mail-address';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
-import { isIt } from '../doors';
-import { allow, type Handlers, insist, type Session } from '../handlers';
-import { type Letter, Wording, writeTo } from '../letters';
+import { matchesId } from '../doors';
+import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
+import { type LetterTemplate, LocaleFormatter, sendLetter } from '../letters';
 import { due } from '../payments/doors';
 import { type KeptInvoice, ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type World } from '../world';
@@ -23,7 +23,7 @@ type GiftAidMethod =
   | 'createDonor'
   | 'makeDonation';
 
-const claimLetter: Letter<{ given: string; claimed: string }> = {
+const claimLetter: LetterTemplate<{ given: string; claimed: string }> = {
   en: ({ given, claimed }) => ({
     subject: `Gift Aid: ${claimed}`,
     text: `Somebody gave ${given} and declared that they pay tax. We have claimed ${claimed} for the club.`,
@@ -55,15 +55,18 @@ export function claimGifts(world: World): void {
   for (const [id, club] of declared) {
     const gift = ledgerOf(world)(club).latest(id);
     const isGone = !gift || (gift.deletedTimestamp ?? -1) > 0;
-    if (!isGone && !isReceived(gift)) continue;
+    if (!isGone && !isPaymentReceived(gift)) continue;
     declared.delete(id);
     const record = world.clubs.get(club);
     if (isGone || !record || claimed.has(id)) continue;
     claimed.add(id);
-    const money = (sum: number) => Wording.of(record).money(sum, record.currency);
+    const money = (sum: number) => LocaleFormatter.of(record).money(sum, record.currency);
     const given = givenIn(gift);
-    const about = { given: money(given), claimed: money(fromMinor(Math.floor(inMinor(given) / 4))) };
-    writeTo({ world, club, userId: 0 }, keepersOf(world, club), claimLetter, about);
+    const about = {
+      given: money(given),
+      claimed: money(fromMinorUnits(Math.floor(toMinorUnits(given) / 4))),
+    };
+    sendLetter({ world, club, userId: 0 }, keepersOf(world, club), claimLetter, about);
   }
 }
 
@@ -71,7 +74,7 @@ export function claimGifts(world: World): void {
 function givenIn(invoice: KeptInvoice): number {
   const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
   const isGift = (line: InvoiceProduct) => line.stripeProductTypeId === ProductType.Donation;
-  const came = Math.max(0, sumOf([amountAsked(invoice), -(invoice.credited?.sum ?? 0)]));
+  const came = Math.max(0, sumOf([chargedAmount(invoice), -(invoice.credited?.sum ?? 0)]));
   return lines.every(isGift) ? came : Math.min(came, sumOf(lines.filter(isGift).map(({ cost }) => cost)));
 }
 
@@ -80,7 +83,7 @@ const isWarranted = (id: string) => /^(?=.*\d)[A-Za-z\d]{5,12}$/.test(id.trim())
 
 function ownDonor({ world, userId }: Session, donorId: string): Donor {
   const donor = agencyOf(world).donors.get(donorId);
-  insist(donor?.userAccountId === userId, 'Only donors themselves can do this');
+  refuseUnless(donor?.userAccountId === userId, 'Only donors themselves can do this');
   return donor;
 }
 
@@ -93,8 +96,8 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
       : { attributes: [] };
   }),
   setCharityId: ({ charityId }, session) => {
-    insist(session.treasurer, 'Only treasurers and administrators can do this');
-    insist(isWarranted(charityId), 'The agency does not know this number');
+    refuseUnless(session.treasurer, 'Only treasurers and administrators can do this');
+    refuseUnless(isWarranted(charityId), 'The agency does not know this number');
     agencyOf(session.world).charityIds.set(session.club, charityId.trim());
     return {};
   },
@@ -108,9 +111,9 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return donor ? { donorId: donor.donorId } : {};
   },
   getDonorId: allow('waiting', ({ getActiveAuth, userAccountId }, session) => {
-    const family = session.world.members(session.club).filter((one) => session.speaksFor(one.userAccountId));
-    const person = family.find((one) => isIt(userAccountId, one.userAccountId));
-    insist(person, 'Only donors themselves can do this');
+    const family = session.world.members(session.club).filter((one) => session.canActFor(one.userAccountId));
+    const person = family.find((one) => matchesId(userAccountId, one.userAccountId));
+    refuseUnless(person, 'Only donors themselves can do this');
     const donor = [...agencyOf(session.world).donors.values()].find(
       (one) => one.userAccountId === person.userAccountId,
     );
@@ -121,7 +124,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
   getDonorActiveAuth: ({ donorId }, session) => ({ activeAuth: ownDonor(session, donorId).activeAuth }),
   setDonorActiveAuth: allow('waiting', ({ donorId, ...fields }, session) => {
     const donor = ownDonor(session, donorId);
-    insist(
+    refuseUnless(
       fields.lastName.trim() && fields.addressLine1.trim(),
       'The declaration needs a name and an address',
     );
@@ -131,7 +134,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     return { activeAuth: true };
   }),
   createDonor: allow('waiting', (fields, { world, userId }) => {
-    insist(isMailAddress(fields.email), 'The agency needs an email address');
+    refuseUnless(isMailAddress(fields.email), 'The agency needs an email address');
     const { email, firstName, lastName, addressLine1, postCode, country } = fields;
     const donorId = `donor-${world.nextId('giftAidDonor')}`;
     const details = { email, firstName, lastName, addressLine1, postCode, country };
@@ -142,9 +145,9 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const { world, club, userId } = session;
     const { charityIds, declared, claimed } = agencyOf(world);
     const donor = ownDonor(session, donorId);
-    insist(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
+    refuseUnless(charityIds.get(club) === charityId && donor.activeAuth, 'There is no declaration for this');
     const gift = due(session, stripeInvoiceId, 'see');
-    insist(givenIn(gift) > 0 && gift.paidById === userId, 'There is no gift of yours for this');
+    refuseUnless(givenIn(gift) > 0 && gift.paidById === userId, 'There is no gift of yours for this');
     // It may be sent again, and is claimed once.
     if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};
     declared.set(gift.stripeInvoiceId, club);

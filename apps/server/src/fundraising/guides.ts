@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { pdf } from '../demo/pdf';
-import { File, insist, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { outsidePage } from './outside-page';
 
 const guides: Record<string, [heading: string, ...paragraphs: string[]]> = {
@@ -42,7 +42,7 @@ const questions = [
 ];
 
 const paper = async (name: string) =>
-  new File(
+  new FileResponse(
     'application/pdf',
     await readFile(fileURLToPath(new URL(`./papers/${name}.pdf`, import.meta.url))),
   );
@@ -104,8 +104,8 @@ export const guidePages: Paths = {
       ]);
     }
     const guide = guides[rest.replace('.pdf', '')];
-    insist(guide, 'There is no such document');
+    refuseUnless(guide, 'There is no such document');
     const [heading, ...paragraphs] = guide;
-    return new File('application/pdf', pdf(heading, paragraphs));
+    return new FileResponse('application/pdf', pdf(heading, paragraphs));
   },
 };

@@ -1,10 +1,10 @@
 import { leaderboard, type LeaderboardData, monthlyBuckets, weeklyBuckets } from '@common/leaderboard';
 import { Contacts, labelsOf } from '../contacts/records';
-import type { KeptClub, World } from '../world';
+import type { StoredClub, World } from '../world';
 import { conversionsOf } from './rewards';
 
 /** The file that an administrator's app keeps for all members. */
-export function leaderboardFile(world: World, club: KeptClub): string {
+export function leaderboardFile(world: World, club: StoredClub): string {
   const { fundraisingDate = club.createdDateTimestamp, target } = club.partnerData?.brivelKindred ?? {};
   const data: LeaderboardData = {
     leaderboard: leaderboard(

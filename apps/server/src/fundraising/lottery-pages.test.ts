@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { File, type PathRequest, Session } from '../handlers';
+import { FileResponse, type PathRequest, Session } from '../handlers';
 import { World } from '../world';
 import { ticketPages } from './lottery-pages';
 
@@ -8,7 +8,7 @@ it('sells a ticket, draws a winner, and sends the sales to who can import them',
   const pages = ticketPages(world);
   const visitor = { session: (club: string) => new Session(world, 0, club) };
   const ask = (path: 'GET' | 'POST', rest: string, fields = {}) =>
-    pages[`${path} /outside/lottery/`]?.({ ...visitor, rest, fields } as PathRequest) as File;
+    pages[`${path} /outside/lottery/`]?.({ ...visitor, rest, fields } as PathRequest) as FileResponse;
   const buyer = { firstName: 'Ada', lastName: 'O"Neill', email: 'ada@visitor.example' };
   expect(ask('POST', 'saltmarsh', buyer).content).toContain('Ticket T-1008 is yours');
   expect(() => ask('GET', 'saltmarsh/sales.csv')).toThrow();

@@ -1,8 +1,8 @@
 import { isMailAddress } from '@common/mail-address';
 import { languageOf } from '@common/site-pages';
-import { File, insist, type Paths } from '../handlers';
-import { asName, type Letter, writeTo, writeToAddress } from '../letters';
-import { areaState, type KeptClub, type World } from '../world';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
+import { safeName, sendLetter, sendLetterToAddress, type LetterTemplate } from '../letters';
+import { areaState, type StoredClub, type World } from '../world';
 import { keepersOf } from './keepers';
 import { outsidePage } from './outside-page';
 
@@ -20,7 +20,7 @@ const officeOf = areaState(() => ({
 
 const office = 'The local server stands in for the ticket office.';
 
-const prizeLetter: Letter<{ club: string; ticket: string }> = {
+const prizeLetter: LetterTemplate<{ club: string; ticket: string }> = {
   en: ({ club, ticket }) => ({
     subject: `You have won in the lottery of ${club}`,
     text: `Your ticket ${ticket} was drawn. You need do nothing: the prize is on its way.`,
@@ -31,7 +31,7 @@ const prizeLetter: Letter<{ club: string; ticket: string }> = {
   }),
 };
 
-const salesLetter: Letter<{ count: number; link: string }> = {
+const salesLetter: LetterTemplate<{ count: number; link: string }> = {
   en: ({ count, link }) => ({
     subject: 'The lottery was drawn',
     text: `${count} tickets took part, and half of their price is the club’s. This is the table to import: ${link}`,
@@ -46,7 +46,7 @@ const salesLetter: Letter<{ count: number; link: string }> = {
 export function ticketPages(world: World): Paths {
   const find = (code = '') => {
     const club = world.clubs.get(code);
-    insist(club, 'There is no such lottery');
+    refuseUnless(club, 'There is no such lottery');
     return club;
   };
   return {
@@ -56,15 +56,15 @@ export function ticketPages(world: World): Paths {
       if (!file) return ticketPage(club);
       const draw = officeOf(world).draws.get(file);
       // Who bought tickets is for who runs the lottery: they have a link, or are signed in.
-      insist(draw ?? session(code).treasurer, 'Only those who keep the club’s money can do this');
+      refuseUnless(draw ?? session(code).treasurer, 'Only those who keep the club’s money can do this');
       const headers = { 'content-disposition': 'attachment; filename="sales.csv"' };
-      return new File('text/csv', draw ?? tableOf(buyersOf(world, code)), headers);
+      return new FileResponse('text/csv', draw ?? tableOf(buyersOf(world, code)), headers);
     },
     'POST /outside/lottery/': ({ rest, fields }) => {
       const club = find(rest);
       if ('draw' in fields) return drawn(world, club);
       const { firstName = '', lastName = '', email = '' } = fields;
-      insist(firstName.trim() && isMailAddress(email), 'A ticket needs a name and an email address');
+      refuseUnless(firstName.trim() && isMailAddress(email), 'A ticket needs a name and an email address');
       const { bought } = officeOf(world);
       bought.set(rest, [...(bought.get(rest) ?? []), { firstName, lastName, email }]);
       return outsidePage('You are in', office, [
@@ -75,7 +75,7 @@ export function ticketPages(world: World): Paths {
   };
 }
 
-function ticketPage(club: KeptClub): File {
+function ticketPage(club: StoredClub): FileResponse {
   const field = (name: string, label: string, type = 'text') =>
     `<label>${label} <input name="${name}" type="${type}" required></label>`;
   return outsidePage(`${club.title} lottery`, office, [
@@ -85,14 +85,14 @@ function ticketPage(club: KeptClub): File {
 }
 
 /** Tells who won, and the club what it sold. */
-function drawn(world: World, club: KeptClub): File {
+function drawn(world: World, club: StoredClub): FileResponse {
   const buyers = buyersOf(world, club.club);
   const place = Math.floor(Math.random() * buyers.length);
   const [winner, ticket] = [buyers[place], ticketAt(place)];
   const sender = { world, club: club.club, userId: 0 };
   const language = languageOf(club);
   if (winner)
-    writeToAddress(sender, winner.email, language, prizeLetter, { club: asName(club.title), ticket });
+    sendLetterToAddress(sender, winner.email, language, prizeLetter, { club: safeName(club.title), ticket });
 
   const name = `${crypto.randomUUID()}.csv`;
   officeOf(world).draws.set(name, tableOf(buyers));
@@ -100,8 +100,8 @@ function drawn(world: World, club: KeptClub): File {
   officeOf(world).bought.delete(club.club);
   const link = `${world.origin}/outside/lottery/${encodeURIComponent(club.club)}/${name}`;
   // Of those who keep the books only administrators can import it.
-  const importers = keepersOf(world, club.club, ({ rights }) => rights.editsProducts);
-  writeTo(sender, importers, salesLetter, { count: buyers.length, link });
+  const importers = keepersOf(world, club.club, ({ rights }) => rights.canEditProducts);
+  sendLetter(sender, importers, salesLetter, { count: buyers.length, link });
   return outsidePage('The draw is over', office, [
     `Ticket ${ticket} has won. Its owner has an email, and so has the club’s treasurer, with the sales.`,
   ]);

@@ -1,8 +1,8 @@
-import { File } from '../handlers';
+import { FileResponse } from '../handlers';
 import { outsideFrame } from '../outbox/outside-frame';
 
 /** A page of somebody else, for whom the local server stands in. */
-export function outsidePage(title: string, about: string, items: string[]): File {
+export function outsidePage(title: string, about: string, items: string[]): FileResponse {
   const list = items.map((item) => `<li class="card">${item}</li>`).join('');
-  return new File('text/html', outsideFrame(title, about, `<ol>${list}</ol>`));
+  return new FileResponse('text/html', outsideFrame(title, about, `<ol>${list}</ol>`));
 }

@@ -1,5 +1,5 @@
-import { amountAsked, isReceived } from '@common/invoices';
-import { fromMinor, inMinor } from '@common/money';
+import { chargedAmount, isPaymentReceived } from '@common/invoices';
+import { fromMinorUnits, toMinorUnits } from '@common/money';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import { at, day } from '../demo/tools';
 import { ledgerOf } from '../payments/invoices/ledger';
@@ -24,10 +24,11 @@ export function overviewOf(world: World, club: string): ClubOverview {
 function count(world: World, club: string, ago = 0): ClubOverview {
   const days = Array.from({ length: DAYS }, (_, index) => at(index + 1 - DAYS - ago));
   const income = new Map(days.map((start) => [start, 0]));
-  for (const invoice of ledgerOf(world)(club).live(isReceived)) {
+  for (const invoice of ledgerOf(world)(club).live(isPaymentReceived)) {
     const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);
     const before = income.get(start);
-    if (before !== undefined) income.set(start, fromMinor(inMinor(before) + inMinor(amountAsked(invoice))));
+    if (before !== undefined)
+      income.set(start, fromMinorUnits(toMinorUnits(before) + toMinorUnits(chargedAmount(invoice))));
   }
   const ages = world
     .members(club)

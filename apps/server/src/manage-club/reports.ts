@@ -7,9 +7,9 @@ import type {
 } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
 import { at, day, Dice } from '../demo/tools';
-import { isIt } from '../doors';
-import { type Handlers, insist, type Session } from '../handlers';
-import { Wording } from '../letters';
+import { matchesId } from '../doors';
+import { type Handlers, refuseUnless, type Session } from '../handlers';
+import { LocaleFormatter } from '../letters';
 import { areaState, type World } from '../world';
 import { asText, type Letter, lettersOf } from './timeline';
 
@@ -104,7 +104,7 @@ function namesOf({ world, club, clubRecord }: Session, { to }: Letter): string {
     const { firstName = '', lastName = '' } = world.personIn(club, id) ?? {};
     return fullName({ firstName, lastName });
   });
-  return to.length > NAMED ? `${names.join(', ')} …` : Wording.of(clubRecord).list(names);
+  return to.length > NAMED ? `${names.join(', ')} …` : LocaleFormatter.of(clubRecord).list(names);
 }
 
 function reportOf(session: Session, mail: Bulletin | Letter): ForwardedEmail {
@@ -143,8 +143,8 @@ const ofClub = ({ world, club, administrator, userId }: Session) => [
   ...bulletinsOf(world).filter((mail) => mail.club === club),
 ];
 
-function mayRead({ managesSomething }: Session): void {
-  insist(managesSomething, 'Only managers can see what became of the club’s emails');
+function mayRead({ isAdminOrTeamManager }: Session): void {
+  refuseUnless(isAdminOrTeamManager, 'Only managers can see what became of the club’s emails');
 }
 
 export const reportHandlers: Handlers<ManageClubMethods> = {
@@ -162,17 +162,17 @@ export const reportHandlers: Handlers<ManageClubMethods> = {
   },
   getEmailEventStats: ({ forwardedEmailId }, session) => {
     mayRead(session);
-    const mail = ofClub(session).find((known) => isIt(forwardedEmailId, known.forwardedEmailId));
-    insist(mail, 'There is no such email');
+    const mail = ofClub(session).find((known) => matchesId(forwardedEmailId, known.forwardedEmailId));
+    refuseUnless(mail, 'There is no such email');
     return { emailEventStats: recordsOf(session, mail) };
   },
   getBrivelMailEvents: ({ forwardedEmailId, targetUserAccountId }, session) => {
     mayRead(session);
     const records = ofClub(session)
-      .filter((mail) => !forwardedEmailId || isIt(forwardedEmailId, mail.forwardedEmailId))
+      .filter((mail) => !forwardedEmailId || matchesId(forwardedEmailId, mail.forwardedEmailId))
       .flatMap((mail) => recordsOf(session, mail));
     const isAsked = ({ userAccountId }: EmailEventStat) =>
-      !targetUserAccountId || isIt(targetUserAccountId, userAccountId);
+      !targetUserAccountId || matchesId(targetUserAccountId, userAccountId);
     return { brivelMailEvents: records.filter(isAsked) };
   },
   getMailStatusMap: (_, session) => {

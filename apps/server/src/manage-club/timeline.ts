@@ -1,5 +1,5 @@
 import { relativeIds } from '@common/members';
-import type { Unseen } from '@common/sight';
+import type { ServerOnly } from '@common/sight';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
@@ -89,7 +89,7 @@ export function keepLetter(
 
 /** Why a letter to a member goes nowhere. Letters to a child go to its parents. */
 function noSendReason({ world, club }: Session, userAccountId: number): string {
-  const person = world.recordOf(club, userAccountId);
+  const person = world.familyRecordOf(club, userAccountId);
   const { guardianIds = [] } = world.membership(club, userAccountId) ?? {};
   const readerIds = [userAccountId, ...(person && isGuarded(person) ? guardianIds : [])];
   const readers = readerIds.filter((id) => world.personIn(club, id)?.email);
@@ -119,7 +119,7 @@ export function timelineOf(session: Session, member: Member): TimelineItem[] {
 }
 
 /** Who was on a team before anybody noted it came with joining. */
-function places({ world, club }: Session, { address, addressLabels }: Unseen<Contact>): TimelineItem[] {
+function places({ world, club }: Session, { address, addressLabels }: ServerOnly<Contact>): TimelineItem[] {
   const labels = new Map(labelsOf(world, club).map((label) => [label.contactLabelId, label]));
   const noted = directoryOf(world).moves.get(address.addressId) ?? [];
   const joined = address.createdTimestamp;
@@ -148,7 +148,7 @@ function places({ world, club }: Session, { address, addressLabels }: Unseen<Con
   });
 }
 
-function family({ address, addressBookId, guardians, dependants }: Unseen<Contact>): TimelineItem[] {
+function family({ address, addressBookId, guardians, dependants }: ServerOnly<Contact>): TimelineItem[] {
   const links = [
     { eventType: 'gotRelative' as const, relations: guardians },
     { eventType: 'becameRelative' as const, relations: dependants },
@@ -167,7 +167,7 @@ function family({ address, addressBookId, guardians, dependants }: Unseen<Contac
   );
 }
 
-function mails({ world, club }: Session, { userAccountId, email, address }: Unseen<Contact>): SentMail[] {
+function mails({ world, club }: Session, { userAccountId, email, address }: ServerOnly<Contact>): SentMail[] {
   const sender = world.members(club).find(({ administrator }) => administrator)?.userAccountId ?? 0;
   return mailsOf(world)
     .filter((mail) => mail.club === club && at(mail.days) > address.createdTimestamp)
@@ -193,7 +193,7 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Unse
     });
 }
 
-function letters({ world, club }: Session, { userAccountId, email }: Unseen<Contact>): SentMail[] {
+function letters({ world, club }: Session, { userAccountId, email }: ServerOnly<Contact>): SentMail[] {
   return lettersOf(world)
     .filter((letter) => letter.club === club && letter.reached.includes(userAccountId))
     .map(({ forwardedEmailId, key, subject, from: sendingUserId, sent }) => ({

@@ -1,11 +1,11 @@
-import { insist, type Session } from '../handlers';
+import { refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 
 /** By club: the site that shows its calendar, and the key that it has for that. */
 const keysOf = areaState((world) => {
   const keys = new Map<string, { origin: string; key: string }>();
   // The calendar is the club's, also once whoever fetched its code has left.
-  world.followLeaving.push((club, userAccountId) => {
+  world.memberLeftListeners.push((club, userAccountId) => {
     const pass = world.passFor(keys.get(club)?.key ?? '');
     const heir = world.members(club).find(({ administrator }) => administrator);
     if (heir && pass?.userAccountId === userAccountId) pass.userAccountId = heir.userAccountId;
@@ -15,7 +15,7 @@ const keysOf = areaState((world) => {
 
 export function dayCalendar({ world, club, userId }: Session, websiteDomain: string) {
   const origin = originOf(websiteDomain.trim());
-  insist(origin !== undefined, 'This is not the address of a website');
+  refuseUnless(origin !== undefined, 'This is not the address of a website');
   const keys = keysOf(world);
   let known = keys.get(club);
   if (known?.origin !== origin || !world.passFor(known.key)) {

@@ -6,21 +6,21 @@ import { removeMember } from '../contacts/members';
 import { tellOf, View } from '../contacts/records';
 import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
-import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { endPayer } from '../payments/accounts/monthly-payment';
 
 export const familyHandlers: Handlers<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
     const { world } = session;
     const [adult, child] = both(session, guardianUserId, dependantUserId);
-    insist(adult !== child, 'Nobody can be their own relative');
+    refuseUnless(adult !== child, 'Nobody can be their own relative');
     const [guardianId, childId] = [adult.userAccountId, child.userAccountId];
     const isReversed =
       adult.guardianIds.includes(childId) || relativesOf(session, adult.addressId).has(childId);
-    insist(!isReversed, 'These two are linked the other way round already');
-    insist(relationshipType.trim(), 'Please say how they are related');
-    const isChild = !isAdult(ageOf(world.recordOf(session.club, guardianId)?.dob));
-    insist(!guardian || !isChild, 'Only an adult can answer for somebody');
+    refuseUnless(!isReversed, 'These two are linked the other way round already');
+    refuseUnless(relationshipType.trim(), 'Please say how they are related');
+    const isChild = !isAdult(ageOf(world.familyRecordOf(session.club, guardianId)?.dob));
+    refuseUnless(!guardian || !isChild, 'Only an adult can answer for somebody');
     const wasGuardian = child.guardianIds.includes(guardianId);
     // Who is only called something else answers for the child by the same word as before.
     if (guardian !== wasGuardian) unlink(session, guardianId, child);
@@ -57,7 +57,7 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
 };
 
 /** Who answers for a child reads all about it. */
-function both(session: Session, guardianUserId: Named, dependantUserId: Named) {
+function both(session: Session, guardianUserId: UntrustedId, dependantUserId: UntrustedId) {
   return [member(session, guardianUserId, 'relate'), member(session, dependantUserId, 'relate')] as const;
 }
 

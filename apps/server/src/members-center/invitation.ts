@@ -2,15 +2,22 @@ import { fullName } from '@common/members';
 import { registrationLinkFor } from '@common/registration-link';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
-import { anyOf } from '../doors';
-import { type Handlers, insist, type Session } from '../handlers';
-import { type Addressed, asName, type Choice, type Letter, readersOf, withoutLinks } from '../letters';
-import { linkFor } from '../passes';
+import { matchesAnyId } from '../doors';
+import { type Handlers, refuseUnless, type Session } from '../handlers';
+import {
+  type Choice,
+  type LetterTemplate,
+  type RecipientDetails,
+  recipientsOf,
+  safeName,
+  withoutLinks,
+} from '../letters';
+import { createPass } from '../passes';
 import { invitationLetter, ownLetter } from './letters';
 
 /** Leads a member to their own form, or who answers for them. */
 export function formOf({ world, club }: Session, userAccountId: number, readerId: number): string {
-  const userHash = world.issuePass({ ...linkFor('registration', userAccountId, club), readerId });
+  const userHash = world.issuePass({ ...createPass('registration', userAccountId, club), readerId });
   return world.origin + registrationLinkFor({ club, userAccountId, userHash });
 }
 
@@ -18,33 +25,36 @@ export function formOf({ world, club }: Session, userAccountId: number, readerId
 function sendForm<Values extends object>(
   session: Session,
   userAccountId: number,
-  letter: Letter<Values & { link: string } & Addressed>,
+  letter: LetterTemplate<Values & { link: string } & RecipientDetails>,
   values: Values,
   { query = '', ...choice }: Choice & { query?: string },
 ): boolean {
-  const reached = readersOf(session, [userAccountId], choice).filter((reader) =>
-    reader.write(letter, { ...values, link: formOf(session, userAccountId, reader.id) + query }),
+  const reached = recipientsOf(session, [userAccountId], choice).filter((reader) =>
+    reader.send(letter, { ...values, link: formOf(session, userAccountId, reader.id) + query }),
   );
   return reached.length > 0;
 }
 
 /** False for who can't be reached, neither themselves nor through their parents. */
 export function invite(session: Session, userAccountId: number): boolean {
-  const values = { from: asName(fullName(session.user)) };
+  const values = { from: safeName(fullName(session.user)) };
   return sendForm(session, userAccountId, invitationLetter, values, { invites: true, texts: true });
 }
 
 export const inviteHandlers: Handlers<MembersCenterMethods> = {
   inviteEmails: ({ isSeasonOptIn, userAccountIds, subject, paragraphs }, session) => {
     const { world, club, clubRecord, userId } = session;
-    insist(session.administrator, 'Only administrators may do this');
-    insist(subject.trim() && paragraphs.some((text) => text.trim()), 'An email needs a subject and a text');
+    refuseUnless(session.administrator, 'Only administrators may do this');
+    refuseUnless(
+      subject.trim() && paragraphs.some((text) => text.trim()),
+      'An email needs a subject and a text',
+    );
     const isTest = !userAccountIds.length;
     const { addresses } = directoryOf(world);
     let sent = 0;
     // Anybody can make a club and invite anybody to it, in words of their own.
     const own = isSeasonOptIn ? paragraphs : paragraphs.map(withoutLinks);
-    const isAsked = isTest ? (id: number) => id === userId : anyOf(userAccountIds);
+    const isAsked = isTest ? (id: number) => id === userId : matchesAnyId(userAccountIds);
     for (const member of world.members(club).filter(({ userAccountId }) => isAsked(userAccountId))) {
       const id = member.userAccountId;
       const letter = {

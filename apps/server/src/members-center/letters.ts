@@ -1,6 +1,6 @@
-import type { Addressed, Language, Letter } from '../letters';
+import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
-interface Invitation extends Addressed {
+interface Invitation extends RecipientDetails {
   /** Who invites. */
   from: string;
   link: string;
@@ -56,7 +56,7 @@ const invitation =
   };
 
 /** Brings somebody into the club. */
-export const invitationLetter: Letter<Invitation> = {
+export const invitationLetter: LetterTemplate<Invitation> = {
   en: invitation(
     'en',
     (club) => `Join ${club}`,
@@ -69,7 +69,7 @@ export const invitationLetter: Letter<Invitation> = {
   ),
 };
 
-interface Own extends Addressed {
+interface Own extends RecipientDetails {
   subject: string;
   paragraphs: string[];
   link: string;
@@ -84,7 +84,7 @@ const inOwnWords = (language: Language) => (values: Own) => {
 };
 
 /** What the administrator wrote, with the member's own link. */
-export const ownLetter: Letter<Own> = { en: inOwnWords('en'), es: inOwnWords('es') };
+export const ownLetter: LetterTemplate<Own> = { en: inOwnWords('en'), es: inOwnWords('es') };
 
 /** How the invitation looks, before it goes out. */
 export function invitationMail(language: Language): string {

@@ -136,7 +136,7 @@ describe('somebody whom only an officer named', () => {
       firstJoined: 1,
     });
     expect(world.membership('saltmarsh', userAccountId)!.joined).toBeGreaterThan(1);
-    world.opened('saltmarsh', userAccountId);
+    world.recordClubOpened('saltmarsh', userAccountId);
     expect(inChats(userAccountId, true)).toEqual([userAccountId, id('Wren Ito')]);
   });
 });
@@ -159,7 +159,7 @@ it('has a child’s parents from earlier clubs read along until one of its own i
   expect(readers()).toEqual([mother, father]);
   delete here.entered;
   world.accounts.get(mother)!.mobiles = [];
-  world.unproven.add(mother);
+  world.unverifiedAccountIds.add(mother);
   expect(readers()).toEqual([mother, father]);
 });
 

@@ -1,7 +1,7 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { acceptedAmong, reachableAmong } from '../contacts/doors';
-import { type Handlers, insist, type Named, type Session } from '../handlers';
-import { asWritten, readersOf, writeTo } from '../letters';
+import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
+import { freeTextLetter, recipientsOf, sendLetter } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 
 /** What administrators send to many members at once. */
@@ -10,17 +10,17 @@ export const messageHandlers: Pick<
   'sendDirectMessage' | 'sendEmailTemplate'
 > = {
   sendDirectMessage: ({ message, targetUrl, userAccountIds }, session) => {
-    insist(session.administrator, 'Only administrators can do this');
-    insist(message.trim(), 'A notification needs a text');
+    refuseUnless(session.administrator, 'Only administrators can do this');
+    refuseUnless(message.trim(), 'A notification needs a text');
     return { sent: notifyMembers(session, userAccountIds, { message, targetUrl }) };
   },
 
   sendEmailTemplate: ({ userAccountIds, emailSubject: subject, emailText: text }, session) => {
-    insist(session.administrator, 'Only administrators can do this');
-    insist(subject.trim() && text.trim(), 'An email needs a subject and a text');
+    refuseUnless(session.administrator, 'Only administrators can do this');
+    refuseUnless(subject.trim() && text.trim(), 'An email needs a subject and a text');
     const readers = membersAmong(userAccountIds, session);
     const choice = { unless: 'stopBrivelMailTimestamp' } as const;
-    const emailedUserAccountIds = writeTo(session, readers, asWritten, { subject, text }, choice);
+    const emailedUserAccountIds = sendLetter(session, readers, freeTextLetter, { subject, text }, choice);
     keepLetter(session, { to: readers, reached: emailedUserAccountIds, subject, text });
     return emailedUserAccountIds.length ? { emailedUserAccountIds } : {};
   },
@@ -29,15 +29,15 @@ export const messageHandlers: Pick<
 /** Shows members a message among their notifications. Answers how many of them it reaches. */
 export function notifyMembers(
   session: Session,
-  userAccountIds: readonly (Named | number)[],
+  userAccountIds: readonly (UntrustedId | number)[],
   directMessage: { message: string; targetUrl?: string | undefined },
 ): number {
   const members = reachableAmong(session, userAccountIds).map(({ userAccountId }) => userAccountId);
-  const readers = readersOf(session, members);
+  const readers = recipientsOf(session, members);
   for (const reader of readers) reader.notify('created', { contentType: 'DirectMessage', directMessage });
   return new Set(readers.flatMap(({ people }) => people)).size;
 }
 
 /** Each once. */
-const membersAmong = (ids: readonly (Named | number)[], session: Session): number[] =>
+const membersAmong = (ids: readonly (UntrustedId | number)[], session: Session): number[] =>
   acceptedAmong(session, ids).map(({ userAccountId }) => userAccountId);

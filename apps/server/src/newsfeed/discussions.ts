@@ -1,28 +1,31 @@
 import type { NewsfeedMethods } from '@common/wire/newsfeed';
 import { chatsOf } from '../chats/state';
 import { acceptedAmong } from '../contacts/doors';
-import { isIt, isNone } from '../doors';
-import { type Fields, insist, type Session } from '../handlers';
+import { isMissingId, matchesId } from '../doors';
+import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import type { Entry, StoredDiscussion } from './feed';
 import { notificationsOf } from './notifications';
 
 /** Where a comment belongs that isn't for everybody: a discussion that is there, or a new one with those tagged. */
 export function discussionFor(
-  { discussionId, taggedUserAccountIds: tagged = [] }: Fields<NewsfeedMethods['postComment']['request']>,
+  {
+    discussionId,
+    taggedUserAccountIds: tagged = [],
+  }: WithUntrustedIds<NewsfeedMethods['postComment']['request']>,
   entry: Entry,
   postItemId: number,
   session: Session,
 ): StoredDiscussion | undefined {
   const { world, club, userId } = session;
   const discussions = (entry.discussions ??= []);
-  if (!isNone(discussionId)) {
-    const known = discussions.find((one) => isIt(discussionId, one.discussionId));
-    insist(known?.userAccountIds.includes(userId), 'You are not in this discussion');
+  if (!isMissingId(discussionId)) {
+    const known = discussions.find((one) => matchesId(discussionId, one.discussionId));
+    refuseUnless(known?.userAccountIds.includes(userId), 'You are not in this discussion');
     return known;
   }
   if (!tagged.length) return undefined;
   const members = acceptedAmong(session, tagged).map(({ userAccountId }) => userAccountId);
-  insist(members.length === new Set(tagged).size, 'There is no such member');
+  refuseUnless(members.length === new Set(tagged).size, 'There is no such member');
   const started = {
     discussionId: world.nextId('discussion'),
     // As in the chats, nobody talks to children behind their guardians' backs.

@@ -1,12 +1,12 @@
-import type { Unseen } from '@common/sight';
+import type { ServerOnly } from '@common/sight';
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
-import { door } from '../doors';
+import { defineRecordAccess } from '../doors';
 import type { Session } from '../handlers';
 import { areaState, type Member, type World } from '../world';
 import { demoFeed } from './demo-feed';
 
 export interface Entry {
-  post: Unseen<NewsfeedPost>;
+  post: ServerOnly<NewsfeedPost>;
   reactions: UserReaction[];
   /** Never part of the post itself, which everybody gets. */
   discussions?: StoredDiscussion[];
@@ -103,7 +103,7 @@ const isShown = (session: Session, entry: Entry) =>
   entry.post.deleted < 0 &&
   (entry.post.posted > 0 || isOwn(session, entry));
 
-export const post = door(
+export const post = defineRecordAccess(
   'post',
   ({ world }, id) => feedOf(world).get(id),
   (session, entry) => isShown(session, entry),
@@ -119,7 +119,7 @@ export const post = door(
 );
 
 /** A text, a picture or a video of one's own post. */
-export const postItem = door(
+export const postItem = defineRecordAccess(
   'part of a post',
   ({ world }, id) =>
     [...feedOf(world).values()]

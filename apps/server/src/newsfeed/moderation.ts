@@ -1,11 +1,11 @@
 import type { Discussion, NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
-import { isIt, isNone } from '../doors';
-import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { isMissingId, matchesId } from '../doors';
+import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { discussionFor, tellOfDiscussion } from './discussions';
 import { type Entry, isReported, mayRead, post, postFor } from './feed';
 import { notificationsOf } from './notifications';
 
-type Asked = Record<'commentId' | 'newsfeedPostId', Named>;
+type Asked = Record<'commentId' | 'newsfeedPostId', UntrustedId>;
 type Method =
   | 'flagCommentAdvertisement'
   | 'flagCommentInappropriate'
@@ -19,10 +19,10 @@ export const moderation: Handlers<NewsfeedMethods> = {
     const { commentId, comment: text } = asked;
     const entry = post(session, asked.newsfeedPostId, 'answer');
     const { newsfeedPostId, postItems } = entry.post;
-    const item = postItems.find((other) => isIt(asked.postItemId, other.postItemId ?? 0));
+    const item = postItems.find((other) => matchesId(asked.postItemId, other.postItemId ?? 0));
     const postItemId = item?.postItemId ?? -1;
     const discussion = discussionFor(asked, entry, postItemId, session);
-    insist(text.trim(), 'There is nothing in this comment');
+    refuseUnless(text.trim(), 'There is nothing in this comment');
     const { userId } = session;
     const comment: NewsfeedComment = {
       commentId: session.world.nextId('newsfeedComment'),
@@ -45,8 +45,8 @@ export const moderation: Handlers<NewsfeedMethods> = {
     }
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
     // Nobody would read what stands below a comment that is hidden.
-    const answered = list.find((other) => isIt(commentId, other.commentId) && isSeen(other, session));
-    insist(answered ?? isNone(commentId), 'This comment is gone');
+    const answered = list.find((other) => matchesId(commentId, other.commentId) && isSeen(other, session));
+    refuseUnless(answered ?? isMissingId(commentId), 'This comment is gone');
     (answered ? (answered.replies ??= []) : list).push(comment);
     return { comment };
   },
@@ -58,15 +58,15 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.flaggedInappropriate = String(Date.now());
   }),
   unFlagCommentAdvertisement: change('unFlagCommentAdvertisement', (comment, session) => {
-    insist(session.administrator, 'Only administrators can clear a complaint');
+    refuseUnless(session.administrator, 'Only administrators can clear a complaint');
     comment.flaggedAdvertisement = '';
   }),
   unFlagCommentInappropriate: change('unFlagCommentInappropriate', (comment, session) => {
-    insist(session.administrator, 'Only administrators can clear a complaint');
+    refuseUnless(session.administrator, 'Only administrators can clear a complaint');
     comment.flaggedInappropriate = '';
   }),
   deleteComment: change('deleteComment', (comment, session) => {
-    insist(
+    refuseUnless(
       comment.creatorId === session.userId || session.administrator,
       'This comment is by another member',
     );
@@ -84,10 +84,10 @@ function change(method: Method, apply: (comment: NewsfeedComment, session: Sessi
   return ({ commentId, newsfeedPostId }: Asked, session: Session) => {
     const { world, club, member } = session;
     const entry = post(session, newsfeedPostId, 'answer');
-    const isAsked = (other: NewsfeedComment) => isIt(commentId, other.commentId);
+    const isAsked = (other: NewsfeedComment) => matchesId(commentId, other.commentId);
     const discussion = entry.discussions?.find((one) => mayRead(member, one) && one.comments.some(isAsked));
     const comment = (discussion?.comments ?? commentsOf(entry.post)).find(isAsked);
-    insist(comment, 'This comment is gone');
+    refuseUnless(comment, 'This comment is gone');
     apply(comment, session);
     entry.edited = Date.now();
     for (const reader of world.members(club)) {

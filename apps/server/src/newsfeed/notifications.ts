@@ -6,9 +6,9 @@ import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
 import { at } from '../demo/tools';
-import { isIt } from '../doors';
+import { matchesId } from '../doors';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
-import type { Named, Session } from '../handlers';
+import type { Session, UntrustedId } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { isMeant } from '../sign-up/accounts';
@@ -208,8 +208,8 @@ class Notifications {
     return this.takenBack.get(userId) ?? [];
   }
 
-  remove(userId: number, named: Named): Pick<Notification, 'interactionNotificationId'> | undefined {
-    const found = this.all(userId).find((one) => isIt(named, one.interactionNotificationId));
+  remove(userId: number, named: UntrustedId): Pick<Notification, 'interactionNotificationId'> | undefined {
+    const found = this.all(userId).find((one) => matchesId(named, one.interactionNotificationId));
     if (!found) return undefined;
     this.drop(userId, new Set([found]));
     return { interactionNotificationId: found.interactionNotificationId };

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { clockOf } from '../clock';
-import { File, insist, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
 
 const types: Record<string, string> = {
@@ -20,10 +20,10 @@ export const outboxPaths = (world: World): Paths => ({
   'GET /outbox/page.css': () => file('./page.css'),
   'GET /outbox/page.js': () => file('./page.js'),
   'GET /outbox/look/': ({ rest }) => {
-    insist(/^[\w/-]+\.(css|woff2)$/.test(rest), 'There is no such file');
+    refuseUnless(/^[\w/-]+\.(css|woff2)$/.test(rest), 'There is no such file');
     return file(`../../../libs/common/src/look/${rest}`);
   },
-  'POST /outbox/day': () => clockOf(world).goOn(86_400_000),
+  'POST /outbox/day': () => clockOf(world).advanceBy(86_400_000),
   'GET /outbox/letters': async ({ query }) => {
     const { outbox } = world;
     const after = Number(query.get('after'));
@@ -45,5 +45,5 @@ export const outboxPaths = (world: World): Paths => ({
 
 async function file(path: string) {
   const content = await readFile(fileURLToPath(new URL(path, import.meta.url)));
-  return new File(types[path.split('.').at(-1) ?? ''] ?? 'text/plain', content);
+  return new FileResponse(types[path.split('.').at(-1) ?? ''] ?? 'text/plain', content);
 }

@@ -1,5 +1,5 @@
-import { anyOf, door, isIt, isNone } from '../doors';
-import type { Named, Session } from '../handlers';
+import { defineRecordAccess, isMissingId, matchesAnyId, matchesId } from '../doors';
+import type { Session, UntrustedId } from '../handlers';
 import type { Member } from '../world';
 import { clubAccountsOf } from './accounts/club-accounts';
 import { statementsOf } from './accounts/statements';
@@ -11,7 +11,7 @@ const onlyTreasurers = 'Only treasurers can do this';
 const isTreasurer = ({ treasurer }: Session) => treasurer;
 
 /** What somebody was asked to pay. */
-export const bill = door(
+export const bill = defineRecordAccess(
   'invoice',
   ({ world, club }: Session, id: number): KeptInvoice | undefined => ledgerOf(world)(club).known(id),
   seesInvoice,
@@ -19,21 +19,21 @@ export const bill = door(
 );
 
 /** The same for who pays it, for themselves or their children. */
-export const due = door(
+export const due = defineRecordAccess(
   'payment',
   ({ world, club }, id) => ledgerOf(world)(club).known(id),
   (session, { userAccountId }) => answersFor(session, userAccountId),
 );
 
 /** Somebody of whose money who asks may know. */
-export const payer = door(
+export const payer = defineRecordAccess(
   'member',
   ({ world, club }, id): Member | undefined => world.membership(club, id),
   () => true,
   {
     know: [(session, { userAccountId }) => maySee(session, userAccountId), 'You may not see this'],
     cards: [
-      (session, { userAccountId }) => session.treasurer || session.speaksFor(userAccountId),
+      (session, { userAccountId }) => session.treasurer || session.canActFor(userAccountId),
       'You may not see this',
     ],
   },
@@ -43,9 +43,9 @@ export const payer = door(
  * Those of them who are in the club: the app may not have heard yet that one has left. What an own child owed then is still to
  * be paid.
  */
-export function payers(session: Session, named: readonly Named[]): number[] {
+export function payers(session: Session, named: readonly UntrustedId[]): number[] {
   const { world, club } = session;
-  const isNamed = anyOf(named);
+  const isNamed = matchesAnyId(named);
   const members = world.members(club).filter((one) => isNamed(one.userAccountId));
   const ids = members.map(({ userAccountId }) => payer(session, userAccountId, 'know').userAccountId);
   const others = [...new Set(named.map(Number))].filter((id) => !world.membership(club, id));
@@ -53,28 +53,28 @@ export function payers(session: Session, named: readonly Named[]): number[] {
 }
 
 /** What stands for sale at a price as it is now. */
-export const price = door(
+export const price = defineRecordAccess(
   'product at this price',
   ({ world, club }, id) => shopOf(world)(club).priced(id),
   () => true,
 );
 
-export const product = door(
+export const product = defineRecordAccess(
   'product',
   ({ world, club }, id) => shopOf(world)(club).products.get(id),
   (session, { clubSeasonId }) =>
     session.treasurer || shopOf(session.world)(session.club).seasons.get(clubSeasonId)?.live !== false,
-  { edit: [({ rights }) => rights.editsProducts, 'Only administrators change what the club sells'] },
+  { edit: [({ rights }) => rights.canEditProducts, 'Only administrators change what the club sells'] },
 );
 
-export const season = door(
+export const season = defineRecordAccess(
   'season',
   ({ world, club }, id) => shopOf(world)(club).seasons.get(id),
   (session, { live }) => live || session.treasurer,
   { keep: [isTreasurer, onlyTreasurers] },
 );
 
-export const productGroup = door(
+export const productGroup = defineRecordAccess(
   'group',
   ({ world, club }, id) => shopOf(world)(club).groups.get(id),
   () => true,
@@ -82,7 +82,7 @@ export const productGroup = door(
 );
 
 /** A reason to ask for less. */
-export const concession = door(
+export const concession = defineRecordAccess(
   'concession',
   ({ world, club }, id) => shopOf(world)(club).concessions.get(id),
   () => true,
@@ -90,16 +90,16 @@ export const concession = door(
 );
 
 /** A month of somebody's payments. */
-export const statement = door(
+export const statement = defineRecordAccess(
   'statement',
   ({ world, clubRecord }, id) => {
     const found = statementsOf(world).get(id);
     return found?.dravoVoucherId === clubRecord.dravoVoucherId ? found : undefined;
   },
-  (session, { userAccountId }) => session.treasurer || session.speaksFor(userAccountId),
+  (session, { userAccountId }) => session.treasurer || session.canActFor(userAccountId),
   {
     object: [
-      (session, { userAccountId }) => session.speaksFor(userAccountId),
+      (session, { userAccountId }) => session.canActFor(userAccountId),
       'Only the person who pays can object',
     ],
     settle: [isTreasurer, onlyTreasurers],
@@ -107,11 +107,13 @@ export const statement = door(
 );
 
 /** Whether something is of the season that was asked for; -1 stands for all. */
-export const isOfSeason = (asked: Named | number | undefined, { clubSeasonId }: { clubSeasonId: number }) =>
-  isNone(asked) || isIt(asked, clubSeasonId);
+export const isOfSeason = (
+  asked: UntrustedId | number | undefined,
+  { clubSeasonId }: { clubSeasonId: number },
+) => isMissingId(asked) || matchesId(asked, clubSeasonId);
 
 /** Where the club's direct debits go. */
-export const debitAccount = door(
+export const debitAccount = defineRecordAccess(
   'account',
   ({ world, club }, id) =>
     clubAccountsOf(world)
@@ -122,7 +124,7 @@ export const debitAccount = door(
 );
 
 /** Where its card payments go. */
-export const cardAccount = door(
+export const cardAccount = defineRecordAccess(
   'account',
   ({ world, club }, id) =>
     clubAccountsOf(world)

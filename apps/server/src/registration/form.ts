@@ -4,8 +4,8 @@ import type {
   RegistrationMethods,
   RegistrationOption,
 } from '@common/wire/registration';
-import { isIt } from '../doors';
-import { type Handlers, insist, type Named, type Session } from '../handlers';
+import { matchesId } from '../doors';
+import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { clubOptionOf, questionsOf, suggestedTo } from './questions';
 
 /** How administrators put the club's questions together. */
@@ -14,7 +14,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
     // Its ids are looked up here, and what is saved gets them anew.
     const registrationOption = asked as unknown as RegistrationOption;
     const { registrationOptionId, dravoVoucherId, title, description } = registrationOption;
-    insist(title.trim() || description?.trim(), 'A question needs a text');
+    refuseUnless(title.trim() || description?.trim(), 'A question needs a text');
     if (dravoVoucherId < 1) {
       const list = productList(session);
       const known = list.find((other) => other.registrationOptionId === registrationOptionId);
@@ -37,7 +37,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
         other.registrationOptionId === registrationOptionId || takenFrom.get(other) === registrationOptionId,
     );
     // Else it would come back, where somebody else has just deleted it.
-    insist((known?.clubOption?.deleted ?? -1) < 0, 'This question was deleted');
+    refuseUnless((known?.clubOption?.deleted ?? -1) < 0, 'This question was deleted');
     const saved = ownQuestion(session, registrationOption, known, own.length);
     if (known) own[own.indexOf(known)] = saved;
     else own.push(saved);
@@ -47,8 +47,8 @@ export const formHandlers: Handlers<RegistrationMethods> = {
 
   linkRegistrationOption: ({ registrationOptionId, required, ageGroup }, session) => {
     const own = ownList(session);
-    const taken = own.find((other) => isIt(registrationOptionId, takenFrom.get(other) ?? 0));
-    insist(taken?.clubOption, 'There is no such question');
+    const taken = own.find((other) => matchesId(registrationOptionId, takenFrom.get(other) ?? 0));
+    refuseUnless(taken?.clubOption, 'There is no such question');
     Object.assign(taken.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
     edited(session);
     return { registrationOption: taken };
@@ -57,7 +57,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
   reorderClubRegistrationOption: ({ clubOption: { clubRegistrationOptionId, orderIndex } }, session) => {
     const own = ownList(session);
     const from = own.findIndex((row) =>
-      isIt(clubRegistrationOptionId, row.clubOption?.clubRegistrationOptionId ?? 0),
+      matchesId(clubRegistrationOptionId, row.clubOption?.clubRegistrationOptionId ?? 0),
     );
     const to = own.findIndex((row) => row.clubOption?.orderIndex === orderIndex);
     if (from >= 0 && to >= 0) own.splice(to, 0, ...own.splice(from, 1));
@@ -88,7 +88,7 @@ const takenFrom = new WeakMap<RegistrationOption, number>();
 /** A club that begins with its questions takes up the suggestions, switched off until it wants them. */
 function ownList(session: Session): RegistrationOption[] {
   const { clubAdmin, noTeamAdmin } = session.rights;
-  insist(clubAdmin && !noTeamAdmin, 'Only administrators may do this');
+  refuseUnless(clubAdmin && !noTeamAdmin, 'Only administrators may do this');
   const { questions } = questionsOf(session.world);
   const known = questions.get(session.club);
   if (known) return known;
@@ -126,11 +126,11 @@ function ownQuestion(
   };
 }
 
-function changeOption(session: Session, id: Named, change: Partial<ClubRegistrationOption>) {
+function changeOption(session: Session, id: UntrustedId, change: Partial<ClubRegistrationOption>) {
   const found = ownList(session).find(({ clubOption }) =>
-    isIt(id, clubOption?.clubRegistrationOptionId ?? 0),
+    matchesId(id, clubOption?.clubRegistrationOptionId ?? 0),
   );
-  insist(found?.clubOption, 'There is no such question');
+  refuseUnless(found?.clubOption, 'There is no such question');
   found.clubOption = { ...found.clubOption, ...change, edited: Date.now() };
   edited(session);
   return found.clubOption;
@@ -139,13 +139,13 @@ function changeOption(session: Session, id: Named, change: Partial<ClubRegistrat
 /** What all clubs are offered is kept in one club. */
 function productList(session: Session): RegistrationOption[] {
   const mayChange = session.administrator && isTemplateClub(session.clubRecord);
-  insist(mayChange, 'Only those who make the product may change its questions');
+  refuseUnless(mayChange, 'Only those who make the product may change its questions');
   return questionsOf(session.world).product;
 }
 
-function changeProduct(session: Session, id: Named, change: Partial<RegistrationOption>) {
-  const found = productList(session).find(({ registrationOptionId }) => isIt(id, registrationOptionId));
-  insist(found, 'There is no such question');
+function changeProduct(session: Session, id: UntrustedId, change: Partial<RegistrationOption>) {
+  const found = productList(session).find(({ registrationOptionId }) => matchesId(id, registrationOptionId));
+  refuseUnless(found, 'There is no such question');
   return Object.assign(found, change);
 }
 

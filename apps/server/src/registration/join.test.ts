@@ -1,5 +1,5 @@
 import { countries } from '@common/countries';
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type {
   RegistrationPerson,
   RegistrationSaveResult,
@@ -9,7 +9,7 @@ import { describe, expect, it } from 'vitest';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';
-import { readersOf } from '../letters';
+import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { provenAccount } from '../sign-up/accounts';
 import { marksOf } from '../sign-up/marks';
@@ -53,7 +53,7 @@ function setUp() {
     paths['POST /brivel/Club/SaveRegistration.do']?.({
       fields: {
         registration: JSON.stringify({ uuid, club, players, guardians }),
-        recaptchaToken: humanToken('SaveRegistration'),
+        recaptchaToken: localCaptchaToken('SaveRegistration'),
       },
       userId: 0,
     } as unknown as PathRequest) as RegistrationSaveResult;
@@ -370,7 +370,7 @@ it('has who registers somebody in their care answer for them and read their mail
   const { players, userAccountId } = save('one', [kwame], [ana]);
   const [{ userAccountId: son }] = players as [RegistrationSaveResult['players'][0]];
   expect(world.membership('saltmarsh', son)?.guardianIds).toEqual([userAccountId]);
-  const readers = readersOf({ world, club: 'saltmarsh', userId: 0 }, [son]);
+  const readers = recipientsOf({ world, club: 'saltmarsh', userId: 0 }, [son]);
   expect(readers.map(({ id }) => id)).toContain(userAccountId);
 });
 
@@ -626,7 +626,7 @@ it('takes for a parent’s what was proven in their child’s account, and nothi
     const { guardians } = save(`${uuid} again`, [known], [ana]);
     const parent = world.accounts.get(guardians[0]!.userAccountId)!;
     expect([parent.email, child.email, child.mobiles]).toEqual([mail, '', []]);
-    expect(world.unproven.has(parent.userAccountId)).toBe(true);
+    expect(world.unverifiedAccountIds.has(parent.userAccountId)).toBe(true);
     expect(parent.mobiles).toEqual([{ number, mobileVerified: proves }]);
   }
 });

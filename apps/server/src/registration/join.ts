@@ -1,7 +1,7 @@
 import { countries } from '@common/countries';
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
-import { ageOf, birthdayOf, isAdult, refusedPhotos } from '@common/members';
+import { ageOf, hasRefusedPhotos, isAdult, normalisedBirthday } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';
 import { websiteName } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -24,10 +24,10 @@ import { bringGuardiansToAll } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from '../contacts/state';
 import { inviteToPlanned } from '../events/state';
-import { insist, type Paths, Redirect, Session, StatusRefusal } from '../handlers';
-import { asName, asWritten, type Language, nameOf, writeTo } from '../letters';
+import { type Paths, Redirect, refuseUnless, Session, StatusRefusal } from '../handlers';
+import { freeTextLetter, type Language, nameOf, safeName, sendLetter } from '../letters';
 import { words } from '../members-center/letters';
-import { checkedText } from '../shapes';
+import { parseForm } from '../shapes';
 import {
   accountOf,
   isClaimed,
@@ -45,7 +45,7 @@ import {
 } from '../sign-up/accounts';
 import { foundClub } from '../sign-up/clubs';
 import { noteAction } from '../sign-up/marks';
-import { type Account, areaState, type KeptClub, type Member, type World } from '../world';
+import { type Account, areaState, type Member, type StoredClub, type World } from '../world';
 import { addPlaces, wasEntered } from './places';
 import { questionsOf } from './questions';
 import { isSamePerson } from './same-person';
@@ -74,7 +74,7 @@ export const joinPaths = (world: World): Paths => ({
     // A link on last season's poster leads to the team as it is now.
     const team = linked && world.teams.get(currentGroup(labelsOf(world, linked.club), linked.teamId) ?? 0);
     const club = world.clubs.get(team?.club ?? code);
-    insist(club, 'There is no such team');
+    refuseUnless(club, 'There is no such team');
     const contacts = new Contacts(world, club.club);
     const members = world
       .members(club.club)
@@ -92,7 +92,7 @@ export const joinPaths = (world: World): Paths => ({
       }),
       // Anybody can ask, so it tells nobody's name, and shows no child, nor who doesn't want to be seen.
       members: members.map((member) => ({
-        portraitSource: refusedPhotos(contacts.contact(member)) ? '' : portraitOf(world, member),
+        portraitSource: hasRefusedPhotos(contacts.contact(member)) ? '' : portraitOf(world, member),
       })),
       membersCount: members.length,
     };
@@ -101,7 +101,7 @@ export const joinPaths = (world: World): Paths => ({
   'POST /brivel/Club/RegistrationOptions.do': ({ query }): RegistrationOption[] => {
     const id = Number(query.get('dravoVoucherId'));
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === id);
-    insist(club && query.get('tag') === 'Privacy Notice', 'There is nothing to read');
+    refuseUnless(club && query.get('tag') === 'Privacy Notice', 'There is nothing to read');
     return (questionsOf(world).questions.get(club.club) ?? []).filter(({ tag }) => tag === 'Privacy Notice');
   },
 
@@ -145,12 +145,12 @@ export const joinPaths = (world: World): Paths => ({
 
   'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult | 'regGroup' => {
     const text = fields['registration'] ?? '{}';
-    const asked = checkedText('registration', text);
+    const asked = parseForm('registration', text);
     const before = savedOf(world).get(asked.uuid);
     if (before?.text === text) return before.result;
     // It writes to addresses that anybody may type.
-    const isPerson = fields['recaptchaToken'] === humanToken('SaveRegistration');
-    insist(userId || isPerson, 'We couldn’t check that you’re a person. Please try again.');
+    const isPerson = fields['recaptchaToken'] === localCaptchaToken('SaveRegistration');
+    refuseUnless(userId || isPerson, 'We couldn’t check that you’re a person. Please try again.');
     const labels = labelsOf(world, asked.club);
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // Nothing is saved then: the person chooses again.
@@ -207,7 +207,7 @@ function currentGroup(labels: readonly ContactLabel[], id: number): number | und
 }
 
 /** Its accounts, addresses and settings are nobody's business who only looks at it. */
-function openClub(club: KeptClub): OpenClub {
+function openClub(club: StoredClub): OpenClub {
   const { addressBookId, bannerImage, countryCode, currency, sportCodeId, timezone } = club;
   const { registrationSettings, editedRegistrationOptions } = club;
   const more = {
@@ -250,7 +250,7 @@ class Registration {
   save(): RegistrationSaveResult {
     const { world, asked } = this;
     const club = world.clubs.get(asked.club);
-    insist(club && asked.players.length, 'There is no such club');
+    refuseUnless(club && asked.players.length, 'There is no such club');
     const accounts = new Map<RegistrationPerson, Account>();
     const accountOf = (person: RegistrationPerson) => {
       const account = accounts.get(person) ?? this.account(person);
@@ -264,9 +264,9 @@ class Registration {
     const isOwn = players.some(
       ({ userAccountId, dob }) => guardianIds.includes(userAccountId) && !isAdult(ageOf(dob)),
     );
-    insist(!isOwn, 'Nobody is their own guardian');
+    refuseUnless(!isOwn, 'Nobody is their own guardian');
     const areAdults = guardians.every(({ dob }) => isAdult(ageOf(dob)));
-    insist(areAdults, 'Only an adult can answer for somebody');
+    refuseUnless(areAdults, 'Only an adult can answer for somebody');
     const places = [...guardians, ...players].map(({ userAccountId }) => ({
       userAccountId,
       contactAccount: isKnown(world.membership(asked.club, userAccountId)),
@@ -372,15 +372,15 @@ class Registration {
       const merge = (text: string) =>
         text
           .replaceAll('!{firstName}', nameOf(sender, firstName))
-          .replaceAll('!{lastName}', asName(lastName));
+          .replaceAll('!{lastName}', safeName(lastName));
       const own = { subject: merge(welcomeSubject), text: merge(markupToText(welcomeEmail)) };
-      writeTo(sender, [userAccountId], asWritten, own, choice);
+      sendLetter(sender, [userAccountId], freeTextLetter, own, choice);
     });
     const link = `${world.origin}/welcome?club=${club.club}`;
     if (registrant) {
       const { userAccountId } = registrant;
       const letter = world.membership(asked.club, userAccountId)?.waiting ? registeredLetter : welcomeLetter;
-      writeTo(sender, [userAccountId], letter, { link }, choice);
+      sendLetter(sender, [userAccountId], letter, { link }, choice);
     }
     // Who registers in a browser isn't signed in by it, and so can't note that themselves.
     if (registrant?.gender) noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
@@ -427,7 +427,7 @@ class Registration {
       }
       const child = this.asChild(claimed, person);
       if (child) return child;
-      insist(isInCare(claimed) && !person.userHash, 'Please prove first that this account is yours');
+      refuseUnless(isInCare(claimed) && !person.userHash, 'Please prove first that this account is yours');
       // Who is a guardian only by another club's word registers the child as one who is new here.
       return this.account(withoutWaysOf(claimed, person));
     }
@@ -441,7 +441,10 @@ class Registration {
     const read = first ? this.lend(first, person) : [];
     const known = owner();
     const child = again ? undefined : this.childNamed(person);
-    insist(!known || known === child, 'Somebody with this number or email address already has an account');
+    refuseUnless(
+      !known || known === child,
+      'Somebody with this number or email address already has an account',
+    );
     const found = child && this.asChild(child, person);
     if (found) return found;
     const account = complete(world, again ? withoutProfile(again, email) : register(world, email), person);
@@ -500,11 +503,11 @@ class Registration {
     const { world, asked } = this;
     const child = { firstName, lastName, dateOfBirth: dob ?? '' };
     return (
-      !!birthdayOf(dob) &&
+      !!normalisedBirthday(dob) &&
       world.members(asked.club).some((member) => {
         const other = world.accounts.get(member.userAccountId);
         const isOther = !member.waiting && member.userAccountId !== userAccountId;
-        return isOther && !!other && !!birthdayOf(other.dob) && isSamePerson(other, child);
+        return isOther && !!other && !!normalisedBirthday(other.dob) && isSamePerson(other, child);
       })
     );
   }
@@ -514,7 +517,7 @@ class Registration {
     const { world, asked } = this;
     for (const id of this.own) {
       const member = world.membership(asked.club, id);
-      if (member?.entered && isMeant(world, member)) world.opened(asked.club, id);
+      if (member?.entered && isMeant(world, member)) world.recordClubOpened(asked.club, id);
     }
   }
 
@@ -557,7 +560,9 @@ class Registration {
     const isUnclaimed = !parentIds && !waysInto(account).length && lastActive < 0;
     return (
       isUnclaimed &&
-      world.trustedBy(userAccountId).some((member) => member.club !== asked.club && this.hasGuardian(member))
+      world
+        .openedMembershipsOf(userAccountId)
+        .some((member) => member.club !== asked.club && this.hasGuardian(member))
     );
   }
 

@@ -1,5 +1,5 @@
-import { readRegistrationLink } from '@common/registration-link';
-import { isMedical, isOpen } from '@common/registration-questions';
+import { parseRegistrationLink } from '@common/registration-link';
+import { hasMedicalInfo, needsAnswer } from '@common/registration-questions';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
@@ -113,7 +113,7 @@ it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>,
     Object.assign(question, change);
     const answered = await answer('Sami Haddad', childs);
     expect(answered.value).toMatchObject(expected);
-    expect(isOpen(answered)).toBe(false);
+    expect(needsAnswer(answered)).toBe(false);
   },
 );
 
@@ -128,11 +128,11 @@ it.each<[string, Partial<RegistrationOption>, Said, Partial<RegistrationOption>,
     Object.assign(question, change);
     const leftOpen = await answer('Noor Haddad', {});
     expect(leftOpen.value).toMatchObject(kept);
-    expect(isOpen(leftOpen)).toBe(false);
-    expect(isMedical(leftOpen)).toBe(true);
+    expect(needsAnswer(leftOpen)).toBe(false);
+    expect(hasMedicalInfo(leftOpen)).toBe(true);
     // Who says that there is nothing has the last word.
     const isNothing = question.type === 'BOOLEAN' ? no : words('None');
-    expect(isMedical(await answer('Noor Haddad', isNothing))).toBe(false);
+    expect(hasMedicalInfo(await answer('Noor Haddad', isNothing))).toBe(false);
   },
 );
 
@@ -211,7 +211,7 @@ it('takes what comes by the link in a parent’s mail for the parent’s word, a
   invite(new Session(world, userAccountId, 'saltmarsh'), sami.userAccountId);
   const isChilds = (to: string) => {
     const { text } = world.outbox.letters.filter((letter) => letter.to === to).at(-1)!;
-    const link = readRegistrationLink(/\/reg\/\S+/.exec(text)?.[0] ?? '');
+    const link = parseRegistrationLink(/\/reg\/\S+/.exec(text)?.[0] ?? '');
     const pass = world.passFor(link?.userHash ?? '');
     const session = new Session(world, sami.userAccountId, 'saltmarsh', undefined, '', pass);
     return !!pass && isChildsWord(session, member);

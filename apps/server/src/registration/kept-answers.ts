@@ -1,12 +1,12 @@
-import { longestText } from '@common/longest';
+import { MAX_TEXT_LENGTH } from '@common/longest';
 import { ageOf, isAdult } from '@common/members';
-import { choicesOf, namedIn } from '@common/registration-options';
+import { choicesOf, splitAnswer } from '@common/registration-options';
 import {
   addedTo,
   allowsPhotos,
-  isMedical,
-  isOutdated,
-  protects,
+  hasMedicalInfo,
+  hasOutdatedAnswer,
+  isProtectiveAnswer,
   withAdded,
 } from '@common/registration-questions';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
@@ -18,7 +18,7 @@ export function isChildsWord(
   { world, club, userId, pass }: Pick<Session, 'world' | 'club' | 'userId' | 'pass'>,
   { userAccountId, waiting, guardianIds }: Member,
 ): boolean {
-  if (userAccountId !== userId || isAdult(ageOf(world.recordOf(club, userId)?.dob))) return false;
+  if (userAccountId !== userId || isAdult(ageOf(world.familyRecordOf(club, userId)?.dob))) return false;
   // A club sends the form of a child to its parents, unless it reads its own mail.
   if (pass?.purpose === 'registration' && pass.readerId !== userId) return false;
   return guardianIds.some((id) => {
@@ -35,8 +35,8 @@ export function withoutTakingBack(
   answer: RegistrationAnswer,
   refusesPhotos: boolean,
 ): RegistrationAnswer {
-  if (known && protects(question, known)) {
-    if (isOutdated({ ...question, value: known })) return inNewKind(question, known, answer);
+  if (known && isProtectiveAnswer(question, known)) {
+    if (hasOutdatedAnswer({ ...question, value: known })) return inNewKind(question, known, answer);
     const isAdded = question.medicalData && answer.booleanValue !== false;
     const textValue = isAdded && joined(question, known.textValue, answer.textValue);
     return textValue && textValue !== known.textValue ? { ...answer, textValue } : known;
@@ -54,10 +54,10 @@ export function withoutForgetting(
   known: RegistrationAnswer | undefined,
   answer: RegistrationAnswer,
 ): RegistrationAnswer {
-  if (!known || !protects(question, known) || answer.textValue?.trim()) return answer;
+  if (!known || !isProtectiveAnswer(question, known) || answer.textValue?.trim()) return answer;
   const { textValue } = known;
   if (answer.booleanValue) return question.medicalData && textValue ? { ...answer, textValue } : answer;
-  const isLeftOpen = answer.booleanValue === undefined && isOutdated({ ...question, value: known });
+  const isLeftOpen = answer.booleanValue === undefined && hasOutdatedAnswer({ ...question, value: known });
   return isLeftOpen ? inNewKind(question, known, answer) : answer;
 }
 
@@ -69,16 +69,16 @@ function inNewKind(
 ): RegistrationAnswer {
   const { textValue } = known;
   const said = question.type === 'BOOLEAN' ? { ...answer, booleanValue: !!question.medicalData } : answer;
-  if (protects(question, said)) return { ...(textValue && { textValue }), ...said };
+  if (isProtectiveAnswer(question, said)) return { ...(textValue && { textValue }), ...said };
   // Without any words the club would ask again and again.
   return { ...known, textValue: textValue ?? '' };
 }
 
 /** Undefined where nothing can be added. */
 function joined(question: RegistrationOption, known = '', said = ''): string | undefined {
-  const tells = (textValue: string) => isMedical(question, { userAccountId: 0, textValue });
+  const tells = (textValue: string) => hasMedicalInfo(question, { userAccountId: 0, textValue });
   if (question.type === 'MULTInMULTIANSWER') {
-    const chosen = [known, said].flatMap((text) => namedIn(text, choicesOf(question)));
+    const chosen = [known, said].flatMap((text) => splitAnswer(text, choicesOf(question)));
     return [...new Set(chosen.filter(tells))].join(',');
   }
   // A child may have put a yes into words while the club asked for them.
@@ -86,5 +86,5 @@ function joined(question: RegistrationOption, known = '', said = ''): string | u
   if (question.type !== 'TEXT' && question.type !== 'LONG_TEXT') return undefined;
   const added = addedTo(known, said) ?? said;
   const text = withAdded(known, added);
-  return tells(added) && text.length <= longestText ? text : undefined;
+  return tells(added) && text.length <= MAX_TEXT_LENGTH ? text : undefined;
 }

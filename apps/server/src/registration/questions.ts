@@ -1,11 +1,11 @@
-import { refusedPhotos } from '@common/members';
-import { MEDICAL } from '@common/registration-options';
+import { hasRefusedPhotos } from '@common/members';
+import { MEDICAL_TAG } from '@common/registration-options';
 import {
   allowsPhotos,
+  hasMedicalInfo,
   isAnswered,
-  isMedical,
-  isOpen,
-  protects,
+  isProtectiveAnswer,
+  needsAnswer,
   questionsFor,
 } from '@common/registration-questions';
 import { languageOf } from '@common/site-pages';
@@ -17,8 +17,8 @@ import type {
 import { Contacts, labelsOf } from '../contacts/records';
 import { demoAddress, directoryOf } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
-import { isIt } from '../doors';
-import type { Named, Session } from '../handlers';
+import { matchesId } from '../doors';
+import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
 import { areaState, type Member, type World } from '../world';
 import { answersNothing, checkedAt, checkedOf } from './checked';
@@ -48,7 +48,7 @@ const conditions = [
 
 const demo: Question[] = [
   {
-    tag: MEDICAL,
+    tag: MEDICAL_TAG,
     title: 'Medical conditions and allergies',
     type: 'LONG_TEXT',
     medicalData: true,
@@ -58,21 +58,21 @@ const demo: Question[] = [
     }),
   },
   {
-    tag: MEDICAL,
+    tag: MEDICAL_TAG,
     title: 'Emergency contact',
     type: 'TEXT',
     required: true,
     answer: (dice) => ({ textValue: dice.pick(['Rowan', 'Imani', 'Piotr', 'Sian', 'Farah']) }),
   },
   {
-    tag: MEDICAL,
+    tag: MEDICAL_TAG,
     title: 'Emergency contact number',
     type: 'TEXT',
     required: true,
     answer: (dice) => ({ textValue: `07700 900${dice.between(100, 999)}` }),
   },
   {
-    tag: MEDICAL,
+    tag: MEDICAL_TAG,
     title: 'First aid may be given when I can’t be asked',
     type: 'DECLARATION',
     answer: (dice, { userAccountId, guardianIds: [guardian] }) =>
@@ -108,7 +108,7 @@ type Suggestion = Pick<RegistrationOption, 'tag' | 'type'> &
 
 const suggestions: Suggestion[] = [
   {
-    tag: MEDICAL,
+    tag: MEDICAL_TAG,
     type: 'LONG_TEXT',
     medicalData: true,
     words: {
@@ -123,7 +123,7 @@ const suggestions: Suggestion[] = [
     },
   },
   {
-    tag: MEDICAL,
+    tag: MEDICAL_TAG,
     type: 'TEXT',
     words: {
       en: { title: 'Who do we call in an emergency?' },
@@ -277,7 +277,7 @@ export function openQuestions(world: World, member: Member): RegistrationOption[
   const contact = new Contacts(world, club).contact(member);
   const filter = { club: world.clubs.get(club), live: true, noStatements: true };
   return questionsFor(contact, answered, { ...filter, labels: labelsOf(world, club) }).questions.filter(
-    isOpen,
+    needsAnswer,
   );
 }
 
@@ -293,7 +293,7 @@ export function askAnewAfter(world: World, member: Member, change: () => unknown
 /** Keeps an answer that came in words, such as one from a club's own list. */
 export function keepText(
   { world, club }: { world: World; club: string },
-  clubRegistrationOptionId: Named | number,
+  clubRegistrationOptionId: UntrustedId | number,
   userAccountId: number,
   textValue: string,
   /** Of somebody who never said anything themselves. */
@@ -302,7 +302,9 @@ export function keepText(
   const { questions, answers } = questionsOf(world);
   const question = questions
     .get(club)
-    ?.find(({ clubOption }) => isIt(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0));
+    ?.find(({ clubOption }) =>
+      matchesId(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0),
+    );
   if (!question || !textValue.trim()) return;
   // Who was in the club before has said it themselves.
   const known = answers.get(`${question.registrationOptionId} ${userAccountId}`);
@@ -323,7 +325,7 @@ export function handOnAnswers({ world, club }: Session, from: number, to: number
 
 /** Two parents may each have told of an allergy, or said no to photos; and the form is sent with gaps, too. */
 function weightOf(question: RegistrationOption, answer: RegistrationAnswer): number {
-  return protects(question, answer) ? 2 : Number(isAnswered({ ...question, value: answer }));
+  return isProtectiveAnswer(question, answer) ? 2 : Number(isAnswered({ ...question, value: answer }));
 }
 
 /**
@@ -344,7 +346,7 @@ export function keepAnswer(
   const photoPermission = question.photoPermission ? allowsPhotos(question, answer) : undefined;
   const isNew = photoPermission !== undefined && photoPermission !== allowsPhotos(question, before);
   const marks = {
-    ...(question.medicalData && isMedical(question, answer) && { hasMedicalData: true }),
+    ...(question.medicalData && hasMedicalInfo(question, answer) && { hasMedicalData: true }),
     ...(isNew && { photoPermission }),
   };
   if (!member || !Object.keys(marks).length) return;
@@ -353,6 +355,6 @@ export function keepAnswer(
   const address = { ...known, ...marks };
   addresses.set(member.addressId, address);
   member.edited = Date.now();
-  if (!refusedPhotos({ address }) || refusedPhotos({ address: known })) return;
-  for (const follow of world.followHiding) follow(club, userAccountId);
+  if (!hasRefusedPhotos({ address }) || hasRefusedPhotos({ address: known })) return;
+  for (const follow of world.memberHiddenListeners) follow(club, userAccountId);
 }

@@ -1,4 +1,4 @@
-import { birthdayOf, fullName } from '@common/members';
+import { fullName, normalisedBirthday } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 import type { Account } from '../world';
 
@@ -12,6 +12,6 @@ export function isSamePerson(
       .normalize('NFD')
       .replace(/[^\p{L}\p{N}]+/gu, '')
       .toLowerCase();
-  const [one, other] = [birthdayOf(account.dob), birthdayOf(person.dateOfBirth)];
+  const [one, other] = [normalisedBirthday(account.dob), normalisedBirthday(person.dateOfBirth)];
   return name(account) === name(person) && (!one || !other || one === other);
 }

@@ -3,7 +3,7 @@ import type { Session } from '../handlers';
 import { isPersonal } from '../passes';
 import { isMeant } from '../sign-up/accounts';
 import { mayEditSite } from '../website/rights';
-import type { KeptClub } from '../world';
+import type { StoredClub } from '../world';
 
 /** Whether everybody may know it of a club, such as visitors of its website, or only its members. */
 const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'> = {
@@ -55,7 +55,7 @@ const readers: Record<Exclude<keyof ClubRecord, 'unseen'>, 'anybody' | 'members'
  * A club as who asks may know it: its members all, who looks at a page of it, or hasn't shown to be whom it invited, what
  * everybody may.
  */
-export function clubFor({ world, userId, pass }: Session, record: KeptClub): ClubRecord {
+export function clubFor({ world, userId, pass }: Session, record: StoredClub): ClubRecord {
   const member = world.membership(record.club, userId);
   if (!member || (pass ? !isPersonal(pass) : !isMeant(world, member))) return openRecord(record);
   if (!member.waiting) {
@@ -68,12 +68,12 @@ export function clubFor({ world, userId, pass }: Session, record: KeptClub): Clu
 }
 
 /** For its members. */
-export function wholeRecord({ unseen, ...record }: KeptClub): ClubRecord {
+export function wholeRecord({ unseen, ...record }: StoredClub): ClubRecord {
   void unseen;
   return record;
 }
 
-export function openRecord(record: KeptClub): ClubRecord {
+export function openRecord(record: StoredClub): ClubRecord {
   const open = Object.entries(record).filter(([name]) => readers[name as keyof typeof readers] === 'anybody');
   const { alertTicker } = record.partnerData ?? {};
   return {

@@ -1,10 +1,10 @@
 import { parseColour, toHex } from '@common/colours';
-import { uploadFault } from '@common/uploads';
+import { uploadProblem } from '@common/uploads';
 import type { FoundImage } from '@common/wire/settings';
 import { randomUUID } from 'node:crypto';
 import { crest } from '../demo/crests';
 import { scenePath } from '../demo/scenes';
-import { insist, type Paths, upload } from '../handlers';
+import { refuseUnless, upload, type Paths } from '../handlers';
 import { change } from '../session/handlers';
 import { readPublicPage } from '../shared/public-web';
 import { storageOf } from '../shared/storage';
@@ -20,7 +20,7 @@ export function brandingPaths(world: World): Paths {
       const club = session.clubRecord;
       const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
       const isPng = content.subarray(1, 4).toString('latin1') === 'PNG';
-      insist(!uploadFault(isPng ? 'image/png' : '', content.length), 'This isn’t a picture');
+      refuseUnless(!uploadProblem(isPng ? 'image/png' : '', content.length), 'This isn’t a picture');
       const path = `clubs/${club.club}/${randomUUID()}.png`;
       const image = `/storage/${path}`;
       const changes =
@@ -35,9 +35,9 @@ export function brandingPaths(world: World): Paths {
     /** The colours that a website names most. */
     'POST /brivel/Voucher/SitePalette.do': upload(
       async ({ fields, userId }): Promise<{ colours: string[] }> => {
-        insist(world.accounts.has(userId), 'Please sign in');
+        refuseUnless(world.accounts.has(userId), 'Please sign in');
         const text = fields['address'] ?? '';
-        insist(URL.canParse(text), 'This is no address');
+        refuseUnless(URL.canParse(text), 'This is no address');
         const address = new URL(text);
         const known = [...world.clubs.values()].find(({ websiteDomain }) =>
           websiteDomain?.includes(address.host),
@@ -60,7 +60,7 @@ export function brandingPaths(world: World): Paths {
     /** The real one asks a picture search. */
     'POST /brivel/Voucher/SearchImages.do': ({ fields, session }): { images: FoundImage[] } => {
       const { administrator, clubRecord } = session(fields['club'] ?? '');
-      insist(administrator, 'Only administrators can change the club');
+      refuseUnless(administrator, 'Only administrators can change the club');
       const { club, title } = clubRecord;
       if (fields['kind'] === 'logo') {
         const crests = [...world.clubs.values()]

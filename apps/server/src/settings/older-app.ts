@@ -1,5 +1,5 @@
-import { File, type Paths } from '../handlers';
-import { checkedText } from '../shapes';
+import { FileResponse, type Paths } from '../handlers';
+import { parseForm } from '../shapes';
 import type { World } from '../world';
 
 const milestones: [heading: string, description: string, complete: boolean, milestone?: true][] = [
@@ -23,7 +23,7 @@ export const olderAppPaths = (world: World): Paths => ({
     return `\n[\n${items.join('\n')}\n]\n`;
   },
   'POST /drills/i/t2/index.jsp': ({ fields }) => {
-    const { uaId, userHash, branding } = checkedText('olderApp', fields['jsonInput']);
+    const { uaId, userHash, branding } = parseForm('olderApp', fields['jsonInput']);
     const account = world.accounts.get(Number(uaId));
     const isKnown = account && world.ownerOf(String(userHash)) === account.userAccountId;
     const greeting = isKnown ? `Hello ${account.firstName}, welcome back to` : 'Please sign in to';
@@ -33,7 +33,7 @@ export const olderAppPaths = (world: World): Paths => ({
       <button class="chip">Back to the new Brivel</button><script src="/drills/i/t2/frame.js"></script>`,
     );
   },
-  'GET /drills/i/t2/frame.js': () => new File('text/javascript', frameScript),
+  'GET /drills/i/t2/frame.js': () => new FileResponse('text/javascript', frameScript),
   'GET /adminapp/Dravo/VoucherInfo.do': ({ query }) => {
     const club = world.clubs.get(query.get('voucherCode') ?? '');
     return page('Club administration', `<p>${escaped(club?.title ?? 'No club chosen')}</p>`);
@@ -42,9 +42,9 @@ export const olderAppPaths = (world: World): Paths => ({
 
 const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-function page(title: string, content: string): File {
+function page(title: string, content: string): FileResponse {
   const look = ['tokens', 'parts'].map((name) => `<link rel="stylesheet" href="/outbox/look/${name}.css" />`);
-  return new File(
+  return new FileResponse(
     'text/html',
     `<!doctype html><meta charset="utf-8" /><title>${title}</title>${look.join('')}
     <main class="empty"><h2>${title}</h2>${content}</main>`,

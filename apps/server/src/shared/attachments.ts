@@ -1,19 +1,25 @@
-import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
+import {
+  cleanFileName,
+  maxUploadMegabytes,
+  type UploadKind,
+  uploadKind,
+  uploadProblem,
+} from '@common/uploads';
 import type { AttachmentMethods, FileSetUp, FolderAttachment, SetUpResult } from '@common/wire/attachments';
 import type { Attachment } from '@common/wire/chats';
 import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 import { randomUUID } from 'node:crypto';
 import { FolderDesk } from '../club-folders/doors';
 import { foldersOf } from '../club-folders/folders';
-import { isIt } from '../doors';
+import { matchesId } from '../doors';
 import {
-  type Fields,
   type Handlers,
-  insist,
-  type Named,
   type Paths,
   Refusal,
+  refuseUnless,
   type Session,
+  type UntrustedId,
+  type WithUntrustedIds,
 } from '../handlers';
 import { areaState, type World } from '../world';
 import { posterOf, storageOf } from './storage';
@@ -70,21 +76,21 @@ export const attachmentPaths = (world: World): Paths => ({
   'POST /companion': ({ fields: { fileName = '', type = '' }, userId }) => {
     const isIt = (file: Announced) => file.userId === userId && isIn(file.directory, fileName);
     const file = [...announcedIn(world)].find(isIt);
-    insist(file?.mimeType === type, 'There is no such upload');
+    refuseUnless(file?.mimeType === type, 'There is no such upload');
     file.upload ??= { fileName, address: storageOf(world).expect(fileName, type) };
-    insist(file.upload.fileName === fileName, 'There is no such upload');
+    refuseUnless(file.upload.fileName === fileName, 'There is no such upload');
     return { address: file.upload.address };
   },
 });
 
-function announce(asked: Fields<FileSetUp>, session: Session): SetUpResult {
+function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpResult {
   const { world, userId, clubRecord } = session;
   const { mimeType, fileSize, fileName, isClubDocs, objectData } = asked;
-  const fault = uploadFault(mimeType, fileSize, !!isClubDocs);
+  const fault = uploadProblem(mimeType, fileSize, !!isClubDocs);
   if (fault === 'tooLarge') {
-    throw new Refusal(`Files may have up to ${largestUpload(uploadKind(mimeType) as UploadKind)} MB`);
+    throw new Refusal(`Files may have up to ${maxUploadMegabytes(uploadKind(mimeType) as UploadKind)} MB`);
   }
-  insist(!fault, 'Only pictures, videos and PDFs can be uploaded');
+  refuseUnless(!fault, 'Only pictures, videos and PDFs can be uploaded');
   const folder = isClubDocs && new FolderDesk(session).target(objectData.sessionFolderId ?? 0);
   const directory = `clubs/${clubRecord.dravoVoucherId}/attachments/${randomUUID()}/originals`;
   const today = new Date().toLocaleDateString('en-GB');
@@ -110,7 +116,7 @@ function announce(asked: Fields<FileSetUp>, session: Session): SetUpResult {
  * may open. Nothing for any other, such as one that is sent on.
  */
 export function fileOfMessage(
-  { contentType, contentId, sketchData, sessionData }: Fields<Attachment>,
+  { contentType, contentId, sketchData, sessionData }: WithUntrustedIds<Attachment>,
   session: Session,
 ): Pick<Attachment, 'contentId' | 'sketchData' | 'sessionData'> | undefined {
   const isMedia = contentType === 'CustomPractice';
@@ -124,7 +130,7 @@ export function fileOfMessage(
   }
   const isTheirs = ({ userId, sketch, session: document }: Announced) =>
     userId === session.userId &&
-    isIt(contentId, (isMedia ? sketch?.customPracticeId : document?.sessionEntityId) ?? 0);
+    matchesId(contentId, (isMedia ? sketch?.customPracticeId : document?.sessionEntityId) ?? 0);
   const isUploaded = [...announcedIn(session.world)].some(isTheirs);
   if (isUploaded && isMedia) {
     const { externalFilePath = '', title = '' } = sketchData ?? {};
@@ -140,8 +146,8 @@ export function fileOfMessage(
 }
 
 /** A picture or a video that somebody uploaded for a post. */
-export function ownSketch(session: Session, customPracticeId: Named | undefined): CustomPractice {
-  return own(session, ({ sketch }) => isIt(customPracticeId, sketch?.customPracticeId ?? 0)).sketch!;
+export function ownSketch(session: Session, customPracticeId: UntrustedId | undefined): CustomPractice {
+  return own(session, ({ sketch }) => matchesId(customPracticeId, sketch?.customPracticeId ?? 0)).sketch!;
 }
 
 function saveMedia(
@@ -149,13 +155,13 @@ function saveMedia(
     customPracticeId,
     externalFilePath,
     title,
-  }: Fields<Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>>,
+  }: WithUntrustedIds<Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>>,
   session: Session,
 ): CustomPractice {
   const { sketch, directory, mimeType } = arrived(session, externalFilePath, (file) =>
-    isIt(customPracticeId, file.sketch?.customPracticeId ?? 0),
+    matchesId(customPracticeId, file.sketch?.customPracticeId ?? 0),
   );
-  insist(sketch, 'There is no such upload');
+  refuseUnless(sketch, 'There is no such upload');
   const folder = directory.replace(/\/originals$/, '');
   const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterOf(folder));
   const imageSource = hasPicture ? `storage/${folder}/thumbnails/b.png` : '';
@@ -167,11 +173,13 @@ function saveDocument(
   {
     sessionEntityId,
     resourceLocation,
-  }: Fields<Pick<FolderAttachment['sessionData'], 'sessionEntityId' | 'resourceLocation'>>,
+  }: WithUntrustedIds<Pick<FolderAttachment['sessionData'], 'sessionEntityId' | 'resourceLocation'>>,
   session: Session,
 ) {
   const path = resourceLocation.replace(/^standard/, '');
-  const file = arrived(session, path, (known) => isIt(sessionEntityId, known.session?.sessionEntityId ?? 0));
+  const file = arrived(session, path, (known) =>
+    matchesId(sessionEntityId, known.session?.sessionEntityId ?? 0),
+  );
   const storage = storageOf(session.world);
   storage.save(resourceLocation, file.mimeType, storage.find(path)!.content);
   const keys = { externalFilePath: path, resourceLocation, pdfUrl: resourceLocation, longStory: '' };
@@ -180,13 +188,13 @@ function saveDocument(
 
 function own({ world, userId }: Session, isAsked: (file: Announced) => boolean): Announced {
   const file = [...announcedIn(world)].find((known) => known.userId === userId && isAsked(known));
-  insist(file, 'There is no such upload');
+  refuseUnless(file, 'There is no such upload');
   return file;
 }
 
 function arrived(session: Session, path: string, isAsked: (file: Announced) => boolean): Announced {
   const file = own(session, isAsked);
-  insist(isIn(file.directory, path) && storageOf(session.world).find(path), 'The file has not arrived');
+  refuseUnless(isIn(file.directory, path) && storageOf(session.world).find(path), 'The file has not arrived');
   return file;
 }
 

@@ -1,7 +1,7 @@
 import type { DriveFile } from '@common/wire/cloud-drive';
 import sharp from 'sharp';
 import { scene } from '../demo/scenes';
-import { File, insist, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { outsideFrame } from '../outbox/outside-frame';
 import { areaState, type World } from '../world';
 
@@ -30,7 +30,7 @@ const tokensOf = areaState(() => new Set<string>());
 /** The companion lets people take files from a cloud drive. Here it plays the drive as well. */
 export const cloudDrivePaths = (world: World): Paths => {
   const signedIn = ({ token = '' }: Record<string, string>) =>
-    insist(tokensOf(world).has(token), 'Please sign in to the drive');
+    refuseUnless(tokensOf(world).has(token), 'Please sign in to the drive');
   return {
     'GET /companion/drive': ({ query }) => {
       const token = crypto.randomUUID();
@@ -40,7 +40,7 @@ export const cloudDrivePaths = (world: World): Paths => {
           '&',
           '&amp;',
         );
-      return new File(
+      return new FileResponse(
         'text/html',
         outsideFrame(
           'Cloud drive',
@@ -62,8 +62,8 @@ export const cloudDrivePaths = (world: World): Paths => {
     'POST /companion/drive/file': async ({ fields }) => {
       signedIn(fields);
       const file = files[Number(fields['id'])];
-      insist(file, 'There is no such file');
-      return new File(file.type, await file.make());
+      refuseUnless(file, 'There is no such file');
+      return new FileResponse(file.type, await file.make());
     },
   };
 };

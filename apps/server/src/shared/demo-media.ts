@@ -2,7 +2,7 @@ import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { readFileSync } from 'node:fs';
 import { scene, type SceneKind } from '../demo/scenes';
 import { at, Dice } from '../demo/tools';
-import { File } from '../handlers';
+import { FileResponse } from '../handlers';
 import type { World } from '../world';
 import { posterOf, storageOf } from './storage';
 
@@ -40,12 +40,12 @@ export function storeFilm(world: World, folder: string, name: FilmName): string 
   const storage = storageOf(world);
   const path = `${folder}/originals/original.mp4`;
   const film = new URL(`../demo/films/${name}.mp4`, import.meta.url);
-  storage.promise(path, () => new File('video/mp4', readFileSync(film)));
+  storage.promise(path, () => new FileResponse('video/mp4', readFileSync(film)));
   const drawn = scene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
     'viewBox="0 0 1200 800" width="1200" height="800"',
     `viewBox="${view}"`,
   );
-  storage.promise(posterOf(folder), () => new File('image/svg+xml', drawn));
+  storage.promise(posterOf(folder), () => new FileResponse('image/svg+xml', drawn));
   return path;
 }
 
@@ -96,7 +96,7 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
     } else {
       const kind = dice.pick(kinds);
       const path = `${folder}/originals/original.jpg`;
-      storage.promise(path, () => new File('image/svg+xml', scene(kind, index, colours)));
+      storage.promise(path, () => new FileResponse('image/svg+xml', scene(kind, index, colours)));
       yield {
         ...common,
         caption: dice.pick(captions[kind]),

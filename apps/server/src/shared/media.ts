@@ -1,16 +1,22 @@
-import { keepsMedia } from '@common/rights';
-import type { Unseen } from '@common/sight';
-import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
+import { canManageMedia } from '@common/rights';
+import type { ServerOnly } from '@common/sight';
+import {
+  cleanFileName,
+  maxUploadMegabytes,
+  type UploadKind,
+  uploadKind,
+  uploadProblem,
+} from '@common/uploads';
 import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
 import { createHash, randomUUID } from 'node:crypto';
-import { later } from '../aside';
+import { runLater } from '../aside';
 import { acceptedAmong, member, team } from '../contacts/doors';
 import { directoryOf } from '../contacts/state';
-import { anyOf, door, isIt } from '../doors';
+import { defineRecordAccess, matchesAnyId, matchesId } from '../doors';
 import { event } from '../events/doors';
-import { type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { type Handlers, Refusal, refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
 import { takeFromNews } from '../newsfeed/lost-media';
 import { shopOf } from '../payments/products/shop';
@@ -77,14 +83,14 @@ const workTakes = 1500;
 
 export const mediaHandlers: Handlers<MediaMethods> = {
   getClubMedia: ({ known }, session) => {
-    insist(managesMedia(session), 'Only those who look after the club’s media can see all of it');
+    refuseUnless(managesMedia(session), 'Only those who look after the club’s media can see all of it');
     const clubMedia = libraryOf(session);
     const name = createHash('sha256').update(JSON.stringify(clubMedia)).digest('hex');
     return name === known ? { name } : { name, clubMedia };
   },
   getUserClubMedia: ({ userAccountId: named }, session) => {
     const { userAccountId } = member(session, named, 'see');
-    insist(session.speaksFor(userAccountId) || managesMedia(session), 'These belong to another member');
+    refuseUnless(session.canActFor(userAccountId) || managesMedia(session), 'These belong to another member');
     const own = (item: ClubMedia) => item.userAccountId === userAccountId;
     return { userClubMedia: libraryOf(session).filter(own) };
   },
@@ -98,7 +104,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
     const shown = shopOf(session.world)(session.club).pictures;
-    const isAsked = anyOf(clubMediaIds);
+    const isAsked = matchesAnyId(clubMediaIds);
     // A colleague may have deleted some of them already.
     const there = itemsOf(session).filter(({ clubMediaId }) => isAsked(clubMediaId));
     const asked = there.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
@@ -142,12 +148,12 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     };
   },
   removeResourceTags: ({ resourceTagIds }, session) => {
-    const isAsked = anyOf(resourceTagIds);
+    const isAsked = matchesAnyId(resourceTagIds);
     const removed = removePostTags(session, isAsked);
     for (const item of itemsOf(session)) {
       const gone = item.resourceTags.filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
       if (!gone.length) continue;
-      insist(mayChange(session, item), 'This belongs to another member');
+      refuseUnless(mayChange(session, item), 'This belongs to another member');
       item.resourceTags = item.resourceTags.filter((tag) => !gone.includes(tag));
       removed.push(...gone.map(({ resourceTagId = 0 }) => resourceTagId));
     }
@@ -155,10 +161,10 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
 
   initUpload: ({ fileExtension, contentType, fileSize, width, originalFileName, tags }, session) => {
-    const fault = uploadFault(contentType, fileSize);
+    const fault = uploadProblem(contentType, fileSize);
     const kind = uploadKind(contentType) as UploadKind;
-    if (fault === 'tooLarge') throw new Refusal(`Files may have up to ${largestUpload(kind)} MB`);
-    insist(!fault && kind !== 'document', 'Only pictures and videos can be uploaded');
+    if (fault === 'tooLarge') throw new Refusal(`Files may have up to ${maxUploadMegabytes(kind)} MB`);
+    refuseUnless(!fault && kind !== 'document', 'Only pictures and videos can be uploaded');
     const extension = /^\w{1,10}$/.test(fileExtension) ? fileExtension.toLowerCase() : 'bin';
     const { dravoVoucherId } = session.clubRecord;
     // Nobody can guess the folder of another's file.
@@ -182,7 +188,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const item = media(session, clubMediaId, 'change');
     const storage = storageOf(session.world);
     const file = storage.find(item.originalFileLocation);
-    insist(file, 'The file has not arrived');
+    refuseUnless(file, 'The file has not arrived');
     const folder = folderOf(item);
     Object.assign(item, {
       originalWidth: width > 0 ? width : item.originalWidth,
@@ -203,7 +209,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   stabilizeClubMedia: ({ clubMediaId }, session) => {
     const item = media(session, clubMediaId, 'change');
-    insist(isVideo(item), 'Only a video can be stabilised');
+    refuseUnless(isVideo(item), 'Only a video can be stabilised');
     workOn(session, item, { metadata: 'serverStabilized' });
     item.thumbnailStatus = 'stabilizingVideo';
     return { clubMedia: { ...item } };
@@ -225,7 +231,7 @@ export const unreadable = (name: string): Refusal =>
 
 async function withoutBackground(world: World, item: ClubMedia): Promise<Buffer> {
   const original = storageOf(world).find(item.originalFileLocation);
-  insist(original, 'The file has not arrived');
+  refuseUnless(original, 'The file has not arrived');
   return cutOut(Buffer.from(original.content)).catch(() => {
     throw unreadable(item.originalFileName);
   });
@@ -284,24 +290,24 @@ function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
 }
 
 /** Administrators, and who looks after the club's social media. */
-export const managesMedia = ({ rights }: Session): boolean => rights.keepsMedia;
+export const managesMedia = ({ rights }: Session): boolean => rights.canManageMedia;
 
 /** One's own items, or all for who looks after them. */
 const mayChange = (session: Session, { userAccountId }: ClubMedia) =>
   userAccountId === session.userId || managesMedia(session);
 
 /** An item of the library, for those who see it there. They may also put it into a post. */
-export const media = door(
+export const media = defineRecordAccess(
   'picture or video',
   (session, id): ClubMedia | undefined => itemsOf(session).find(({ clubMediaId }) => clubMediaId === id),
-  (session, item) => session.speaksFor(item.userAccountId) || managesMedia(session),
+  (session, item) => session.canActFor(item.userAccountId) || managesMedia(session),
   { change: [(session, item) => mayChange(session, item), 'This belongs to another member'] },
 );
 
 /** A picture or video, or one's own post and what is in it. */
 function taggable(
   session: Session,
-  { resourceType, resourceId }: Fields<ResourceTag>,
+  { resourceType, resourceId }: WithUntrustedIds<ResourceTag>,
 ): { place: { resourceTags?: ResourceTag[] }; resourceId: number } {
   if (resourceType === 'CLUB_MEDIA') {
     const item = media(session, resourceId, 'change');
@@ -312,12 +318,12 @@ function taggable(
     resourceType === 'POST_ITEM'
       ? posts.flatMap(({ postItems }) => postItems).map((place) => ({ place, id: place.postItemId ?? 0 }))
       : posts.map((place) => ({ place, id: place.newsfeedPostId }));
-  const found = places.find(({ id }) => isIt(resourceId, id));
-  insist(found, 'Only your own posts, pictures and videos can be tagged');
+  const found = places.find(({ id }) => matchesId(resourceId, id));
+  refuseUnless(found, 'Only your own posts, pictures and videos can be tagged');
   return { place: found.place, resourceId: found.id };
 }
 
-function ownPosts({ world, userId, clubRecord }: Session): Unseen<NewsfeedPost>[] {
+function ownPosts({ world, userId, clubRecord }: Session): ServerOnly<NewsfeedPost>[] {
   return [...feedOf(world).values()]
     .map(({ post }) => post)
     .filter(
@@ -336,13 +342,13 @@ function removePostTags(session: Session, isAsked: (id: number) => boolean): num
 }
 
 /** A copy of a picture goes on showing who was on it, also when they have left the club since. */
-function tagOfFormer(session: Session, tag: Fields<ResourceTag>): ResourceTag | undefined {
+function tagOfFormer(session: Session, tag: WithUntrustedIds<ResourceTag>): ResourceTag | undefined {
   if (tag.resourceType !== 'CLUB_MEDIA' || tag.targetType !== 'USER_ACCOUNT') return undefined;
   if (acceptedAmong(session, [tag.targetId]).length) return undefined;
   const known = itemsOf(session)
     .filter((item) => mayChange(session, item))
     .flatMap(({ resourceTags }) => resourceTags)
-    .find(({ targetId, targetType }) => targetType === tag.targetType && isIt(tag.targetId, targetId));
+    .find(({ targetId, targetType }) => targetType === tag.targetType && matchesId(tag.targetId, targetId));
   const resourceTagId = session.world.nextId('resourceTag');
   return known && { ...known, resourceTagId, tagged: Date.now(), taggedById: session.userId };
 }
@@ -354,21 +360,21 @@ export function tagFor(
     resourceType,
     targetType,
     targetId,
-  }: Pick<Fields<ResourceTag>, 'resourceType' | 'targetType' | 'targetId'>,
+  }: Pick<WithUntrustedIds<ResourceTag>, 'resourceType' | 'targetType' | 'targetId'>,
 ): ResourceTag {
   const resourceTagId = session.world.nextId('resourceTag');
   const tag = { resourceTagId, resourceType, targetType, tagged: Date.now(), taggedById: session.userId };
   if (targetType === 'USER_ACCOUNT') {
     const [{ userAccountId = 0 } = {}] = acceptedAmong(session, [targetId]);
     const person = session.world.personIn(session.club, userAccountId);
-    insist(userAccountId && person, 'There is no such member');
+    refuseUnless(userAccountId && person, 'There is no such member');
     return { ...tag, targetId: userAccountId, firstName: person.firstName, lastName: person.lastName };
   }
   if (targetType === 'CONTACT_LABEL') {
     const { teamId, name: label } = team(session, targetId, 'see');
     return { ...tag, targetId: teamId, label };
   }
-  insist(targetType === 'EVENT_FIXTURE', 'This doesn’t belong to this club');
+  refuseUnless(targetType === 'EVENT_FIXTURE', 'This doesn’t belong to this club');
   return { ...tag, targetId: event(session, targetId, 'see').eventFixtureId };
 }
 
@@ -376,7 +382,7 @@ export function tagFor(
 function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
   const { world, club } = session;
   item.thumbnailStatus = 'processing';
-  later(workTakes, () => {
+  runLater(workTakes, () => {
     // Who deleted it meanwhile would see it come back.
     if (!mediaOf(world).has(item.clubMediaId)) return;
     const path = item.originalFileLocation;
@@ -389,7 +395,7 @@ function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
     const { addresses } = directoryOf(world);
     const sees = ({ userAccountId, administrator, waiting, addressId }: Member) => {
       const person = { voucherAdministrator: administrator, address: addresses.get(addressId) };
-      return userAccountId === item.userAccountId || (!waiting && keepsMedia(person));
+      return userAccountId === item.userAccountId || (!waiting && canManageMedia(person));
     };
     const ids = world
       .members(club)

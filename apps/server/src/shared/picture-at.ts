@@ -1,8 +1,8 @@
-import { readAddress, unescaped } from '@common/read-address';
+import { decodeUriSafely, parseUrl } from '@common/read-address';
 import { crest } from '../demo/crests';
 import { portrait } from '../demo/portraits';
 import { scene, type SceneKind, sceneKinds } from '../demo/scenes';
-import { File, insist } from '../handlers';
+import { FileResponse, refuseUnless } from '../handlers';
 import { stockImage } from '../sign-up/stock-images';
 import { newsPicture } from '../website/pictures';
 import type { World } from '../world';
@@ -11,28 +11,28 @@ import { demoFilm } from './reels';
 import { storageOf } from './storage';
 
 /** The picture at an address of this server. Nothing is fetched from elsewhere. */
-export async function pictureAt(world: World, address: string): Promise<File> {
-  const read = readAddress(address, 'http://local');
-  insist(read, 'This is no address');
-  const path = unescaped(read.pathname);
+export async function pictureAt(world: World, address: string): Promise<FileResponse> {
+  const read = parseUrl(address, 'http://local');
+  refuseUnless(read, 'This is no address');
+  const path = decodeUriSafely(read.pathname);
   const [, file] = /^\/storage\/(.*)$/.exec(path) ?? [];
   const [, stock] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
   const film = /^\/media\/films\/(\w+)\.mp4$/.exec(path)?.[1];
   if (film) return demoFilm(film);
-  if (path === '/bweb/21/img/blank.png') return new File('image/svg+xml', blank);
+  if (path === '/bweb/21/img/blank.png') return new FileResponse('image/svg+xml', blank);
   return file ? stored(world, file) : stock ? stockImage(stock) : drawn(world, path.replace('/media/', ''));
 }
 
 const blank = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
 
-export function stored(world: World, path: string, size?: number): Promise<File> {
+export function stored(world: World, path: string, size?: number): Promise<FileResponse> {
   // The demo's files are there once its libraries are.
   mediaOf(world);
   return storageOf(world).read(path, size);
 }
 
 /** "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg", "news/sponsor-bakery.svg" */
-export function drawn(world: World, path: string): File {
+export function drawn(world: World, path: string): FileResponse {
   const [folder, name = ''] = path.replace('.svg', '').split('/');
   const account = folder === 'portraits' && world.accounts.get(Number(name));
   const drawing = account
@@ -42,8 +42,8 @@ export function drawn(world: World, path: string): File {
       : folder === 'news'
         ? newsPicture(world, name)
         : folder === 'crests' && crest(name);
-  insist(drawing, 'There is no such picture');
-  return new File('image/svg+xml', drawing);
+  refuseUnless(drawing, 'There is no such picture');
+  return new FileResponse('image/svg+xml', drawing);
 }
 
 function sceneOf(world: World, name: string): string | undefined {

@@ -7,7 +7,7 @@ import { labelsOf } from '../contacts/records';
 import { announce, now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
-import { insist, type PathRequest, type Paths, upload } from '../handlers';
+import { refuseUnless, upload, type PathRequest, type Paths } from '../handlers';
 import { isMeant } from '../sign-up/accounts';
 import { postsOf } from '../vimbly/posts';
 import { mayBringFiles } from '../website/rights';
@@ -30,7 +30,7 @@ export const picturePaths = (world: World): Paths => {
       const targetId = Number(fields['userAccountId']);
       const places = placesToPicture(world, request, targetId);
       const isOwn = !!request.userId && request.userId === targetId;
-      insist(places.length || isOwn, 'You can’t change this picture');
+      refuseUnless(places.length || isOwn, 'You can’t change this picture');
       const portraitSource = keep(`users/${targetId}/${randomUUID()}.png`, fields['imageDataString']);
       const picture = { portraitSource, hasProfileImage: true };
       if (isOwn && !places.length)
@@ -44,7 +44,7 @@ export const picturePaths = (world: World): Paths => {
       const club = world
         .clubsOf(userId)
         .find((one) => calendarOf(world, one.club).events.has(eventFixtureId));
-      insist(club, 'There is no such event');
+      refuseUnless(club, 'There is no such event');
       const asking = session(club.club);
       const view = new EventView(asking);
       const event = view.managed(eventFixtureId);
@@ -60,11 +60,11 @@ export const picturePaths = (world: World): Paths => {
       const club = world
         .clubsOf(userId)
         .find((one) => labelsOf(world, one.club).some((label) => label.contactLabelId === contactLabelId));
-      insist(club, 'There is no such team or group');
+      refuseUnless(club, 'There is no such team or group');
       const session = request.session(club.club);
       const label = labelsOf(world, club.club).find((one) => one.contactLabelId === contactLabelId);
-      const mayChange = session.manages(contactLabelId) || session.rights.editsWebsite;
-      insist(label && mayChange, 'Only managers of this group may do this');
+      const mayChange = session.manages(contactLabelId) || session.rights.canEditWebsite;
+      refuseUnless(label && mayChange, 'Only managers of this group may do this');
       const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
       keepLabel(session, { ...label, imageUrl });
       return { contactLabelImageUrl: imageUrl };
@@ -75,12 +75,12 @@ export const picturePaths = (world: World): Paths => {
       const { addressBookId, fileName = '', replaces = '', imageData } = fields;
       const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
       const session = club && request.session(club.club);
-      insist(session && !session.member.waiting, 'You are not in this club');
+      refuseUnless(session && !session.member.waiting, 'You are not in this club');
       const makers = makersOf(world);
       const theirs = (name: string) => {
         const at = `masks/${addressBookId}/${cleanFileName(name)}`;
         const isTheirs = [undefined, userId].includes(makers.get(at)) || managesMedia(session);
-        insist(isTheirs, 'This belongs to another member');
+        refuseUnless(isTheirs, 'This belongs to another member');
         return at;
       };
       const path = theirs(fileName);
@@ -98,7 +98,10 @@ export const picturePaths = (world: World): Paths => {
       const club = world
         .clubsOf(userId)
         .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
-      insist(club && mayBringFiles(session(club.club)), 'Only administrators and webmasters can do this');
+      refuseUnless(
+        club && mayBringFiles(session(club.club)),
+        'Only administrators and webmasters can do this',
+      );
       const stored: Record<string, string> = {};
       for (const [named, picture] of [
         ['mainName', 'imageDataString'],
@@ -126,9 +129,9 @@ function placesToPicture(
     const session = sessionIn(club);
     if (!own || !isMeant(world, own) || !target || target.entered) return [];
     // A family that waits to be let in shows the club who they are.
-    if (session.speaksFor(targetId)) return target;
+    if (session.canActFor(targetId)) return target;
     const isTheirs =
-      session.rights.seesAllDetails || target.roles.some(({ teamId }) => looksAfter(session, teamId));
+      session.rights.canSeeAllDetails || target.roles.some(({ teamId }) => looksAfter(session, teamId));
     return isTheirs && !own.waiting ? target : [];
   });
 }

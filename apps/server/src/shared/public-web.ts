@@ -2,7 +2,7 @@ import dns from 'node:dns';
 import http from 'node:http';
 import https from 'node:https';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
-import { File, insist } from '../handlers';
+import { FileResponse, refuseUnless } from '../handlers';
 
 const PATIENCE = 3000;
 /** What a page says of itself stands at its start. */
@@ -34,10 +34,13 @@ export async function readPublicPage(address: URL): Promise<string> {
 }
 
 /** The same for a picture. */
-export async function readPublicPicture(address: URL): Promise<File> {
+export async function readPublicPicture(address: URL): Promise<FileResponse> {
   const { type, content } = await reach(address, 'image/*', LARGEST_PICTURE);
-  insist(/^image\/[\w.+-]+$/.test(type) && content.length < LARGEST_PICTURE, 'This picture can’t be shown');
-  return new File(type, content);
+  refuseUnless(
+    /^image\/[\w.+-]+$/.test(type) && content.length < LARGEST_PICTURE,
+    'This picture can’t be shown',
+  );
+  return new FileResponse(type, content);
 }
 
 interface Found {
@@ -49,8 +52,10 @@ async function reach(address: URL, accept: string, longest: number): Promise<Fou
   const { hostname, protocol } = address;
   // A connection to a number looks nothing up.
   const isOutside = isIP(hostname) ? isPublic(hostname) : !hostname.startsWith('[');
-  insist(isOutside && /^https?:$/.test(protocol), 'This page can’t be reached');
-  return read(address, accept, longest).catch(() => insist(false, 'This page can’t be reached') as never);
+  refuseUnless(isOutside && /^https?:$/.test(protocol), 'This page can’t be reached');
+  return read(address, accept, longest).catch(
+    () => refuseUnless(false, 'This page can’t be reached') as never,
+  );
 }
 
 /** The connection goes to the very address that was looked at: a name may lead elsewhere a moment later. */

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import sharp from 'sharp';
 import { scene, type SceneKind } from '../demo/scenes';
-import { File, insist, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
 
 /** What the product's site tells of its features in a few seconds each. */
 const reels: [title: string, type: string, film: string, kind: SceneKind, story: string][] = [
@@ -53,12 +53,12 @@ const spanish: [title: string, type: string, story: string][] = [
   ['Pagado antes de empezar', 'Pagos', 'Las cuotas de partido se cobran solas, y nadie tiene que pedirlas.'],
 ];
 
-export function demoFilm(name: string): File {
-  insist(
+export function demoFilm(name: string): FileResponse {
+  refuseUnless(
     reels.some(([, , film]) => film === name),
     'There is no such film',
   );
-  return new File('video/mp4', readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url)));
+  return new FileResponse('video/mp4', readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url)));
 }
 
 function translated(index: number) {
@@ -80,19 +80,22 @@ export const reelPaths: Paths = {
     if (query.get('opc'))
       return { expiringUrl: 'media/films/match.mp4', mp4LowExpiringUrl: 'media/films/match.mp4' };
     const reel = reels[Number(query.get('cpId')) - 7001];
-    insist(reel, 'There is no such reel');
+    refuseUnless(reel, 'There is no such reel');
     return { optimisedMp4: `media/films/${reel[2]}.mp4` };
   },
   'GET /media/films/': ({ rest }) => demoFilm(rest.replace(/\.mp4$/, '')),
   'GET /media/reels/': async ({ rest }) => {
     const [, index = '', size = ''] = /^(\d+)\/([abc])\.png$/.exec(rest) ?? [];
     const reel = reels[Number(index)];
-    insist(size && reel, 'There is no such picture');
+    refuseUnless(size && reel, 'There is no such picture');
     const drawn = scene(reel[3], Number(index) + 1, ['#14503f', '#ffc94d']).replace(
       'viewBox="0 0 1200 800" width="1200" height="800"',
       'viewBox="375 0 450 800" width="450" height="800"',
     );
     const height = { a: 240, b: 800, c: 480 }[size as 'a' | 'b' | 'c'];
-    return new File('image/webp', await sharp(Buffer.from(drawn)).resize({ height }).webp().toBuffer());
+    return new FileResponse(
+      'image/webp',
+      await sharp(Buffer.from(drawn)).resize({ height }).webp().toBuffer(),
+    );
   },
 };

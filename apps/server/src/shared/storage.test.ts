@@ -1,4 +1,4 @@
-import { cleanFileName, uploadPart } from '@common/uploads';
+import { cleanFileName, UPLOAD_CHUNK_BYTES } from '@common/uploads';
 import sharp from 'sharp';
 import { expect, it, onTestFinished } from 'vitest';
 import { serve } from '../serve';
@@ -17,13 +17,13 @@ async function setUp() {
 it('takes a file in parts, in any order and again, and gives ranges of it', async () => {
   const { storage, at, put } = await setUp();
   const address = storage.expect('clubs/1/media/x/originals/original.webm', 'video/webm');
-  const film = Buffer.alloc(uploadPart + 10, 'film');
+  const film = Buffer.alloc(UPLOAD_CHUNK_BYTES + 10, 'film');
   film.set([0x1a, 0x45, 0xdf, 0xa3]);
-  await put(`${address}/1`, film.subarray(uploadPart));
+  await put(`${address}/1`, film.subarray(UPLOAD_CHUNK_BYTES));
   expect(await (await at(address)).json()).toEqual({ parts: [1] });
   expect((await at(address, { method: 'POST' })).status).toBe(409);
-  await put(`${address}/0`, film.subarray(0, uploadPart));
-  await put(`${address}/0`, film.subarray(0, uploadPart));
+  await put(`${address}/0`, film.subarray(0, UPLOAD_CHUNK_BYTES));
+  await put(`${address}/0`, film.subarray(0, UPLOAD_CHUNK_BYTES));
   expect((await at(address, { method: 'POST' })).status).toBe(200);
 
   const path = '/storage/clubs/1/media/x/originals/original.webm';

@@ -1,8 +1,14 @@
-import { unescaped } from '@common/read-address';
-import { largestUpload, uploadFault, type UploadKind, uploadKind, uploadPart } from '@common/uploads';
+import { decodeUriSafely } from '@common/read-address';
+import {
+  maxUploadMegabytes,
+  UPLOAD_CHUNK_BYTES,
+  uploadKind,
+  uploadProblem,
+  type UploadKind,
+} from '@common/uploads';
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
-import { File, insist, type Paths, StatusRefusal, upload } from '../handlers';
+import { FileResponse, refuseUnless, StatusRefusal, upload, type Paths } from '../handlers';
 import { areaState, type World } from '../world';
 
 interface Upload {
@@ -24,11 +30,11 @@ const sizes = [240, 720, 1440];
  * again after a failure. What is stored can be read by who knows its path, so paths hold something unguessable.
  */
 export class MediaStorage {
-  private readonly files = new Map<string, File | (() => File)>();
+  private readonly files = new Map<string, FileResponse | (() => FileResponse)>();
   private readonly uploads = new Map<string, Upload>();
   /** How many parts there were of what is complete. Whose last answer got lost asks for it once more. */
   private readonly completed = new Map<string, number>();
-  private readonly small = new WeakMap<File, Map<number, Promise<File | undefined>>>();
+  private readonly small = new WeakMap<FileResponse, Map<number, Promise<FileResponse | undefined>>>();
 
   /** Gives the address to which the file at this path is sent. */
   expect(path: string, type: string): string {
@@ -38,15 +44,15 @@ export class MediaStorage {
   }
 
   save(path: string, type: string, content: string | Buffer): void {
-    this.files.set(path, new File(type, content));
+    this.files.set(path, new FileResponse(type, content));
   }
 
   /** For what is made only when somebody asks for it. */
-  promise(path: string, make: () => File): void {
+  promise(path: string, make: () => FileResponse): void {
     this.files.set(path, make);
   }
 
-  find(path: string): File | undefined {
+  find(path: string): FileResponse | undefined {
     const file = this.files.get(path);
     if (typeof file !== 'function') return file;
     const made = file();
@@ -55,12 +61,12 @@ export class MediaStorage {
   }
 
   /** The file at a path, or the thumbnail that belongs there. With a size, a picture is no larger than that. */
-  async read(path: string, size = 0): Promise<File> {
+  async read(path: string, size = 0): Promise<FileResponse> {
     const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
     const file = this.find(path) ?? (folder && (await this.thumbnail(folder, name)));
     if (!file) throw new StatusRefusal(404, 'There is no such file');
     if (!sizes.includes(size)) return file;
-    const known = this.small.get(file) ?? new Map<number, Promise<File | undefined>>();
+    const known = this.small.get(file) ?? new Map<number, Promise<FileResponse | undefined>>();
     this.small.set(file, known);
     const small = known.get(size) ?? smaller(file, size);
     known.set(size, small);
@@ -105,8 +111,8 @@ export class MediaStorage {
       return;
     }
     const number = Number(part);
-    const largest = largestUpload(uploadKind(upload.type) as UploadKind) * 1_000_000;
-    if (!/^\d+$/.test(part) || number * uploadPart + content.length > largest) {
+    const largest = maxUploadMegabytes(uploadKind(upload.type) as UploadKind) * 1_000_000;
+    if (!/^\d+$/.test(part) || number * UPLOAD_CHUNK_BYTES + content.length > largest) {
       throw new StatusRefusal(413, 'The file is too large');
     }
     upload.parts.set(number, content);
@@ -117,11 +123,11 @@ export class MediaStorage {
     if (this.completed.has(token)) return;
     const { path, type, parts, poster } = this.upload(token);
     const ordered = Array.from({ length: parts.size }, (_, number) => parts.get(number));
-    if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== uploadPart))) {
+    if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== UPLOAD_CHUNK_BYTES))) {
       throw new StatusRefusal(409, 'A part of the file is missing');
     }
     const content = Buffer.concat(ordered as Buffer[]);
-    if (uploadFault(type, content.length, true) || !isWhatItSays(type, content)) {
+    if (uploadProblem(type, content.length, true) || !isWhatItSays(type, content)) {
       this.uploads.delete(token);
       throw new StatusRefusal(415, 'The file is not what its name says');
     }
@@ -132,7 +138,7 @@ export class MediaStorage {
   }
 
   /** Made when it is first asked for. */
-  private async thumbnail(folder: string, name: string): Promise<File | undefined> {
+  private async thumbnail(folder: string, name: string): Promise<FileResponse | undefined> {
     const longest = Object.hasOwn(thumbnails, name) ? thumbnails[name] : undefined;
     const original = this.list(`${folder}/originals`).find((path) => !path.endsWith('/poster.jpg'));
     const source = this.find(posterOf(folder)) ?? this.find(original ?? '');
@@ -149,7 +155,7 @@ export class MediaStorage {
   }
 }
 
-async function smaller({ type, content }: File, longest: number): Promise<File | undefined> {
+async function smaller({ type, content }: FileResponse, longest: number): Promise<FileResponse | undefined> {
   if (!type.startsWith('image/')) return undefined;
   const picture = await sharp(Buffer.isBuffer(content) ? content : Buffer.from(content))
     .rotate()
@@ -157,7 +163,7 @@ async function smaller({ type, content }: File, longest: number): Promise<File |
     .webp()
     .toBuffer()
     .catch(() => undefined);
-  return picture && new File('image/webp', picture);
+  return picture && new FileResponse('image/webp', picture);
 }
 
 export const storageOf = areaState(() => new MediaStorage());
@@ -177,12 +183,12 @@ function isWhatItSays(type: string, content: Buffer): boolean {
 }
 
 /** A picture that somebody has cropped: base64, escaped once more by the app. */
-export function croppedPicture(text = ''): File {
-  const content = Buffer.from(unescaped(text), 'base64');
+export function croppedPicture(text = ''): FileResponse {
+  const content = Buffer.from(decodeUriSafely(text), 'base64');
   const start = content.subarray(0, 4).toString('latin1');
   const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
-  insist(!uploadFault(type, content.length), 'This isn’t a picture');
-  return new File(type, content);
+  refuseUnless(!uploadProblem(type, content.length), 'This isn’t a picture');
+  return new FileResponse(type, content);
 }
 
 export const storagePaths = (world: World): Paths => {

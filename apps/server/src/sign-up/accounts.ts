@@ -23,7 +23,7 @@ export const accountPaths = (world: World): Paths => ({
   },
   'POST /brivel/Login/CheckPassword.do': ({ fields }): Partial<CodeProof> & { refused?: 'busy' } => {
     const userAccountId = Number(fields['userAccountId']);
-    if (world.wrongTries.areTooMany(passwordOf(userAccountId))) return { refused: 'busy' };
+    if (world.failedAttempts.areTooMany(passwordOf(userAccountId))) return { refused: 'busy' };
     if (!checkPassword(world, userAccountId, fields['password'] ?? '')) return {};
     return proofFor(world, world.accounts.get(userAccountId)!);
   },
@@ -49,10 +49,10 @@ export function hasPassword(world: World, userAccountId: number): boolean {
 export function checkPassword(world: World, userAccountId: number, password: string): boolean {
   const kept = passwordsOf(world).get(userAccountId);
   const tried = passwordOf(userAccountId);
-  if (!kept || world.wrongTries.areTooMany(tried)) return false;
+  if (!kept || world.failedAttempts.areTooMany(tried)) return false;
   const isRight = timingSafeEqual(kept.hash, scryptSync(password, kept.salt, 32));
-  if (isRight) world.wrongTries.forget(tried);
-  else world.wrongTries.add(tried);
+  if (isRight) world.failedAttempts.forget(tried);
+  else world.failedAttempts.add(tried);
   return isRight;
 }
 
@@ -85,7 +85,7 @@ export function accountOf(world: World, email: string): Account | undefined {
 /** Of somebody who says that this is their address. Whoever proves it later has the account for themselves. */
 export function register(world: World, email: string): Account {
   const account = world.addAccount({ firstName: '', lastName: '', email });
-  world.unproven.add(account.userAccountId);
+  world.unverifiedAccountIds.add(account.userAccountId);
   return account;
 }
 
@@ -110,18 +110,18 @@ export function proved(world: World, account: Account, way: string, asker = 0): 
   }
   const mobile = mobiles.find(({ number }) => plain(number) === way);
   if (mobile) mobile.mobileVerified = true;
-  else world.unproven.delete(userAccountId);
+  else world.unverifiedAccountIds.delete(userAccountId);
 }
 
 /** Whether the account's owner has shown that they read what comes to one of its addresses and numbers. */
 export function isProven(
-  { unproven }: World,
+  { unverifiedAccountIds }: World,
   { userAccountId, registered, mobiles }: Account,
   way: string,
 ): boolean {
   if (registered === -1) return false;
   const mobile = mobiles.find(({ number }) => plain(number) === way);
-  return mobile ? mobile.mobileVerified : !unproven.has(userAccountId);
+  return mobile ? mobile.mobileVerified : !unverifiedAccountIds.has(userAccountId);
 }
 
 /** Whether anybody has shown that the account is theirs: else it is no more than a name that somebody typed. */
@@ -156,7 +156,7 @@ export function isNamedByTwo(world: World, member: Member, guardianId: number): 
     !account.parentIds &&
     isGuarded(account) &&
     isNamedIn(member) &&
-    world.trustedBy(userAccountId).some((one) => one.club !== club && isNamedIn(one))
+    world.openedMembershipsOf(userAccountId).some((one) => one.club !== club && isNamedIn(one))
   );
 }
 
@@ -199,7 +199,7 @@ export const waysInto = ({ email, mobiles }: Account): string[] =>
 function beginAnew(world: World, account: Account): void {
   const { userAccountId, registered } = account;
   passwordsOf(world).delete(userAccountId);
-  world.unproven.add(userAccountId);
+  world.unverifiedAccountIds.add(userAccountId);
   for (const member of membershipsOf(world, account)) delete member.readAt;
   world.renewCredentials(userAccountId);
   if (registered === -1) account.registered = Date.now();

@@ -1,6 +1,6 @@
 import type { FoundClub } from '@common/wire/sign-up';
 import { support } from '../chats/chats';
-import { insist, type Paths } from '../handlers';
+import { refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
 
 const most = 50;
@@ -10,7 +10,7 @@ export const clubPaths = (world: World): Paths => ({
   'GET /brivel/Club/Find.do': ({ query }): FoundClub[] => {
     const code = query.get('club');
     const wanted = plain(query.get('name') ?? '');
-    insist(code || wanted.length > 1, 'Too short');
+    refuseUnless(code || wanted.length > 1, 'Too short');
     const fits = ({ club, title }: FoundClub) => (code ? club === code : plain(title).includes(wanted));
     const rank = ({ title }: FoundClub) => (plain(title).startsWith(wanted) ? 0 : 1);
     return [...world.clubs.values()]

@@ -1,10 +1,10 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type { MobileAnswer, OneTimeCheck, SocialAnswer } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import { rolesOf } from '../contacts/roles';
 import { changeSignIn, signInChangePaths, signInHandlers } from '../contacts/sign-in-changes';
-import { type File, type PathRequest, Session } from '../handlers';
-import { linkFor } from '../passes';
+import { type FileResponse, type PathRequest, Session } from '../handlers';
+import { createPass } from '../passes';
 import { asking } from '../testing/asking';
 import { type Account, World } from '../world';
 import { isMeant } from './accounts';
@@ -31,12 +31,12 @@ function setUp() {
   const send = (way: string, userId = 0) => {
     const before = world.outbox.letters.length;
     if (way === number) {
-      const fields = { mobileNumber: way, recaptchaToken: humanToken('RegisterMobile') };
+      const fields = { mobileNumber: way, recaptchaToken: localCaptchaToken('RegisterMobile') };
       expect(ask('GET /brivel/RegisterMobile.do', fields, userId) as MobileAnswer).toMatchObject({
         success: true,
       });
     } else {
-      const fields = { email: way, recaptchaToken: humanToken('SendOneTimeLogin') };
+      const fields = { email: way, recaptchaToken: localCaptchaToken('SendOneTimeLogin') };
       ask('POST /brivel/Login/SendOneTimeLogin.do', fields);
     }
     const { to, text } = world.outbox.letters.slice(before).find((letter) => /\b\d{5}\b/.test(letter.text))!;
@@ -61,7 +61,7 @@ it.each([
 ])('gives an account to who first proves its %s, and nobody who held it before stays in', (_, way, other) => {
   const { world, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: false }] });
-  world.unproven.add(account.userAccountId);
+  world.unverifiedAccountIds.add(account.userAccountId);
   const kept = world.signIn(account.userAccountId);
   const { to, code: early } = send(other);
   expect(to).toBe(other);
@@ -79,7 +79,7 @@ it.each([
 ])('lets nobody in by a mistyped %s, who takes it out of the account', async (_, way, proven) => {
   const { world, ask, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: proven === number }] });
-  if (proven === number) world.unproven.add(account.userAccountId);
+  if (proven === number) world.unverifiedAccountIds.add(account.userAccountId);
   const kept = world.signIn(account.userAccountId);
   const { to, code } = send(way);
   expect(to).toBe(proven);
@@ -130,7 +130,7 @@ it('opens a club to who read at the address that it invited, also after they cha
   const invited = (proven: boolean) => {
     const account = world.addAccount({ ...both, email: old });
     const { userAccountId } = account;
-    if (!proven) world.unproven.add(userAccountId);
+    if (!proven) world.unverifiedAccountIds.add(userAccountId);
     world.join(trusted, userAccountId);
     world.join(inviting, userAccountId, { entered: { ...account } });
     return account;
@@ -193,9 +193,9 @@ it('lets nobody in through another service by an address that was never proven, 
   const { world, ask, send, enter } = setUp();
   const mobiles = [{ number, mobileVerified: false }];
   const sam = { firstName: 'Sam', lastName: 'Newcomer', email: 'sam.google@people.example', mobiles };
-  world.unproven.add(world.addAccount(sam).userAccountId);
+  world.unverifiedAccountIds.add(world.addAccount(sam).userAccountId);
   const login = () => {
-    const { content } = ask('GET /outside/sign-in', { client_id: 'google' }) as File;
+    const { content } = ask('GET /outside/sign-in', { client_id: 'google' }) as FileResponse;
     const [, authorizationCode = ''] = /code=([\w-]+)[^>]*>Sam Newcomer/.exec(String(content)) ?? [];
     return ask('POST /brivel/GoogleLogin.do', { type: 'google', authorizationCode }) as SocialAnswer;
   };
@@ -217,7 +217,7 @@ it('shows who merely typed an address nothing of a club that invites it, and its
   const { world, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [] });
   const { userAccountId } = account;
-  world.unproven.add(userAccountId);
+  world.unverifiedAccountIds.add(userAccountId);
   const ask = asking(world);
   const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
   const clubRoleId = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Coach')!.clubRoleId;
@@ -252,7 +252,7 @@ it('lets nobody lock out whom a club invited by changing their address through a
   const bo = world.personNamed('Bo Li');
   const entered = { ...bo, mobiles: [], registered: -1 };
   const member = world.join('tern', bo.userAccountId, { entered });
-  const pass = linkFor('registration', bo.userAccountId, 'tern');
+  const pass = createPass('registration', bo.userAccountId, 'tern');
   const found = new Session(world, bo.userAccountId, 'tern', undefined, '', pass);
   changeSignIn(found, entered, { email: 'finder@people.example' });
   expect(isMeant(world, member)).toBe(true);
@@ -266,7 +266,7 @@ it('keeps nobody out of their phone’s account by guessing codes', () => {
   const { world, ask } = setUp();
   const { userAccountId } = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: true }] });
   const send = () => {
-    const query = { mobileNumber: number, recaptchaToken: humanToken('RegisterMobile') };
+    const query = { mobileNumber: number, recaptchaToken: localCaptchaToken('RegisterMobile') };
     const { aLen = 0 } = ask('GET /brivel/RegisterMobile.do', query) as MobileAnswer;
     return new RegExp(`\\b\\d{${aLen}}\\b`).exec(world.outbox.letters.at(-1)!.text)![0];
   };

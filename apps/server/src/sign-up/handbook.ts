@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import sharp from 'sharp';
 import { pdf } from '../demo/pdf';
-import { File, insist, type Paths } from '../handlers';
-import { asName, type Letter, writeToAddress } from '../letters';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
+import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
 import type { World } from '../world';
 
 const guide = [
@@ -15,7 +15,7 @@ const guide = [
   'Ask for an hour, not for a volunteer. Many people have an hour.',
 ];
 
-const handbookLetter: Letter<{ name: string; file: string }> = {
+const handbookLetter: LetterTemplate<{ name: string; file: string }> = {
   en: ({ name, file }) => ({
     subject: 'Your club handbook',
     text: `Hello ${name}, here’s the guide you asked for: ${file}`,
@@ -31,30 +31,33 @@ export function handbookPaths(world: World): Paths {
   const links = new Set<string>();
   return {
     'GET /bweb/handbook/BrivelHandbook.pdf': () =>
-      new File('application/pdf', pdf('The Club Management Handbook', guide)),
+      new FileResponse('application/pdf', pdf('The Club Management Handbook', guide)),
     'GET /bweb/privacy': () =>
       'This is a local copy of Brivel. What you type here never leaves this computer.',
     'GET /bweb/handbook/images/BrivelHandbookFacebook.png': async () => {
       const cover = await readFile('apps/brivelII/src/assets/gfx/handbook.svg');
       const options = { fit: 'contain', background: '#14503f' } as const;
-      return new File(
+      return new FileResponse(
         'image/png',
         await sharp(cover, { density: 200 }).resize(1200, 630, options).png().toBuffer(),
       );
     },
     'POST /outside/mailing-list/t/getsecuresubscribelink': ({ fields }) => {
-      insist(fields['data'] === Environment.mailingList.token, 'There is no such list');
+      refuseUnless(fields['data'] === Environment.mailingList.token, 'There is no such list');
       const link = randomUUID();
       links.add(link);
       return `${world.origin}/outside/mailing-list/t/subscribe/${link}`;
     },
     'POST /outside/mailing-list/t/subscribe/': ({ fields, rest, language }) => {
-      insist(links.delete(rest), 'This link has already been used');
+      refuseUnless(links.delete(rest), 'This link has already been used');
       const { 'cm-name': name = '', 'cm-yhciul-yhciul': email = '' } = fields;
       const file = `${world.origin}/bweb/handbook/BrivelHandbook.pdf`;
       const sender = { world, club: '', userId: 0 };
-      const isSent = writeToAddress(sender, email, language, handbookLetter, { name: asName(name), file });
-      insist(isSent, 'This address has had several emails today');
+      const isSent = sendLetterToAddress(sender, email, language, handbookLetter, {
+        name: safeName(name),
+        file,
+      });
+      refuseUnless(isSent, 'This address has had several emails today');
       return 'You have successfully subscribed.';
     },
   };

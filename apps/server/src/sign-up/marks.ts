@@ -2,10 +2,10 @@ import { autoPayAccount } from '@common/auto-pay';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import { account } from '../contacts/doors';
 import { at } from '../demo/tools';
-import { isIt } from '../doors';
-import { allow, type Handlers, insist } from '../handlers';
+import { matchesId } from '../doors';
+import { allow, type Handlers, refuseUnless } from '../handlers';
 import { isClubs } from '../payments/accounts/club-accounts';
-import { type Account, areaState, type KeptClub, type World } from '../world';
+import { type Account, areaState, type StoredClub, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */
 export const marksOf = areaState((world) => ({
@@ -35,7 +35,7 @@ function doneBy({ dob, gender }: Account): Map<string, UserAction> {
  * How far people came on the tour of the app: in a new club only to its first station. Also who isn't an administrator
  * has seen it, since they may become one.
  */
-function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: KeptClub): UserAttribute[] {
+function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: StoredClub): UserAttribute[] {
   return world.members(club).map(({ userAccountId }) => ({
     attributeId: world.nextId('attribute'),
     userAccountId,
@@ -48,7 +48,7 @@ function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: K
 }
 
 /** The club says where the money of its monthly payments goes, and its members that they agree. */
-function monthlyPaymentsOf(world: World, club: KeptClub): UserAttribute[] {
+function monthlyPaymentsOf(world: World, club: StoredClub): UserAttribute[] {
   const { dravoVoucherId, autoPayLimit, stripeConnectedAccountId, createdDateTimestamp: created } = club;
   if (!autoPayLimit) return [];
   const row = (userAccountId: number, value: string): UserAttribute => ({
@@ -65,7 +65,7 @@ function monthlyPaymentsOf(world: World, club: KeptClub): UserAttribute[] {
 }
 
 /** They have read what the club says about their data. */
-function privacyOf(world: World, club: KeptClub): UserAttribute[] {
+function privacyOf(world: World, club: StoredClub): UserAttribute[] {
   const { dravoVoucherId, editedRegistrationOptions } = club;
   if (!editedRegistrationOptions) return [];
   return world.members(club.club).map(({ userAccountId }) => ({
@@ -102,8 +102,8 @@ export const marks: Handlers<SignUpMethods> = {
   getUserActions: allow('waiting', ({ targetUserAccountId }, session) => {
     const { world, club, userId, user } = session;
     const { actions, attributes } = marksOf(world);
-    const isOwn = targetUserAccountId === undefined || isIt(targetUserAccountId, userId);
-    insist(isOwn || user.isSupportUser, 'Only support staff may ask for this');
+    const isOwn = targetUserAccountId === undefined || matchesId(targetUserAccountId, userId);
+    refuseUnless(isOwn || user.isSupportUser, 'Only support staff may ask for this');
     const id = isOwn ? userId : account(session, targetUserAccountId, 'see').userAccountId;
     const clubId = world.clubs.get(club)?.dravoVoucherId;
     return {
@@ -124,7 +124,7 @@ export const marks: Handlers<SignUpMethods> = {
     const known = attributes.get(attribute.attributeId);
     for (const { userAccountId, dravoVoucherId } of [attribute, known ?? attribute]) {
       const isOurs = dravoVoucherId === clubRecord.dravoVoucherId;
-      insist(
+      refuseUnless(
         (userAccountId === userId && (isOurs || attribute.name !== packOffer)) ||
           (userAccountId === -1 && isOurs && administrator) ||
           (userAccountId === 0 && isOurs && session.treasurer) ||
@@ -134,7 +134,7 @@ export const marks: Handlers<SignUpMethods> = {
     }
     const account = attribute.name === monthly && !attribute.userAccountId && autoPayAccount(attribute.value);
     const isClubsOwn = !account || isClubs(world, clubRecord.club, account);
-    insist(isClubsOwn, 'This account isn’t one of your club');
+    refuseUnless(isClubsOwn, 'This account isn’t one of your club');
     const now = Date.now();
     const saved = {
       ...attribute,

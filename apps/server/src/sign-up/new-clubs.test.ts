@@ -1,4 +1,4 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { expect, it } from 'vitest';
 import type { PathRequest } from '../handlers';
@@ -10,7 +10,7 @@ function setUp() {
   const paths = newClubPaths(world);
   const founder = world.personNamed('Tomasz Quill').userAccountId;
   const create = (title: string, club: string) => {
-    const recaptchaToken = humanToken('PushCreateClub');
+    const recaptchaToken = localCaptchaToken('PushCreateClub');
     const query = new URLSearchParams({ recaptchaToken, uuid: 'one', title, club, countryCode: 'GB' });
     const request = { query, fields: {}, userId: founder } as unknown as PathRequest;
     const answer = paths['POST /brivel/Club/Create.do']!(request) as NewClubAnswer;

@@ -1,13 +1,13 @@
-import { countries, countryOf } from '@common/countries';
+import { countries, countryByCode } from '@common/countries';
 import { currenciesByCountry } from '@common/currencies';
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import { isMailAddress } from '@common/mail-address';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { labelsOf } from '../contacts/records';
 import { beginDirectory } from '../contacts/state';
-import { insist, type Paths } from '../handlers';
-import { checkedText } from '../shapes';
-import { type Account, areaState, type World } from '../world';
+import { refuseUnless, type Paths } from '../handlers';
+import { parseForm } from '../shapes';
+import { areaState, type Account, type World } from '../world';
 import { accountOf, checkPassword, hasPassword, ownerOf, register, setPassword } from './accounts';
 
 const longestTitle = 80;
@@ -33,8 +33,8 @@ export const newClubPaths = (world: World): Paths => ({
   'POST /brivel/Club/Create.do': ({ query, fields, userId, language = 'en' }): NewClubAnswer => {
     const words = refusals[language];
     const field = (name: string) => (query.get(name) ?? '').trim();
-    insist(
-      field('recaptchaToken') === humanToken('PushCreateClub'),
+    refuseUnless(
+      field('recaptchaToken') === localCaptchaToken('PushCreateClub'),
       'We couldn’t check that you’re a person. Please try again.',
     );
     const made = madeOf(world).get(field('uuid'));
@@ -76,7 +76,7 @@ export const newClubPaths = (world: World): Paths => ({
       club,
       addressBookId: 100 + dravoVoucherId,
       title,
-      branding: { clubNameNotVisible: false, ...checkedText('branding', field('branding')) },
+      branding: { clubNameNotVisible: false, ...parseForm('branding', field('branding')) },
       // Without one, the app asks before it matters.
       currency: currenciesByCountry.get(countryCode) ?? '',
       countryCode,
@@ -85,7 +85,7 @@ export const newClubPaths = (world: World): Paths => ({
       groupIcon: field('groupIcon'),
       bannerImage: field('bannerImage'),
       websiteDomain: field('websiteDomain'),
-      socialHandles: checkedText('socialHandles', field('socialHandles')),
+      socialHandles: parseForm('socialHandles', field('socialHandles')),
       singleTeam: field('singleTeam') === 'true',
       registrationSettings: { waitingRoom: true },
       editedRegistrationOptions: 0,
@@ -154,7 +154,7 @@ function complete(creator: Account, field: (name: string) => string, mobileNumbe
   creator.firstName ||= field('firstName');
   creator.lastName ||= field('lastName');
   const country =
-    countries.find(({ id }) => id === Number(field('countryId'))) ?? countryOf(field('countryCode'));
+    countries.find(({ id }) => id === Number(field('countryId'))) ?? countryByCode(field('countryCode'));
   if (country && !creator.countryId) {
     Object.assign(creator, { countryId: country.id, countryName: country.name });
   }

@@ -1,4 +1,4 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import type { PathRequest } from '../handlers';
@@ -15,7 +15,7 @@ function setUp() {
     world,
     send: (action: 'SendOneTimeLogin' | 'SendOneTimeRegister', email: string) =>
       ask(action, {
-        fields: { email, recaptchaToken: humanToken(action), dataMap: '{"targetPage":"/welcome/in"}' },
+        fields: { email, recaptchaToken: localCaptchaToken(action), dataMap: '{"targetPage":"/welcome/in"}' },
       }) as OneTimeAnswer,
     check: (email: string, otc: string) =>
       ask('CheckOneTimeLogin', { query: new URLSearchParams({ email, otc }) }) as OneTimeCheck,

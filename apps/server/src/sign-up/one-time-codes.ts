@@ -1,10 +1,10 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import { isMailAddress } from '@common/mail-address';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
-import { insist, type PathRequest, type Paths } from '../handlers';
+import { refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { openRecord } from '../session/clubs';
-import { checkedText } from '../shapes';
+import { parseForm } from '../shapes';
 import type { World } from '../world';
 import { accountOf, codeGoesTo, forOwner, provenAccount, registered } from './accounts';
 
@@ -13,12 +13,12 @@ const reads = 'reads ';
 /** Signing in, and up, with nothing but an e-mail address. */
 export function oneTimeCodePaths(world: World): Paths {
   const send = ({ fields, language }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
-    insist(
-      fields['recaptchaToken'] === humanToken(action),
+    refuseUnless(
+      fields['recaptchaToken'] === localCaptchaToken(action),
       'We couldn’t check that you’re a person. Please try again.',
     );
     const email = addressOf(fields['email']);
-    insist(email, 'No address');
+    refuseUnless(email, 'No address');
     const account = (known ? accountOf : registered)(world, email);
     if (!!account !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
@@ -27,7 +27,7 @@ export function oneTimeCodePaths(world: World): Paths {
     const last = world.hasEnoughCodes(proves) && world.codes.get(proves);
     if (last) return { result: 'sent_email', aLen: last.code.length };
     const { code, secret } = world.issueCode(proves, world.digitsFor(proves));
-    const { targetPage = '' } = checkedText('codeTarget', fields['dataMap']);
+    const { targetPage = '' } = parseForm('codeTarget', fields['dataMap']);
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
     const place = account ? codeGoesTo(world, account, email) : email;
     world.outbox.send(place, codeLetter(code, language, link));

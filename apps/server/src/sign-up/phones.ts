@@ -1,7 +1,7 @@
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
-import { insist, type Paths } from '../handlers';
+import { refuseUnless, type Paths } from '../handlers';
 import type { Account, World } from '../world';
 import { codeGoesTo, ownerOf, plain, proofFor, proved } from './accounts';
 import { codeLetter } from './one-time-codes';
@@ -44,18 +44,18 @@ export function phonePaths(world: World): Paths {
     const found = world.redeemCode(proof + phone, code);
     if (found !== 'right') return refusals[found];
     const account = ownerOf(world, phone);
-    insist(account, 'Nobody has this number');
+    refuseUnless(account, 'Nobody has this number');
     const place = placeFor(account, phone);
     const isRight = proof === answers || place === phone || account.userAccountId === asker;
-    insist(isRight, 'The code for this number goes elsewhere');
+    refuseUnless(isRight, 'The code for this number goes elsewhere');
     proved(world, account, proof === answers ? place : phone, asker);
     return proofFor(world, account);
   };
 
   return {
     'GET /brivel/RegisterMobile.do': ({ query, userId, language }): MobileAnswer => {
-      insist(
-        query.get('recaptchaToken') === humanToken('RegisterMobile'),
+      refuseUnless(
+        query.get('recaptchaToken') === localCaptchaToken('RegisterMobile'),
         'We couldn’t check that you’re a person. Please try again.',
       );
       const phone = plain(query.get('mobileNumber') ?? '');

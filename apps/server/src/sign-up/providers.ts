@@ -1,6 +1,6 @@
 import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
-import { File, insist, type PathRequest, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { escaped, outsideFrame } from '../outbox/outside-frame';
 import { openRecord } from '../session/clubs';
 import { areaState, type World } from '../world';
@@ -34,7 +34,7 @@ export function providerPaths(world: World): Paths {
       const { type, authorizationCode = '' } = request.fields as unknown as SocialSignIn;
       // What the app says of the person counts for nothing; the provider's word does.
       const identity = identities.proven.get(authorizationCode);
-      insist(identity?.provider === type, 'The provider does not know this person');
+      refuseUnless(identity?.provider === type, 'The provider does not know this person');
       const link = `${identity.provider} ${identity.id}`;
       const linked = world.accounts.get(world.ownerOf(identities.linked.get(link) ?? ''));
       const known = linked ?? registered(world, identity.email);
@@ -66,7 +66,7 @@ export function providerPaths(world: World): Paths {
 
     'GET /outside/sign-in': ({ query }) => {
       const provider = query.get('client_id') ?? '';
-      insist(names[provider], 'Nobody of that name signs people in');
+      refuseUnless(names[provider], 'Nobody of that name signs people in');
       const state = query.get('state') ?? '';
       const link = (fields: Record<string, string>, text: string) =>
         `<li class="card"><a href="${world.origin}/assets/signed-in.html#${escaped(String(new URLSearchParams({ ...fields, state })))}">${escaped(text)}</a></li>`;
@@ -84,7 +84,7 @@ export function providerPaths(world: World): Paths {
           `${person.givenName} ${person.familyName}, ${person.email}`,
         );
       });
-      return new File(
+      return new FileResponse(
         'text/html',
         outsideFrame(
           names[provider],

@@ -1,18 +1,18 @@
 import type { SignUpMethods } from '@common/wire/sign-up';
 import { mayActAs } from '../contacts/members';
-import { allow, type Handlers, insist, Session } from '../handlers';
-import { linkFor } from '../passes';
+import { allow, type Handlers, refuseUnless, Session } from '../handlers';
+import { createPass } from '../passes';
 
 /** A phone signs in the browser that shows a QR code. */
 export const qr: Handlers<SignUpMethods> = {
   qrLogin: allow('account', ({ qrId, targetUser }, session) => {
     const { world, userId, user, club } = session;
     const link = targetUser && world.passFor(targetUser.userHash);
-    insist(!targetUser || link?.purpose === 'link', 'This code doesn’t belong to anybody');
+    refuseUnless(!targetUser || link?.purpose === 'link', 'This code doesn’t belong to anybody');
     const there = link && new Session(world, userId, link.club);
     const isInside = there && world.membership(link.club, userId);
     const mayDo = !link || user.isSupportUser || (isInside && mayActAs(there, link.userAccountId));
-    insist(
+    refuseUnless(
       mayDo,
       'Only administrators can sign in as somebody else, and never with more rights than their own',
     );
@@ -20,12 +20,12 @@ export const qr: Handlers<SignUpMethods> = {
     const target = link
       ? {
           userAccountId: link.userAccountId,
-          userHash: world.issuePass(linkFor('assume', link.userAccountId, link.club)),
+          userHash: world.issuePass(createPass('assume', link.userAccountId, link.club)),
         }
       : { userAccountId: userId, userHash: world.signIn(userId) };
     const data = { qrId, targetUser: target, ...(link && { adminLogin: true }) };
     const told = world.deliver({ method: 'qrLogin', club, data, qrId });
-    insist(told, 'This code has expired. Load the page again for a new one.');
+    refuseUnless(told, 'This code has expired. Load the page again for a new one.');
     return {};
   }),
   doneWithQR: allow('account', () => ({})),

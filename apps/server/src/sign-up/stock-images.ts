@@ -1,5 +1,5 @@
 import { brandPresets } from '@common/branding';
-import { File, insist, type Paths } from '../handlers';
+import { FileResponse, refuseUnless, type Paths } from '../handlers';
 
 const signs: Record<string, string> = {
   Football: '<circle cx="60" cy="62" r="24" fill="#fff"/><path d="M60 50l12 9-5 14H53l-5-14z"/>',
@@ -11,15 +11,15 @@ const signs: Record<string, string> = {
 };
 
 /** The logos and covers of clubs that have none of their own yet, such as "greyLogoFootballActual.png". */
-export function stockImage(file: string): File {
+export function stockImage(file: string): FileResponse {
   const [, name, kind, sport = ''] = /^([a-zA-Z]+?)(Logo|BG)([A-Z][a-z]+)?Actual\.png$/.exec(file) ?? [];
   const preset = brandPresets.find(({ logo }) => logo.endsWith(`/${name}LogoActual.png`));
-  insist(preset, 'There is no such picture');
+  refuseUnless(preset, 'There is no such picture');
   const { bgColor, highlight } = preset;
   const cover = `<rect width="800" height="300" fill="${bgColor}"/><path d="M0 300L300 0h120L120 300zM480 300L780 0h40L520 300z" fill="${highlight}" opacity=".35"/>`;
   const logo = `<path d="M60 4l48 14v44c0 30-22 46-48 56-26-10-48-26-48-56V18z" fill="${bgColor}" stroke="${highlight}" stroke-width="5"/>${signs[sport] ?? signs['Other']}`;
   const [size, content] = kind === 'BG' ? ['800 300', cover] : ['120 120', logo];
-  return new File(
+  return new FileResponse(
     'image/svg+xml',
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}">${content}</svg>`,
   );

@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { memberHere } from '@app/session/data/member-here';
+import { memberInCurrentClub } from '@app/session/data/member-here';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
@@ -65,7 +65,7 @@ export async function signIn(
   const session = {
     clubService: clubs,
     currentUser: user,
-    member: memberHere(user, clubs.currentClub),
+    member: memberInCurrentClub(user, clubs.currentClub),
     lastActive: 30,
     rememberMe: true,
     getCurrentUser: () => user.value,
@@ -87,7 +87,7 @@ export async function signIn(
   const connection = {
     uuid: 'this device',
     persistedQueue: new BehaviorSubject([]),
-    arrivedAlone: new Subject(),
+    completedInBackground: new Subject(),
     refusals: new Subject<string>(),
     request: (method: string, fields: object, options: RequestOptions = {}) => {
       const answer = connection.ask(method, fields, options);
@@ -173,7 +173,7 @@ export async function signIn(
   const kept = TestBed.inject(StoreWorkerAdapterService);
   if (!store) await kept.initMasterDB(false);
   ended.set(kept, () => (isRunning = false));
-  clubs.switching.subscribe(({ club }) => void kept.loadClubDataBase(club));
+  clubs.beforeClubChange.subscribe(({ club }) => void kept.loadClubDataBase(club));
   const dates = TestBed.inject(DateTimeService);
   clubs.currentClub.subscribe(({ timezone }) => dates.setTimeZone(timezone));
   return {

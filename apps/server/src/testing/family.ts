@@ -1,4 +1,4 @@
-import { amountAsked } from '@common/invoices';
+import { chargedAmount } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { SetUpResult } from '@common/wire/attachments';
 import type { SiteDocument } from '@common/wire/website';
@@ -392,7 +392,7 @@ export function familyIn(world: World) {
   const forChild = { targetUserAccountId: sami.userAccountId };
   const { siteDocs } = documentHandlers.findSiteDocs!({}, own) as { siteDocs: SiteDocument[] };
   const seasons = { oldClubSeasonId, clubSeasonId: bill.clubSeasonId };
-  const owed = { amount: amountAsked(bill), collectorId: -1 };
+  const owed = { amount: chargedAmount(bill), collectorId: -1 };
   const answers = ['x', 'y'].map((answerText) => ({ answerText }));
   const { pollAnswerOptionId } = chats.polls.get(pollQuestionId)!.pollAnswerOptions[0]!;
   const tag = { resourceType: 'CLUB_MEDIA', resourceId: clubMediaId, targetType: 'USER_ACCOUNT' };

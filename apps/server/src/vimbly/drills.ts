@@ -1,4 +1,4 @@
-import { insist, type Paths } from '../handlers';
+import { refuseUnless, type Paths } from '../handlers';
 
 const rest = {
   rating: 4,
@@ -32,7 +32,7 @@ export const drillPaths: Paths = {
     };
   },
   'POST /outside/coaching/api/asset/published': ({ fields }) => {
-    insist(fields['assetId'], 'Which film?');
+    refuseUnless(fields['assetId'], 'Which film?');
     return { asset: { id: fields['assetId'], title: words.practiceTitle, description: words.description } };
   },
 };

@@ -1,11 +1,11 @@
-import { looksLike } from '@common/posts/merge-posts';
+import { looksSame } from '@common/posts/merge-posts';
 import { templates, typeOf } from '@common/posts/templates';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
-import { aside } from '../aside';
-import { isNone } from '../doors';
-import { type Fields, insist, Refusal, type Session } from '../handlers';
+import { runInBackground } from '../aside';
+import { isMissingId } from '../doors';
+import { Refusal, type Session, type WithUntrustedIds, refuseUnless } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import { newMedia } from '../shared/media';
 import { posterOf, storageOf } from '../shared/storage';
@@ -15,7 +15,7 @@ import { pressOf, render } from './render/render-service';
 /** The small picture by which people find a post again. */
 export async function makeThumbnail(
   session: Session,
-  { vimblyPostId, renderRequest }: Fields<Request<'makeVimblyPostThumbnail'>>,
+  { vimblyPostId, renderRequest }: WithUntrustedIds<Request<'makeVimblyPostThumbnail'>>,
 ): Promise<{ vimblyPost: VimblyPost }> {
   const { directory } = design(session, vimblyPostId, 'see');
   const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
@@ -27,16 +27,16 @@ export async function makeThumbnail(
   return { vimblyPost: put(session, { ...post, thumbnailFileName }) };
 }
 
-type Order = Fields<Request<'vimblyGenerate'>>;
+type Order = WithUntrustedIds<Request<'vimblyGenerate'>>;
 
 /** Has a picture or a video made, and tells the person when it is there. */
 export function generate(session: Session, asked: Order): { vimblyPost: VimblyPost } {
   const { vimblyPostId, mimeType, renderRequest } = asked;
-  insist(['image/png', 'video/mp4'].includes(mimeType), 'Only pictures and videos can be made');
-  const post = isNone(vimblyPostId) ? carrier(session, asked) : design(session, vimblyPostId, 'see');
+  refuseUnless(['image/png', 'video/mp4'].includes(mimeType), 'Only pictures and videos can be made');
+  const post = isMissingId(vimblyPostId) ? carrier(session, asked) : design(session, vimblyPostId, 'see');
   const vimblyPost = put(session, { ...post, status: 'Generating' });
   const request = { ...asked, renderRequest: formatted(renderRequest, mimeType) };
-  aside(() => finish(session, vimblyPost, request, post.status));
+  runInBackground(() => finish(session, vimblyPost, request, post.status));
   return { vimblyPost };
 }
 
@@ -86,7 +86,7 @@ async function finish(
       previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
     });
     const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
-    const status = looksLike(asked, post) ? 'Generated' : 'Draft';
+    const status = looksSame(asked, post) ? 'Generated' : 'Draft';
     const vimblyPost = put(session, { ...post, status, generatedClubMediaId, generatedClubMedia });
     if (tell({ vimblyPost })) return;
     // Who has closed the app finds it among their notifications.
@@ -99,7 +99,7 @@ async function finish(
     const reason =
       error instanceof Refusal ? error.message : 'The picture could not be made. Please try again.';
     // What was made of it before still shows it.
-    const status = before === 'Generated' && looksLike(asked, post) ? before : 'Draft';
+    const status = before === 'Generated' && looksSame(asked, post) ? before : 'Draft';
     tell({ vimblyPost: put(session, { ...post, status }), error: reason });
   }
 }

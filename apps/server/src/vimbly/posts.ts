@@ -1,15 +1,15 @@
-import { looksLike } from '@common/posts/merge-posts';
+import { looksSame } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { designWriters } from '@common/writers';
 import { randomUUID } from 'node:crypto';
-import { door, isIt, isNone } from '../doors';
-import { type Fields, insist, type Named, type Session } from '../handlers';
+import { defineRecordAccess, isMissingId, matchesId } from '../doors';
+import { refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { managesMedia, mediaOf } from '../shared/media';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
-import { writable } from '../writing';
+import { allowedChanges } from '../writing';
 
 /** The product's own people see what all clubs make. */
 const PRODUCT_CLUB = 'brivel';
@@ -19,21 +19,24 @@ export const postsOf = areaState(() => new Map<number, VimblyPost>());
 
 export function findPosts(
   session: Session,
-  { authorId, dravoVoucherId }: Pick<Fields<Request<'findVimblyPosts'>>, 'authorId' | 'dravoVoucherId'>,
+  {
+    authorId,
+    dravoVoucherId,
+  }: Pick<WithUntrustedIds<Request<'findVimblyPosts'>>, 'authorId' | 'dravoVoucherId'>,
 ): VimblyPost[] {
   const { world, clubRecord, userId, club } = session;
-  const isEverywhere = isNone(dravoVoucherId);
-  const isOwnClub = isIt(dravoVoucherId, clubRecord.dravoVoucherId);
+  const isEverywhere = isMissingId(dravoVoucherId);
+  const isOwnClub = matchesId(dravoVoucherId, clubRecord.dravoVoucherId);
   const mayLook = isEverywhere ? club === PRODUCT_CLUB && session.user.isSupportUser : isOwnClub;
-  insist(mayLook, 'These posts belong to another club');
+  refuseUnless(mayLook, 'These posts belong to another club');
   const mayAll = isEverywhere || managesMedia(session);
   return (
     [...postsOf(world).values()]
       .filter((post) => mayAll || post.userAccountId === userId)
       // It belongs to the club's mails, and nobody changes it by hand.
       .filter(({ type }) => type !== 'lotteryemailbanner')
-      .filter((post) => isEverywhere || isIt(dravoVoucherId, post.dravoVoucherId))
-      .filter((post) => (isNone(authorId) ? mayAll : isIt(authorId, post.userAccountId)))
+      .filter((post) => isEverywhere || matchesId(dravoVoucherId, post.dravoVoucherId))
+      .filter((post) => (isMissingId(authorId) ? mayAll : matchesId(authorId, post.userAccountId)))
       .sort((one, other) => other.created - one.created || other.vimblyPostId - one.vimblyPostId)
       .map((post) => withTags(world, post))
   );
@@ -50,7 +53,7 @@ export function withTags(world: World, post: VimblyPost): VimblyPost {
 }
 
 /** The author's own, and the club's for those who look after its media. */
-export const design = door(
+export const design = defineRecordAccess(
   'post',
   ({ world }, id) => postsOf(world).get(id),
   (session, { dravoVoucherId, userAccountId }) =>
@@ -60,13 +63,13 @@ export const design = door(
 
 export function savePost(
   session: Session,
-  sent: Fields<VimblyPost>,
+  sent: WithUntrustedIds<VimblyPost>,
 ): { vimblyPost: VimblyPost; isOutdated?: boolean } {
-  const known = isNone(sent.vimblyPostId) ? undefined : design(session, sent.vimblyPostId, 'see');
+  const known = isMissingId(sent.vimblyPostId) ? undefined : design(session, sent.vimblyPostId, 'see');
   const { world } = session;
   if (known && known.modified !== sent.modified)
     return { vimblyPost: withTags(world, known), isOutdated: true };
-  const content = writable<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
+  const content = allowedChanges<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
   // They may have been deleted while the post was open.
   const items = mediaOf(world);
   if (content.sections) content.sections = without(content.sections, (id) => !items.has(id));
@@ -96,7 +99,7 @@ export function keepPost(
     modified: Math.max(now, (known?.modified ?? 0) + 1),
   };
   // What was made of it no longer shows it.
-  if (known?.status === 'Generated' && !looksLike(known, post)) post.status = 'Draft';
+  if (known?.status === 'Generated' && !looksSame(known, post)) post.status = 'Draft';
   postsOf(world).set(post.vimblyPostId, post);
   return post;
 }
@@ -132,7 +135,7 @@ function withMedia(sections: VimblyPost['sections'], now: (item: ClubMedia) => C
   return JSON.parse(text) as VimblyPost['sections'];
 }
 
-export function deletePost(session: Session, named: Named): void {
+export function deletePost(session: Session, named: UntrustedId): void {
   const { directory, vimblyPostId, thumbnailFileName, generatedClubMedia } = design(session, named, 'see');
   postsOf(session.world).delete(vimblyPostId);
   // What was made of it may stand in the newsfeed or in a chat.

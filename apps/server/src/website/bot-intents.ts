@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
-import { unescaped } from '@common/read-address';
+import { decodeUriSafely } from '@common/read-address';
 import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
-import { allow, type Handlers, insist, type Session } from '../handlers';
+import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 import { readerOf } from './rights';
 
@@ -42,7 +42,7 @@ export const botHandlers: Handlers<WebsiteMethods> = {
   updateBotIntent: allow('account', ({ intent }, session) => {
     staffOnly(session);
     const { intentId = '' } = intent;
-    insist(intentsOf(session.world).has(intentId), 'There is no such answer');
+    refuseUnless(intentsOf(session.world).has(intentId), 'There is no such answer');
     return { intent: save(session, intentId, intent) };
   }),
 };
@@ -50,16 +50,16 @@ export const botHandlers: Handlers<WebsiteMethods> = {
 /** And who writes the website of a club that has the assistant: its questions stand there, too. */
 function staffOnly(session: Session): void {
   const hasAssistant = Environment.websiteClubs.assistant.includes(session.club);
-  const isEditor = hasAssistant && readerOf(session).editsWebsite;
-  insist(session.user.isSupportUser || isEditor, 'Only support staff may ask for this');
+  const isEditor = hasAssistant && readerOf(session).canEditWebsite;
+  refuseUnless(session.user.isSupportUser || isEditor, 'Only support staff may ask for this');
 }
 
 function save({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {
   const { displayName, trainingPhrasesParts, messageTexts, payload } = request;
-  insist(displayName.trim(), 'An answer needs a name');
+  refuseUnless(displayName.trim(), 'An answer needs a name');
   const phrases = trainingPhrasesParts.map(({ phrase }) => phrase);
   const [text = ''] = [messageTexts].flat();
-  const intent = intentOf(intentId, displayName, phrases, text, unescaped(payload));
+  const intent = intentOf(intentId, displayName, phrases, text, decodeUriSafely(payload));
   intentsOf(world).set(intentId, intent);
   return intent;
 }

@@ -53,7 +53,7 @@ export const sitesOf = areaState((world) => {
     sites.set(dravoVoucherId, site);
   }
   sites.set(Environment.brivelDravoVoucherId, helpSite(world));
-  world.followRenaming.push((club, team) => {
+  world.teamRenamedListeners.push((club, team) => {
     const { files } = siteFor(world, club) ?? {};
     const menu = files?.get('menu.json');
     if (menu) files?.set('menu.json', renamedInMenu(menu, team));
@@ -64,7 +64,7 @@ export const sitesOf = areaState((world) => {
 /** By the code of its club. */
 export function siteFor(world: World, club: string): Site | undefined {
   const sites = sitesOf(world);
-  const { dravoVoucherId } = world.clubs.get(club) ?? world.unlisted.get(club) ?? {};
+  const { dravoVoucherId } = world.clubs.get(club) ?? world.clubsWithoutMembers.get(club) ?? {};
   return sites.get(dravoVoucherId ?? 0);
 }
 

@@ -1,11 +1,11 @@
-import { cleanFileName, largestUpload } from '@common/uploads';
+import { cleanFileName, maxUploadMegabytes } from '@common/uploads';
 import type { ClubRecord } from '@common/wire/session';
 import type { ContentBlock, SiteDocument, WebsiteMethods } from '@common/wire/website';
 import { pdf } from '../demo/pdf';
 import { at } from '../demo/tools';
-import { isIt } from '../doors';
+import { matchesId } from '../doors';
 import { partsOf } from '../form-parts';
-import { type Handlers, insist, type Paths, upload } from '../handlers';
+import { type Handlers, type Paths, refuseUnless, upload } from '../handlers';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
 import { siteOf } from './pages';
@@ -21,7 +21,7 @@ const types: Record<string, [SiteDocument['type'], string]> = {
   xlsx: ['EXCL', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
   csv: ['EXCL', 'text/csv'],
 };
-const LARGEST = largestUpload('document') * 1_000_000;
+const LARGEST = maxUploadMegabytes('document') * 1_000_000;
 
 /** The documents of each club's website, by the number of its folder. */
 const documentsOf = areaState((world) => {
@@ -45,10 +45,10 @@ export const documentHandlers: Pick<Handlers<WebsiteMethods>, 'findSiteDocs' | '
   }),
   deleteSiteDoc: ({ id: named }, { world, clubRecord, rights }) => {
     const { dravoVoucherId } = clubRecord;
-    insist(rights.editsWebsite, 'Only webmasters can change the website');
+    refuseUnless(rights.canEditWebsite, 'Only webmasters can change the website');
     const all = documentsOf(world).get(dravoVoucherId) ?? [];
-    const document = all.find(({ id }) => isIt(named, id));
-    insist(document, 'There is no such document');
+    const document = all.find(({ id }) => matchesId(named, id));
+    refuseUnless(document, 'There is no such document');
     storageOf(world).remove(document.docSourceUrl.replace(/^\/storage\//, ''));
     takeFromPages(world, clubRecord, document);
     documentsOf(world).set(
@@ -64,8 +64,8 @@ export const documentPaths = (world: World): Paths => ({
     const parts = await partsOf(body);
     const [file, folder] = [parts.get('file'), Number(parts.get('directoryFromId'))];
     const club = [...world.clubs.values()].find((one) => one.dravoVoucherId === folder);
-    insist(club && mayBringFiles(session(club.club)), 'Only webmasters can change the website');
-    insist(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This isn’t a document');
+    refuseUnless(club && mayBringFiles(session(club.club)), 'Only webmasters can change the website');
+    refuseUnless(file instanceof Blob && file.size > 0 && file.size <= LARGEST, 'This isn’t a document');
     const name = String(parts.get('customFileName') || 'document');
     const document = keep(world, folder, name, Buffer.from(await file.arrayBuffer()), Date.now());
     documentsOf(world).set(folder, [document, ...(documentsOf(world).get(folder) ?? [])]);

@@ -1,22 +1,22 @@
-import { mayRead } from '@common/site-pages';
-import { door } from '../doors';
+import { canReadPage } from '@common/site-pages';
+import { defineRecordAccess } from '../doors';
 import { siteOf } from './pages';
 import { readerOf, reports } from './rights';
 
 /** Whoever writes a report finds it also when somebody has deleted it. */
-export const page = door(
+export const page = defineRecordAccess(
   'page',
   ({ world, clubRecord }, id) => siteOf(world, clubRecord).pages.get(id),
-  (session, found) => mayRead(found, readerOf(session)) || reports(session, found.url),
+  (session, found) => canReadPage(found, readerOf(session)) || reports(session, found.url),
 );
 
-export const feature = door(
+export const feature = defineRecordAccess(
   'feature',
   ({ world, clubRecord }, id) => siteOf(world, clubRecord).features.get(id),
   () => true,
   {
     decide: [
-      (session) => readerOf(session).editsWebsite,
+      (session) => readerOf(session).canEditWebsite,
       'Only the club’s webmasters decide what is featured',
     ],
   },

@@ -127,7 +127,7 @@ function markupOf(icon: string): string {
 /** Its site is drawn like that of a club, in the name of the support. */
 function addProduct(world: World, site: Site): void {
   const club = 'brivel';
-  world.unlisted.set(club, {
+  world.clubsWithoutMembers.set(club, {
     unseen: true,
     dravoVoucherId: Environment.brivelDravoVoucherId,
     club,

@@ -1,10 +1,10 @@
 import type { SponsorList } from '@common/wire/website';
 import type { MailSponsor } from '../outbox/outbox';
-import type { KeptClub, World } from '../world';
+import type { StoredClub, World } from '../world';
 import { siteFor } from './demo';
 
 /** The sponsors at the foot of a club's mails, while the club shows some there. */
-export function sponsorsInMail(world: World, { club, sitesData }: KeptClub): MailSponsor[] {
+export function sponsorsInMail(world: World, { club, sitesData }: StoredClub): MailSponsor[] {
   if (!sitesData?.sponsorsInEmail) return [];
   const site = `${world.origin}/sites/${club}`;
   const text = siteFor(world, club)?.files.get('sponsors.json') ?? '{}';

@@ -1,6 +1,6 @@
-import { withOwnPictures } from '@common/branding';
+import { withoutStockImages } from '@common/branding';
 import { languageOf, siteColours } from '@common/site-pages';
-import type { KeptClub } from '../world';
+import type { StoredClub } from '../world';
 import { folder } from './static';
 
 const texts = {
@@ -33,11 +33,11 @@ const nowhere = {
 } as const;
 
 /** What visitors meet where the app has drawn nothing for them: in the club's language and colours, too. */
-export function notice(kind: keyof typeof texts, club: KeptClub): string {
+export function notice(kind: keyof typeof texts, club: StoredClub): string {
   const language = languageOf(club);
   const [title, text] = texts[kind][language];
   const name = escapeText(club.title);
-  const { groupIcon } = withOwnPictures(club);
+  const { groupIcon } = withoutStockImages(club);
   const crest = groupIcon ? `<img src="${escapeText(groupIcon)}" alt="">` : '';
   return whole({
     language,

@@ -1,6 +1,6 @@
-import { isOfGroupsOnly, isPublicEvent } from '@common/events';
+import { isForGroupsOnly, isPublicEvent } from '@common/events';
 import { isLive } from '@common/members';
-import { stateOf } from '@common/site-features';
+import { featureStateOf } from '@common/site-features';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
 import { labelsOf } from '../contacts/records';
@@ -21,14 +21,14 @@ export function showsEvent(world: World, club: string, url: string): boolean | u
   if (!event || !isPublicEvent(event)) return false;
   if (sharedOf(world).has(event.eventFixtureId) || isFeatured(world, club, url)) return true;
   const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
-  return !!publishedEvents && !isOfGroupsOnly(event, labelsOf(world, club));
+  return !!publishedEvents && !isForGroupsOnly(event, labelsOf(world, club));
 }
 
 /** The first page leads there, maybe as it was drawn last. */
 function isFeatured(world: World, club: string, url: string): boolean {
   const features = [...(siteFor(world, club)?.features.values() ?? [])];
   const isShown = features.some(
-    (one) => one.pageUrl.replace(/^\//, '') === url && ['live', 'default'].includes(stateOf(one)),
+    (one) => one.pageUrl.replace(/^\//, '') === url && ['live', 'default'].includes(featureStateOf(one)),
   );
   return isShown || publishedSite(world, club).features(url);
 }

@@ -1,12 +1,19 @@
 import { Environment } from '@common/environment';
-import { isPublicPage, mayRead } from '@common/site-pages';
+import { canReadPage, isPublicPage } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
-import { anyOf, isIt, isNone } from '../doors';
-import { allow, type Fields, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { isMissingId, matchesAnyId, matchesId } from '../doors';
+import {
+  allow,
+  type Handlers,
+  Refusal,
+  refuseUnless,
+  type Session,
+  type WithUntrustedIds,
+} from '../handlers';
 import { areaState, type DrawnPage, type World } from '../world';
-import { overLatest, writable } from '../writing';
+import { allowedChanges, mergeIntoLatest } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
 import { page as pageDoor } from './doors';
 import { isOnline } from './online';
@@ -27,23 +34,23 @@ export const pageHandlers: Pick<
   findSitesPages: allow('waiting', ({ options }, session) => {
     const isProduct = options.club === 'brivel';
     const site = siteOf(session.world, isProduct ? product : session.clubRecord);
-    const reader = { ...readerOf(session), ...(isProduct && { isMember: false, editsWebsite: false }) };
+    const reader = { ...readerOf(session), ...(isProduct && { isMember: false, canEditWebsite: false }) };
     const { drawn } = session.pass ?? {};
     const asked = [...site.pages.values()]
       .map((page) => (drawn ? asDrawn(page, drawn, session) : page))
       .filter((page) => matches(page, options));
-    return { sitesPages: asked.filter((page) => mayRead(page, reader)) };
+    return { sitesPages: asked.filter((page) => canReadPage(page, reader)) };
   }),
 
   setPagesPublished: ({ sitesPageIds }, session) => {
     const { pages } = siteOf(session.world, session.clubRecord);
-    const { editsWebsite } = readerOf(session);
+    const { canEditWebsite } = readerOf(session);
     // Who writes a report that everybody may read publishes that.
-    const isOwn = (page: SitePage) => editsWebsite || (isPublicPage(page) && reports(session, page.url));
-    const isAsked = anyOf(sitesPageIds);
+    const isOwn = (page: SitePage) => canEditWebsite || (isPublicPage(page) && reports(session, page.url));
+    const isAsked = matchesAnyId(sitesPageIds);
     const asked = [...pages.values()].filter(isOwn).filter((page) => isAsked(page.sitesPageId));
-    insist(
-      editsWebsite || (asked.length && asked.length === new Set(sitesPageIds).size),
+    refuseUnless(
+      canEditWebsite || (asked.length && asked.length === new Set(sitesPageIds).size),
       'Only the club’s administrators and webmasters can publish its website',
     );
     const published = publishedSite(session.world, session.club);
@@ -61,26 +68,26 @@ export const pageHandlers: Pick<
     const { uuid, url } = sitesPage;
     const pages = [...site.pages.values()];
     // The same text may come again when its first answer got lost.
-    const named = isNone(sitesPage.sitesPageId)
+    const named = isMissingId(sitesPage.sitesPageId)
       ? pages.find((page) => uuid && page.uuid === uuid)
       : pageDoor(session, sitesPage.sitesPageId, 'see');
     const there = pages.find((page) => page !== named && url.trim() && page.url === url && isLive(page));
     // Two may begin the report of a match, or the first pages of a new site: they write the same one.
     const known = named ?? (before || reports(session, url) ? there : undefined);
-    const isEditor = readerOf(session).editsWebsite;
+    const isEditor = readerOf(session).canEditWebsite;
     const isTheirs = isEditor || ((!known || known.url === url) && reports(session, url));
-    insist(isTheirs, 'Only the club’s administrators and webmasters can change its website');
+    refuseUnless(isTheirs, 'Only the club’s administrators and webmasters can change its website');
     if (known && !named && !before) return { sitesPage: known };
     const isBack = !!known && !isLive(known) && isLive(sitesPage);
     if (isBack && (!before || isLive(before))) {
       throw new Refusal('Somebody has deleted this page', { deletedPage: known } satisfies DeletedPage);
     }
     const isMoved = isBack || (before ?? known)?.url !== url;
-    insist(!isMoved || !there || there === known, 'Somebody has just put another page at this address');
+    refuseUnless(!isMoved || !there || there === known, 'Somebody has just put another page at this address');
     const { dravoVoucherId } = session.clubRecord;
     const mayWrite = (who: string) => isEditor || who === 'author';
-    const asked = writable<SitePage, 'author'>(sitesPage, pageWriters, mayWrite);
-    const sent = known ? overLatest<SitePage>(known, asked, before as SitePage | undefined) : asked;
+    const asked = allowedChanges<SitePage, 'author'>(sitesPage, pageWriters, mayWrite);
+    const sent = known ? mergeIntoLatest<SitePage>(known, asked, before as SitePage | undefined) : asked;
     const sitesPageId = known?.sitesPageId ?? session.world.nextId('sitesPage');
     const saved = {
       contactLabelIds: [],
@@ -139,7 +146,7 @@ function reportOf(
   known: SitePage | undefined,
 ): Partial<SitePage> {
   const { srcUrl, tags, isDraft, createdTimestamp } = sent.data;
-  insist(!srcUrl || srcUrl.startsWith(`${sent.url}_template_`), 'The text of a report lies with it');
+  refuseUnless(!srcUrl || srcUrl.startsWith(`${sent.url}_template_`), 'The text of a report lies with it');
   const [, eventFixtureId] = /(?<!\d)(\d+)$/.exec(sent.url) ?? [];
   // Somebody may be named so that they write it. What others read bears no name of who never did.
   const writers = noteWriter(session, sent.url);
@@ -166,7 +173,7 @@ export function readLayout<T>(text: string): T {
   try {
     return JSON.parse(text) as T;
   } catch {
-    insist(false, 'This text is broken');
+    refuseUnless(false, 'This text is broken');
   }
 }
 
@@ -176,13 +183,13 @@ export function signed(text: string, authorId: SitePage['authorId'] = ''): strin
   return !layout.authorId || layout.authorId === authorId ? text : JSON.stringify({ ...layout, authorId });
 }
 
-function matches(page: SitePage, asked: Fields<PagesSearch>): boolean {
+function matches(page: SitePage, asked: WithUntrustedIds<PagesSearch>): boolean {
   const { editedSince, userId, contactLabelIds, template } = asked;
-  const isOfTeam = anyOf(contactLabelIds);
+  const isOfTeam = matchesAnyId(contactLabelIds);
   return (
     page.editedTimestamp > editedSince &&
     (!template || page.template === template) &&
-    (isNone(userId) || isIt(userId, page.authorId || 0)) &&
+    (isMissingId(userId) || matchesId(userId, page.authorId || 0)) &&
     (!contactLabelIds.length || !!page.contactLabelIds?.some(isOfTeam))
   );
 }

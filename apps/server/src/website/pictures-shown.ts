@@ -1,10 +1,10 @@
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import type { World } from '../world';
 import { sitesOf } from './demo';
 
 /** Whether a club's website shows a picture of another site. */
 export function isOnSite(world: World, address: string): boolean {
-  const { protocol = '', origin } = readAddress(address) ?? {};
+  const { protocol = '', origin } = parseUrl(address) ?? {};
   if (!/^https?:$/.test(protocol) || origin === world.origin) return false;
   // What was encoded in it comes decoded.
   const written = [address, encodeURI(address)];

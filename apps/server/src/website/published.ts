@@ -1,6 +1,6 @@
 import type { PublishFile, SitePage } from '@common/wire/website';
 import ejs from 'ejs';
-import { File } from '../handlers';
+import { FileResponse } from '../handlers';
 import { areaState, type DrawnPage, type RenamedTeam } from '../world';
 import { renamedInMenu } from './menu-text';
 import { latestScripts } from './static';
@@ -110,13 +110,13 @@ export class PublishedSite {
   }
 
   /** What goes with a page, and is there as long as that is: its picture, and what its scripts read, such as events. */
-  attached(path: string): { url?: string; file: File } | undefined {
+  attached(path: string): { url?: string; file: FileResponse } | undefined {
     const shot = this.pictures.get(path);
-    if (shot) return { url: shot.url, file: new File('image/png', shot.picture) };
+    if (shot) return { url: shot.url, file: new FileResponse('image/png', shot.picture) };
     const data = path.endsWith('-data.json') ? this.files.get(path) : undefined;
     return data === undefined
       ? undefined
-      : { url: this.dataOf.get(path), file: new File('application/json', data) };
+      : { url: this.dataOf.get(path), file: new FileResponse('application/json', data) };
   }
 
   addPicture(path: string, outputFilename: string, picture: Buffer): void {
@@ -260,11 +260,13 @@ export class PublishedSite {
 /** By the code of the club. */
 const sites = areaState((world) => {
   const known = new Map<string, PublishedSite>();
-  world.followLeaving.push((club, userAccountId) => known.get(club)?.leaveClub(userAccountId));
-  world.followHiding.push((club, userAccountId) => known.get(club)?.hide(userAccountId));
-  world.followTeams.push((club, userAccountId, teamId) => known.get(club)?.leaveTeam(userAccountId, teamId));
-  world.followRenaming.push((club, team) => known.get(club)?.renameTeam(team));
-  world.followCalendar.push((club) => known.get(club)?.change());
+  world.memberLeftListeners.push((club, userAccountId) => known.get(club)?.leaveClub(userAccountId));
+  world.memberHiddenListeners.push((club, userAccountId) => known.get(club)?.hide(userAccountId));
+  world.teamLeftListeners.push((club, userAccountId, teamId) =>
+    known.get(club)?.leaveTeam(userAccountId, teamId),
+  );
+  world.teamRenamedListeners.push((club, team) => known.get(club)?.renameTeam(team));
+  world.calendarListeners.push((club) => known.get(club)?.change());
   return known;
 });
 

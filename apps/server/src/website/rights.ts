@@ -1,5 +1,5 @@
-import type { Drawing } from '@common/drawing';
-import { editsWebsite } from '@common/rights';
+import type { RenderTarget } from '@common/drawing';
+import { canEditWebsite } from '@common/rights';
 import type { SiteReader } from '@common/site-pages';
 import { directoryOf } from '../contacts/state';
 import { EventView } from '../events/view';
@@ -15,13 +15,13 @@ export function mayEditSite(world: World, club: string, userId: number): boolean
   const member = world.membership(club, userId);
   if (!member || member.waiting) return false;
   const address = directoryOf(world).addresses.get(member.addressId);
-  return editsWebsite({ voucherAdministrator: member.administrator, address });
+  return canEditWebsite({ voucherAdministrator: member.administrator, address });
 }
 
 /** Whether a member may bring pictures and documents: who writes about a match needs them, too. */
 export function mayBringFiles(session: Session): boolean {
-  const { isMember, editsWebsite } = readerOf(session);
-  if (editsWebsite || (isMember && session.managesSomething)) return true;
+  const { isMember, canEditWebsite } = readerOf(session);
+  if (canEditWebsite || (isMember && session.isAdminOrTeamManager)) return true;
   const site = sitesOf(session.world).get(session.clubRecord.dravoVoucherId);
   return isMember && [...(site?.pages.values() ?? [])].some(({ url }) => reports(session, url));
 }
@@ -35,7 +35,7 @@ export function readerOf(session: Session): SiteReader {
   return {
     userAccountId: userId,
     isMember,
-    editsWebsite: isMember && session.rights.editsWebsite,
+    canEditWebsite: isMember && session.rights.canEditWebsite,
     partIn: (eventFixtureId) => {
       view ??= new EventView(session);
       const event = view.calendar.events.get(eventFixtureId);
@@ -65,7 +65,7 @@ export function mayPublish(
   world: World,
   pass: Pass | undefined,
   club: string,
-  drawings?: readonly Drawing[],
+  drawings?: readonly RenderTarget[],
 ): boolean {
   if (pass?.purpose !== 'site' || pass.club !== club) return false;
   const member = world.membership(club, pass.userAccountId);
@@ -76,7 +76,7 @@ export function mayPublish(
     .filter(({ template }) => listingTemplates.includes(template))
     .flatMap(({ url }) => [url, `${url}/compCalendar`, `${url}/compNews`]);
   const session = new Session(world, pass.userAccountId, club);
-  const isListing = ({ page, partials }: Drawing) => {
+  const isListing = ({ page, partials }: RenderTarget) => {
     if (partials.length) return partials.every((path) => listingParts.includes(path));
     return listings.test(page) || lists.includes(page) || reports(session, page);
   };

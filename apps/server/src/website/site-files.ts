@@ -1,10 +1,10 @@
 import { mergeChanges } from '@common/merge-changes';
-import { mayRead } from '@common/site-pages';
+import { canReadPage } from '@common/site-pages';
 import type { PageLayout, SharedSiteFiles, SiteImage } from '@common/wire/website';
 import { EventView } from '../events/view';
 import { leaderboardFile } from '../fundraising/leaderboard';
-import { insist, type PathRequest, type Paths, Session, StatusRefusal, upload } from '../handlers';
-import { checkedText } from '../shapes';
+import { type PathRequest, type Paths, refuseUnless, Session, StatusRefusal, upload } from '../handlers';
+import { parseForm } from '../shapes';
 import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
 import { withoutDeleted } from './documents';
@@ -53,17 +53,17 @@ export const siteFilePaths = (world: World): Paths => ({
     const club = [...world.clubs.values()].find((one) => one.addressBookId === Number(addressBookId));
     const session = request.session(club?.club ?? '');
     const reader = readerOf(session);
-    insist(club && reader.isMember, 'You are not in this club');
+    refuseUnless(club && reader.isMember, 'You are not in this club');
     const name = fileName.replace(/^\//, '');
-    insist(/^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name), 'This is no name for a file');
+    refuseUnless(/^[\w+-]+(\/[\w+-]+)*\.\w+$/.test(name), 'This is no name for a file');
     const site = siteOf(world, club);
     const known = site.files.get(name);
-    insist(!name.endsWith('.json') || isRead(contents), 'This file can’t be read');
-    if (isTyped(name)) checkedText(name, contents);
-    const text = reader.editsWebsite
+    refuseUnless(!name.endsWith('.json') || isRead(contents), 'This file can’t be read');
+    if (isTyped(name)) parseForm(name, contents);
+    const text = reader.canEditWebsite
       ? withOthersChanges(name, contents, before, known)
       : written(session, site, name, contents);
-    insist(text !== undefined, 'Only webmasters can change the website');
+    refuseUnless(text !== undefined, 'Only webmasters can change the website');
     site.files.set(name, name.endsWith('.json') ? withoutDeleted(world, text) : text);
     return 'saved';
   }),
@@ -101,7 +101,7 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   if (name === 'leaderboard') return readerOf(session).isMember;
   const pages = [...site.pages.values()].filter(({ data }) => name && data.srcUrl === name);
   const reader = readerOf(session);
-  if (pages.length) return pages.some((page) => mayRead(page, reader));
+  if (pages.length) return pages.some((page) => canReadPage(page, reader));
   const isDrawn = !!name && session.pass?.drawn?.record?.data.srcUrl === name;
   if (SHOWN.some((one) => one === file) || isDrawn) return true;
   const match = scorecardOf(file);
@@ -121,8 +121,8 @@ function unlessHeld({ world, club, userId }: Session, name: string, text: string
 
 /** A page's text is there before its record is. */
 const isWriter = (session: Session, file: string) => {
-  const { isMember, editsWebsite } = readerOf(session);
-  return editsWebsite || (isMember && reports(session, file));
+  const { isMember, canEditWebsite } = readerOf(session);
+  return canEditWebsite || (isMember && reports(session, file));
 };
 
 /** What somebody who isn't a webmaster makes of a file; nothing where that isn't theirs. */
@@ -145,7 +145,7 @@ function written(session: Session, site: Site, name: string, contents: string): 
 function withOwnPictures({ userId }: Session, known = '[]', contents: string): string {
   const before = JSON.parse(known) as SiteImage[];
   const sent = readLayout<SiteImage[]>(contents);
-  insist(Array.isArray(sent), 'This is no list of pictures');
+  refuseUnless(Array.isArray(sent), 'This is no list of pictures');
   const isThere = (list: SiteImage[], { uuid }: SiteImage) => list.some((other) => other.uuid === uuid);
   const kept = before.filter((image) => image.uploadedById !== userId || isThere(sent, image));
   const added = sent.filter((image) => !isThere(before, image));

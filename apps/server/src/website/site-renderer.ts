@@ -1,10 +1,10 @@
-import { readDrawing } from '@common/drawing';
+import { parseRenderTarget } from '@common/drawing';
 import { Environment } from '@common/environment';
 import type { PublishFile } from '@common/wire/website';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
-import { aside, later } from '../aside';
+import { runInBackground, runLater } from '../aside';
 import { labelsOf } from '../contacts/records';
-import { insist, Refusal } from '../handlers';
+import { Refusal, refuseUnless } from '../handlers';
 import { areaState, type DrawnPage, type Pass, type World } from '../world';
 import { browserPath } from './browser';
 import { siteFor } from './demo';
@@ -62,15 +62,15 @@ export class SiteRenderer {
   private closing?: NodeJS.Timeout;
 
   constructor(private readonly world: World) {
-    world.followEnd.push(() => aside(() => this.close()));
+    world.shutdownListeners.push(() => runInBackground(() => this.close()));
   }
 
   /** Takes the files of an order. They wait until all of them are there. */
   take(club: string, pass: Pass | undefined, files: PublishFile[]): string {
     const run = pass && this.runs.get(pass);
-    insist(run?.club === club, 'Nobody has asked for these files');
+    refuseUnless(run?.club === club, 'Nobody has asked for these files');
     const isName = ({ outputFilename }: PublishFile) => /^\/?[^/.][^\\]*\.(ejs|json)$/.test(outputFilename);
-    insist(files.every(isName), 'These are no files of a website');
+    refuseUnless(files.every(isName), 'These are no files of a website');
     run.files.push(...files);
     return 'taken';
   }
@@ -114,13 +114,13 @@ export class SiteRenderer {
     } finally {
       if (pass) this.runs.delete(pass);
       this.world.withdrawPass(token);
-      aside(() => this.finish(page, club, run.files));
+      runInBackground(() => this.finish(page, club, run.files));
     }
   }
 
   /** Of what a page is made: of all that was changed, or else of what it was when it was published. */
   private originOf(club: string, route: string, changes: Order['changes']): DrawnPage {
-    const { page: url, partials } = readDrawing(new URLSearchParams(route));
+    const { page: url, partials } = parseRenderTarget(new URLSearchParams(route));
     const published = publishedSite(this.world, club);
     const site = siteFor(this.world, club);
     const pages = [...(site?.pages.values() ?? [])];
@@ -191,7 +191,7 @@ export class SiteRenderer {
     } finally {
       await page?.close().catch(() => undefined);
       this.finishing--;
-      if (!this.active && !this.finishing) this.closing = later(idle, () => this.close());
+      if (!this.active && !this.finishing) this.closing = runLater(idle, () => this.close());
     }
   }
 

@@ -1,11 +1,20 @@
-import { type Drawing, readDrawing, writeDrawing } from '@common/drawing';
-import { unescaped } from '@common/read-address';
+import { formatRenderTarget, parseRenderTarget, type RenderTarget } from '@common/drawing';
+import { decodeUriSafely } from '@common/read-address';
 import { DateTime } from 'luxon';
-import { aside, later } from '../aside';
+import { runInBackground, runLater } from '../aside';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
-import { File, insist, type Paths, Redirect, Refusal, Session, StatusRefusal, upload } from '../handlers';
-import { checkedText } from '../shapes';
+import {
+  FileResponse,
+  type Paths,
+  Redirect,
+  Refusal,
+  refuseUnless,
+  Session,
+  StatusRefusal,
+  upload,
+} from '../handlers';
+import { parseForm } from '../shapes';
 import type { World } from '../world';
 import { type Site, siteFor } from './demo';
 import { escapeText, noClubHere, notice } from './notice';
@@ -28,11 +37,11 @@ export const sitesServerPaths = (world: World): Paths => ({
   'POST /sites/': upload(async ({ rest, body, pass }) => {
     const [club = '', action = ''] = rest.split('/');
     const site = siteFor(world, club);
-    insist(site, 'There is no such site');
+    refuseUnless(site, 'There is no such site');
     // These come from the app that draws for this server. What anybody else sends as long isn't even read.
     if (action === 'files') {
-      insist(pass?.purpose === 'render', 'Nobody has asked for these files');
-      return rendererOf(world).take(club, pass, checkedText('siteFiles', body));
+      refuseUnless(pass?.purpose === 'render', 'Nobody has asked for these files');
+      return rendererOf(world).take(club, pass, parseForm('siteFiles', body));
     }
     if (pass?.purpose !== 'site' || (action === 'publish' && body.length > LONGEST_ORDER)) {
       throw new StatusRefusal(403, 'You may not change this site');
@@ -41,9 +50,9 @@ export const sitesServerPaths = (world: World): Paths => ({
       publishUrls = [],
       publishNow = true,
       onlyLists = false,
-    } = (action === 'publish' ? checkedText('publishing', body).publishPost : {}) ?? {};
-    const drawings = publishUrls.map((route) => readDrawing(new URLSearchParams(route)));
-    const routes = drawings.map(writeDrawing);
+    } = (action === 'publish' ? parseForm('publishing', body).publishPost : {}) ?? {};
+    const drawings = publishUrls.map((route) => parseRenderTarget(new URLSearchParams(route)));
+    const routes = drawings.map(formatRenderTarget);
     if (!mayPublish(world, pass, club, action === 'publish' ? drawings : undefined)) {
       throw new StatusRefusal(403, 'You may not change this site');
     }
@@ -62,17 +71,17 @@ export const sitesServerPaths = (world: World): Paths => ({
         // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
         if (events.length) publishedSite(world, club).change();
         // Whoever deletes an event names its page as well.
-        const isNone = ({ page, partials }: Drawing) =>
+        const isNone = ({ page, partials }: RenderTarget) =>
           !partials.length && (showsEvent(world, club, page) ?? teamSiteAt(world, club, page)) === false;
         const isEditor = mayEditSite(world, club, pass?.userAccountId ?? 0);
-        const wanted = isEditor ? routes : drawings.filter((one) => !isNone(one)).map(writeDrawing);
+        const wanted = isEditor ? routes : drawings.filter((one) => !isNone(one)).map(formatRenderTarget);
         const orders = together(wanted.filter((route) => publishNow || !eventRoute.test(route)));
         // Who writes a report publishes that, and not what a webmaster is still changing.
         const session = new Session(world, pass?.userAccountId ?? 0, club);
         const isWhole = !onlyLists && isEditor;
         const changesOf = (route: string) => {
           if (isWhole) return 'site';
-          return reports(session, readDrawing(new URLSearchParams(route)).page) ? 'page' : 'none';
+          return reports(session, parseRenderTarget(new URLSearchParams(route)).page) ? 'page' : 'none';
         };
         const built = await Promise.allSettled(
           orders.map((route) =>
@@ -97,14 +106,14 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (club === 'favicons') {
       const icon = icons.get(path[0] ?? '');
       if (!icon) throw new StatusRefusal(404, 'There is no such icon');
-      return new File('image/png', icon);
+      return new FileResponse('image/png', icon);
     }
     if (path[0] === '_traffic') {
       if (!mayPublish(world, pass, club))
         throw new StatusRefusal(403, 'Only webmasters see who visits a site');
       return traffic(club);
     }
-    const record = world.clubs.get(club) ?? world.unlisted.get(club);
+    const record = world.clubs.get(club) ?? world.clubsWithoutMembers.get(club);
     if (!record) return sitePage(noClubHere(language, `${world.origin}/`), 404);
     const site = siteFor(world, club);
     // Nobody has opened its website in the app so far.
@@ -170,7 +179,7 @@ async function render(
 function writerOf(world: World, club: string): number {
   const writers = world.members(club).filter(({ userAccountId }) => mayEditSite(world, club, userAccountId));
   const writer = writers.find(({ administrator }) => administrator) ?? writers[0];
-  insist(writer, 'This site has no webmaster');
+  refuseUnless(writer, 'This site has no webmaster');
   return writer.userAccountId;
 }
 
@@ -188,7 +197,7 @@ async function bring(world: World, club: string, site: Site, url: string): Promi
   // One that moved isn't at its new address before somebody publishes it there.
   const isKept = published.hasPage(url) && !isGone(world, club, site, url);
   if (published.isDue(url, since) && (isKept || wasPublished(world, club, site, url))) {
-    await drawOnce(world, club, writeDrawing({ page: url, partials: [], noPartials }));
+    await drawOnce(world, club, formatRenderTarget({ page: url, partials: [], noPartials }));
   }
   // Only a page that is there says which parts it needs.
   const [parts] = together(published.dueParts(url, since).map((path) => `partial=${path}`));
@@ -198,8 +207,8 @@ async function bring(world: World, club: string, site: Site, url: string): Promi
 /** For a visitor, who waits long only for what can't be shown as it is. */
 async function bringSoon(world: World, club: string, site: Site, url: string): Promise<void> {
   await new Promise<void>((done) => {
-    aside(() => bring(world, club, site, url).finally(done));
-    if (publishedSite(world, club).isShown(url)) later(PATIENCE, done);
+    runInBackground(() => bring(world, club, site, url).finally(done));
+    if (publishedSite(world, club).isShown(url)) runLater(PATIENCE, done);
   });
 }
 
@@ -215,7 +224,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
       .catch((error: unknown) => {
         complain(world, `${key} could not be drawn: ${reasonOf(error)}`);
         // Visitors don't wait for it again and again.
-        later(60_000, () => known.delete(key));
+        runLater(60_000, () => known.delete(key));
       });
   known.set(key, drawn);
   await drawn;
@@ -228,7 +237,7 @@ function drawSoon(world: World, club: string, site: Site, event: string): void {
   const published = publishedSite(world, club);
   clearTimeout(drawing.get(published));
   const draw = async () => void (world.origin && (await bring(world, club, site, event)));
-  drawing.set(published, later(2000, draw));
+  drawing.set(published, runLater(2000, draw));
 }
 
 function wasPublished(world: World, club: string, site: Site, url: string): boolean {
@@ -298,7 +307,7 @@ function behindMark(
 /** As the address of a visitor arrives: without the last "/" that many old sites have, and with its letters as they are. */
 function asAsked(address: string): string {
   const [path = '', ...query] = address.split('?');
-  const asked = unescaped(path.replace(/(.)\/$/, '$1'));
+  const asked = decodeUriSafely(path.replace(/(.)\/$/, '$1'));
   return query.length ? `${asked}?${new URLSearchParams(query.join('?'))}` : asked;
 }
 
@@ -326,7 +335,7 @@ function allPages(world: World, club: string, site: Site): string[] {
   return [...new Set([...publishedSite(world, club).pages, ...known])].sort();
 }
 
-function sitemap(world: World, club: string, site: Site, address: string): File {
+function sitemap(world: World, club: string, site: Site, address: string): FileResponse {
   const shown = allPages(world, club, site).filter(
     (url) => url !== '/404' && !isGone(world, club, site, url),
   );
@@ -334,7 +343,7 @@ function sitemap(world: World, club: string, site: Site, address: string): File 
     (url) => `<url><loc>${escapeText(`${address}/${url === '/' ? '' : encodeURI(url)}`)}</loc></url>`,
   );
   const text = `<?xml version="1.0" encoding="UTF-8"?>\n<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">${entries.join('')}</urlset>`;
-  return new File('application/xml', text);
+  return new FileResponse('application/xml', text);
 }
 
 /** Parts of pages are quick to draw, so they share one order. */
@@ -353,9 +362,9 @@ const reasonOf = (error: unknown) =>
   error instanceof Refusal ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
 
 /** A page for visitors. */
-function sitePage(html: string, status = 200): File {
+function sitePage(html: string, status = 200): FileResponse {
   const counting = /<script>(window\.dataLayer[^<]*)<\/script>/.exec(html)?.[1];
-  return new File('text/html', html, { 'content-security-policy': sitePolicy(counting) }, status);
+  return new FileResponse('text/html', html, { 'content-security-policy': sitePolicy(counting) }, status);
 }
 
 /** A month of visits, more of them at weekends. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { File, type Paths, StatusRefusal } from '../handlers';
+import { FileResponse, type Paths, StatusRefusal } from '../handlers';
 
 const here = join(import.meta.dirname, 'static');
 const fonts = join(import.meta.dirname, '../../../libs/common/src/look/fonts');
@@ -51,13 +51,13 @@ const types: Record<string, string> = {
 export const staticPaths: Paths = {
   /** In a frame of the app; it gets the page from there. */
   [`GET ${folder}/preview` as const]: () =>
-    new File('text/html', preview, { 'content-security-policy': sitePolicy() }),
+    new FileResponse('text/html', preview, { 'content-security-policy': sitePolicy() }),
   [`GET ${folder}/` as const]: ({ rest }) => {
     const [, folderName, name = '', ending = ''] = /^(fonts\/)?([\w-]+)\.(css|js|woff2)$/.exec(rest) ?? [];
     try {
       const content = readFileSync(join(folderName ? fonts : here, `${name}.${ending}`));
       const keeps = ending === 'woff2' ? 'max-age=31536000, immutable' : 'max-age=60';
-      return new File(types[ending] ?? '', content, { 'cache-control': keeps });
+      return new FileResponse(types[ending] ?? '', content, { 'cache-control': keeps });
     } catch {
       throw new StatusRefusal(404, 'There is no such file');
     }

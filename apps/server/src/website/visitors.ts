@@ -3,19 +3,19 @@ import type { TeamSiteData } from '@common/wire/contacts';
 import type { VisitorForm } from '@common/wire/website';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
-import { insist } from '../handlers';
+import { refuseUnless } from '../handlers';
 import {
-  asName,
-  asWritten,
-  writeTo,
-  writeToAddress,
-  type Letter,
+  freeTextLetter,
+  safeName,
+  sendLetter,
+  sendLetterToAddress,
+  type LetterTemplate,
+  type LetterText,
   type Sender,
-  type Written,
 } from '../letters';
 import { areaState, type World } from '../world';
 
-const visitorLetter: Letter<{ written: VisitorForm; whom?: string }> = {
+const visitorLetter: LetterTemplate<{ written: VisitorForm; whom?: string }> = {
   en: ({ written, whom }) => ({
     subject: `A message from the website${whom ? ` for ${whom}` : ''}`,
     text: told(written, { from: 'From', email: 'Email', phone: 'Phone' }),
@@ -53,18 +53,22 @@ const administratorsOf = (world: World, club: string): number[] =>
  * To whom the club has named for it in the settings of its website, or else to who runs the club. False when they had enough
  * mail.
  */
-export function writeToClub(visit: Visit, list: string, written: Written): boolean {
+export function writeToClub(visit: Visit, list: string, written: LetterText): boolean {
   const { world, club } = visit;
   const record = world.clubs.get(club);
-  insist(record, 'There is no such club');
+  refuseUnless(record, 'There is no such club');
   const lists = record.sitesData?.clubEmail ?? {};
   const named = (addresses: readonly string[] = []) => addresses.filter((address) => address.trim());
   // A page that was published before the club renamed its lists still names the old one.
   const isRenamed = !Object.hasOwn(lists, list);
   const addresses = named(isRenamed ? Object.values(lists).find((one) => named(one).length) : lists[list]);
   const sender: Sender = { ...visit, userId: 0 };
-  if (!addresses.length) return writeTo(sender, administratorsOf(world, club), asWritten, written).length > 0;
-  return addresses.filter((one) => writeToAddress(sender, one, 'en', asWritten, written, true)).length > 0;
+  if (!addresses.length)
+    return sendLetter(sender, administratorsOf(world, club), freeTextLetter, written).length > 0;
+  return (
+    addresses.filter((one) => sendLetterToAddress(sender, one, 'en', freeTextLetter, written, true)).length >
+    0
+  );
 }
 
 /**
@@ -81,16 +85,21 @@ export function writeToMember(
   const sender: Sender = { ...visit, userId: 0 };
   // Some gave the club only a number.
   const choice = { texts: true };
-  if (isOffered && writeTo(sender, [userAccountId], visitorLetter, { written }, choice).length) return true;
+  if (isOffered && sendLetter(sender, [userAccountId], visitorLetter, { written }, choice).length)
+    return true;
   // Of who has left, the club knows no more than it did.
-  const whom = asName(fullName(new Contacts(world, club).find(userAccountId) ?? {}));
-  return writeTo(sender, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0;
+  const whom = safeName(fullName(new Contacts(world, club).find(userAccountId) ?? {}));
+  return (
+    sendLetter(sender, administratorsOf(world, club), visitorLetter, { written, whom }, choice).length > 0
+  );
 }
 
 /** Who has left a team, or the club, stays on no page of theirs as somebody to write to. */
 export const followPages = areaState((world) => {
-  world.followLeaving.push((club, userAccountId) => takeFromPages(world, club, userAccountId));
-  world.followTeams.push((club, userAccountId, teamId) => takeFromPages(world, club, userAccountId, teamId));
+  world.memberLeftListeners.push((club, userAccountId) => takeFromPages(world, club, userAccountId));
+  world.teamLeftListeners.push((club, userAccountId, teamId) =>
+    takeFromPages(world, club, userAccountId, teamId),
+  );
   return {};
 });
 

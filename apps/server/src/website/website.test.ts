@@ -1,6 +1,6 @@
-import { readDrawing } from '@common/drawing';
+import { parseRenderTarget } from '@common/drawing';
 import { Environment } from '@common/environment';
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import { isPublicPage } from '@common/site-pages';
 import type { SiteDocument, SitePage } from '@common/wire/website';
 import type { Method } from '@common/wire/wire';
@@ -140,7 +140,12 @@ it('brings what visitors write to whom the settings name for it, or else to who 
   const club = () => world.clubs.get('saltmarsh')!;
   const readers = async (to: string) => {
     world.outbox.letters.length = 0;
-    const form = { c: 'saltmarsh', to, recaptchaToken: humanToken('ContactWebMaster'), content: 'Hello' };
+    const form = {
+      c: 'saltmarsh',
+      to,
+      recaptchaToken: localCaptchaToken('ContactWebMaster'),
+      content: 'Hello',
+    };
     expect(await post('/brivel/Websites/ContactWebMaster.do', new URLSearchParams(form))).toBe('sent');
     return world.outbox.letters.map((letter) => letter.to);
   };
@@ -163,7 +168,7 @@ it('brings what visitors write to whom the settings name for it, or else to who 
 
 it('lets no visitor use up what others may write to the club', async () => {
   const { post } = await setUp();
-  const recaptchaToken = humanToken('ContactWebMaster');
+  const recaptchaToken = localCaptchaToken('ContactWebMaster');
   const form = new URLSearchParams({ c: 'saltmarsh', to: 'general', recaptchaToken, content: 'Hello' });
   const write = (from: string) => post('/brivel/Websites/ContactWebMaster.do', form, '', from);
   const answers = new Set<unknown>();
@@ -181,7 +186,7 @@ it('brings to who runs the club what a visitor writes to a coach without the app
   const u = cipher.update(String(coach.userAccountId), 'utf8', 'base64') + cipher.final('base64');
   publishedSite(world, 'saltmarsh').put([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
   const dataMap = JSON.stringify({ firstName: 'Ada', message: 'Hi!' });
-  const form = { c: 'saltmarsh', u, recaptchaToken: humanToken('ContactUser'), dataMap };
+  const form = { c: 'saltmarsh', u, recaptchaToken: localCaptchaToken('ContactUser'), dataMap };
   expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
   expect(world.outbox.letters).toContainEqual(
     expect.objectContaining({
@@ -243,7 +248,7 @@ it('brings what a visitor writes to a member in words of the club’s language',
   const form = { firstName: 'Ada', lastName: 'Byron', email: 'ada@mail.example', phone: '', message: 'Hi!' };
   const write = async (countryCode: string) => {
     Object.assign(world.clubs.get('saltmarsh')!, { countryCode });
-    const recaptchaToken = humanToken('ContactUser');
+    const recaptchaToken = localCaptchaToken('ContactUser');
     const fields = { c: 'saltmarsh', u, recaptchaToken, dataMap: JSON.stringify(form) };
     expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(fields))).toBe('sent');
     return world.outbox.letters.at(-1)?.text;
@@ -358,7 +363,7 @@ it('takes a site from nobody without a pass for it', async () => {
   const noor = pass('Noor Haddad', 'saltmarsh');
   expect(await post('/sites/saltmarsh/publish', publish('page=/'), noor)).toBe(403);
   const may = (route: string) =>
-    mayPublish(world, world.passFor(noor), 'saltmarsh', [readDrawing(new URLSearchParams(route))]);
+    mayPublish(world, world.passFor(noor), 'saltmarsh', [parseRenderTarget(new URLSearchParams(route))]);
   for (const route of ['page=events/event/1&np=true', 'page=news', 'partial=partials%2FlatestNews.ejs']) {
     expect(may(route), route).toBe(true);
   }

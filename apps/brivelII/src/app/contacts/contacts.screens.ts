@@ -1,6 +1,6 @@
 import type { Type } from '@angular/core';
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
-import type { Modal } from '@app/shared/modal.service';
+import type { ModalLoader } from '@app/shared/modal.service';
 import type { Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { PickerAction } from './data/member-picker';
 
@@ -36,7 +36,7 @@ export interface PickerInputs {
 }
 
 /** Picks teams, groups or sections. Open it with `ChooseTeamService`. */
-export const chooseTeams: Modal<
+export const chooseTeams: ModalLoader<
   {
     myTeams: ContactLabel[];
     selectMultiple: boolean;
@@ -50,25 +50,25 @@ export const chooseTeams: Modal<
 > = () => import('./pages/choose-teams.page').then((m) => m.ChooseTeamsComponent);
 
 /** Picks members, for a chat, a group, an event or a team. */
-export const memberPicker: Modal<PickerInputs, Picked> = () =>
+export const memberPicker: ModalLoader<PickerInputs, Picked> = () =>
   import('./pages/select-from-address-book.page').then((m) => m.SelectFromAddressBookPage);
 
 /** How the person likes lists of people. Closes with the changed wishes. */
-export const contactsFilter: Modal<{ filter: ContactsFilter }, ContactsFilter> = () =>
+export const contactsFilter: ModalLoader<{ filter: ContactsFilter }, ContactsFilter> = () =>
   import('./pages/contacts-filter.page').then((m) => m.ContactsFilterPage);
 
 /** The ways to bring somebody into the club, or onto a team. Open it with `AddContactService`. */
-export const addMemberOptions: Modal<
+export const addMemberOptions: ModalLoader<
   { contactLabel: ContactLabel | undefined },
   'fromContacts' | 'individual'
 > = () => import('./pages/add-member-options.page').then((m) => m.AddMemberOptionsComponent);
 
 /** Invites people by their phone numbers. Closes with the new members. */
-export const invitePhoneContacts: Modal<{ contactLabel: ContactLabel | undefined }, Contact[]> = () =>
+export const invitePhoneContacts: ModalLoader<{ contactLabel: ContactLabel | undefined }, Contact[]> = () =>
   import('./pages/invite-phone-contacts.page').then((m) => m.InvitePhoneContactsComponent);
 
 /** Chooses among the contacts of the device. */
-export const deviceContacts: Modal<{ contacts: DeviceContact[] }, DeviceContact[]> = () =>
+export const deviceContacts: ModalLoader<{ contacts: DeviceContact[] }, DeviceContact[]> = () =>
   import('./pages/device-contacts.page').then((m) => m.DeviceContactsComponent);
 
 /** The members of a label for a page around them. Takes `inline` and `groupId`. */

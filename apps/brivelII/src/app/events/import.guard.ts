@@ -1,13 +1,13 @@
 import { inject, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
-import { byRights } from '@app/session/guards/rights.guard';
+import { rightsGuard } from '@app/session/guards/rights.guard';
 import { firstValueFrom } from 'rxjs';
 
 /** For who has the tool, and for who may do all with the club's matches. */
-export const importGuard = byRights(async () => {
+export const importGuard = rightsGuard(async () => {
   const [injector, router] = [inject(Injector), inject(Router)];
   const { mayUse } = await import('@app/manage-club/data/club-tools');
-  const rights = await firstValueFrom(injector.get(RightsService).known);
+  const rights = await firstValueFrom(injector.get(RightsService).loadedRights);
   return rights.clubFixtures || mayUse('fixtures', rights) || router.parseUrl('/app/events');
 });

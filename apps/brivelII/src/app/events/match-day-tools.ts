@@ -18,7 +18,7 @@ const tools = [
 
 /** Fetches what a coach does on a match day before they stand where there is no network. */
 export async function fetchMatchDayTools(app: Injector): Promise<void> {
-  if (!(await app.get(RightsService).may('isManager', 'clubFixtures'))) return;
+  if (!(await app.get(RightsService).hasAnyRight('isManager', 'clubFixtures'))) return;
   await wait(LATER);
   for (const fetchTool of tools) await fetchTool().catch(() => undefined);
   const care = await import('./data/players-care.service').catch(() => undefined);

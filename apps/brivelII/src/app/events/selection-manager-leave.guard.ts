@@ -19,7 +19,7 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
     const centre = this.injector.get(PaymentCenterService);
     if (this.paneMessages.selectionManagerHasNotPending) {
       // Moves that are noted in the pane are lost, too.
-      if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmLoss())) return false;
+      if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmDiscard())) return false;
       setTimeout(() => centre.setCurrentClubSection([]), BEFORE_RESET);
       return true;
     }

@@ -35,11 +35,11 @@ export default {
   slots: {
     actions: {
       demos: async (app) => {
-        const { ModalService, panel } = await import('@app/shared/modal.service');
+        const { ModalService, sidePanel } = await import('@app/shared/modal.service');
         const { onboardingDemos } = await import('./features.screens');
         await app
           .get(ModalService)
-          .open(onboardingDemos, { isPreview: false, isMobileOverride: false }, panel);
+          .open(onboardingDemos, { isPreview: false, isMobileOverride: false }, sidePanel);
       },
     },
     help: async (app) => app.get((await import('./data/features.service')).FeaturesService).getFeaturesData(),

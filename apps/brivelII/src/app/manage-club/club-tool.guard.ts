@@ -1,7 +1,7 @@
 import { inject, Injector } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
-import { allowed, byRights } from '@app/session/guards/rights.guard';
+import { requireAnyRight, rightsGuard } from '@app/session/guards/rights.guard';
 import { administrationRights } from '@common/rights';
 import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
@@ -9,15 +9,15 @@ import type { ToolName } from './data/club-tools';
 /** Whether the person finds a tool on the administration's first page. */
 export async function findsTool(injector: Injector, name: ToolName): Promise<boolean> {
   const { mayUse } = await import('./data/club-tools');
-  return mayUse(name, await firstValueFrom(injector.get(RightsService).known));
+  return mayUse(name, await firstValueFrom(injector.get(RightsService).loadedRights));
 }
 
 /** Lets nobody else reach it by its address. */
 export const clubTool = (name: ToolName): CanActivateFn =>
-  byRights(async () => {
+  rightsGuard(async () => {
     const [injector, router] = [inject(Injector), inject(Router)];
     return (await findsTool(injector, name)) || router.parseUrl('/app/dashboard');
   });
 
 /** The first page itself is for all who administer something. */
-export const administrationGuard = allowed(...administrationRights);
+export const administrationGuard = requireAnyRight(...administrationRights);

@@ -1,7 +1,7 @@
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import type { MembersCenterAction } from '@app/shared/data/pane-messages';
-import type { Modal, StackPage } from '@app/shared/modal.service';
+import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -14,15 +14,15 @@ import type { MemberTool } from './data/member-tools';
 // What other areas may open here.
 
 /** Who waits to be let into the club. */
-export const waitingRoom: StackPage<{ inModal: boolean }> = () =>
+export const waitingRoom: PageLoader<{ inModal: boolean }> = () =>
   import('./pages/waiting-room.page').then((m) => m.WaitingRoomPage);
 
 /** Ends a season of the club and begins the next. */
-export const seasonArchive: Modal<object, 'reload'> = () =>
+export const seasonArchive: ModalLoader<object, 'reload'> = () =>
   import('./pages/season-archive.page').then((m) => m.SeasonArchiveDialog);
 
 /** Puts a spreadsheet of members together. With their invoices each of those has a line. */
-export const downloadWizard: Modal<
+export const downloadWizard: ModalLoader<
   {
     viewMembers: Contact[];
     viewMembershipInvoices?: { contact: Contact; invoices: Invoice[] }[];
@@ -34,47 +34,47 @@ export const downloadWizard: Modal<
 > = () => import('./pages/download-wizard.page').then((m) => m.DownloadWizardComponent);
 
 /** What stands beside the table of all members at first. */
-export const membersCenterSide: StackPage<object> = () =>
+export const membersCenterSide: PageLoader<object> = () =>
   import('./pages/members-center-side.page').then((m) => m.MembersCenterSidePage);
 
 export type ToolChoice = MembersCenterAction | 'sendNotifications' | 'versions' | 'support';
 
 /** What can be done from that table. */
-export const memberToolsMenu: Modal<
+export const memberToolsMenu: ModalLoader<
   { tools: readonly MemberTool[]; hasVersions: boolean },
   ToolChoice
 > = () => import('./pages/member-tools.page').then((m) => m.MemberToolsPage);
 
 export type SeasonOption = 'create' | 'edit' | 'editOptIn' | 'archive';
 
-export const seasonOptions: Modal<{ hasSeason: boolean }, SeasonOption> = () =>
+export const seasonOptions: ModalLoader<{ hasSeason: boolean }, SeasonOption> = () =>
   import('./pages/season-options.page').then((m) => m.SeasonOptionsPage);
 
 /** Which versions of the app the members have. Closes with the ids of those who need a newer one. */
-export const appVersionReport: Modal<{ appVersionsReport: AppVersionsReport }, number[]> = () =>
+export const appVersionReport: ModalLoader<{ appVersionsReport: AppVersionsReport }, number[]> = () =>
   import('./pages/app-version-report.page').then((m) => m.AppVersionReportComponent);
 
 /** Asks for a spreadsheet of new members, or of the numbers of those who are there. */
-export const importFile: Modal<{ memNumbers: boolean }, Sheet[]> = () =>
+export const importFile: ModalLoader<{ memNumbers: boolean }, Sheet[]> = () =>
   import('./pages/import-file.page').then((m) => m.ImportFileComponent);
 
 /** Adds all people of a sheet to the club, unless it was the wrong one. */
-export const contactsImport: Modal<
+export const contactsImport: ModalLoader<
   { data: string[][]; nameRef: string; currentClub: ClubRecord; currentUser: CurrentUser },
   'complete' | 'otherFile'
 > = () => import('./pages/contacts-import.page').then((m) => m.ContactsImportComponent);
 
 /** Who answers for a member, and for whom they do. Open it with the look `stack`. */
-export const familyLinks: Modal<
+export const familyLinks: ModalLoader<
   { userAccountId: number; currentClub: ClubRecord; members: Contact[]; contactLabels: ContactLabel[] },
   void
 > = () => import('./pages/family-links.page').then((m) => m.FamilyLinksComponent);
 
-export const familyLinkOptions: Modal<object, 'editRelationshipType' | 'remove'> = () =>
+export const familyLinkOptions: ModalLoader<object, 'editRelationshipType' | 'remove'> = () =>
   import('./pages/family-link-options.page').then((m) => m.FamilyLinkOptionsComponent);
 
 /** Closes with the link to be saved. */
-export const familyRelationEditor: Modal<
+export const familyRelationEditor: ModalLoader<
   {
     dependant: Contact | undefined;
     guardian: Contact | undefined;
@@ -85,13 +85,13 @@ export const familyRelationEditor: Modal<
 > = () => import('./pages/family-relation-editor.page').then((m) => m.FamilyRelationEditorComponent);
 
 /** Guardians who are not on the teams of their children, and children without one. */
-export const guardianReview: Modal<
+export const guardianReview: ModalLoader<
   { members: Contact[]; currentClub: ClubRecord; contactLabels: ContactLabel[] },
   void
 > = () => import('./pages/review-guardians.page').then((m) => m.ReviewGuardiansComponent);
 
 /** Gives members the numbers that they have elsewhere. True when something has changed. */
-export const memberMatching: Modal<
+export const memberMatching: ModalLoader<
   {
     members: readonly Contact[];
     playerData: string[][] | PlayCricketPlayer[];
@@ -102,7 +102,7 @@ export const memberMatching: Modal<
   boolean
 > = () => import('./pages/pc-user-import.page').then((m) => m.PcUserImportComponent);
 
-export const matchMemberPicker: Modal<
+export const matchMemberPicker: ModalLoader<
   { matched: MatchRow; listMembers: Contact[]; teams: (member: Contact) => string },
   Contact
 > = () => import('./pages/match-member-picker.page').then((m) => m.MatchMemberPickerComponent);
@@ -110,12 +110,12 @@ export const matchMemberPicker: Modal<
 type ForTicked = { callBack: (() => unknown) | undefined };
 
 /** Beside the table of all members, for those who are ticked there. */
-export const inviteEmail: StackPage<
+export const inviteEmail: PageLoader<
   ForTicked & { isSeasonOptIn: boolean; currentClub: ClubRecord; currentUser: CurrentUser }
 > = () => import('./pages/invite-email.page').then((m) => m.InviteEmailComponent);
 
-export const squadAllocator: StackPage<ForTicked> = () =>
+export const squadAllocator: PageLoader<ForTicked> = () =>
   import('./pages/squad-allocator.page').then((m) => m.SquadAllocatorComponent);
 
-export const squadDeAllocator: StackPage<ForTicked> = () =>
+export const squadDeAllocator: PageLoader<ForTicked> = () =>
   import('./pages/squad-de-allocator.page').then((m) => m.SquadDeAllocatorComponent);

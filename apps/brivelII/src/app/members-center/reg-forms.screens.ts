@@ -1,4 +1,4 @@
-import type { Modal } from '@app/shared/modal.service';
+import type { ModalLoader } from '@app/shared/modal.service';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { PreviewData } from './data/form-preview.service';
@@ -13,30 +13,30 @@ export interface MenuOption {
 }
 
 /** A few choices beside what was tapped. */
-export const optionMenu: Modal<{ options: MenuOption[] }, string> = () =>
+export const optionMenu: ModalLoader<{ options: MenuOption[] }, string> = () =>
   import('./pages/option-menu.page').then((m) => m.OptionMenuPage);
 
 /** All questions of the club, to be put in order. */
-export const regOptionsList: Modal<{ currentClub: ClubRecord }, void> = () =>
+export const regOptionsList: ModalLoader<{ currentClub: ClubRecord }, void> = () =>
   import('./pages/reg-options-list.page').then((m) => m.RegOptionsListPage);
 
 /** One question; without one it makes another. */
-export const regQuestionEditor: Modal<
+export const regQuestionEditor: ModalLoader<
   { theRegOption: RegistrationOption | undefined; tag?: string; currentClub: ClubRecord },
   'changes' | 'cancel'
 > = () => import('./pages/reg-question-editor.page').then((m) => m.RegQuestionEditor);
 
 /** The questions as a member answers them, on devices of three sizes. */
-export const regFormPreview: Modal<{ data: PreviewData; url: string }, void> = () =>
+export const regFormPreview: ModalLoader<{ data: PreviewData; url: string }, void> = () =>
   import('./pages/reg-form-preview.page').then((m) => m.RegFormPreviewModal);
 
 /** The same for clubs with the earlier form. */
-export const classicRegOptions: Modal<
+export const classicRegOptions: ModalLoader<
   { clubRegistrationOptions: RegistrationOption[]; currentClub: ClubRecord },
   void
 > = () => import('./pages/classic-reg-options.page').then((m) => m.ClassicRegOptionsPage);
 
-export const regQuestionBuilder: Modal<
+export const regQuestionBuilder: ModalLoader<
   {
     theRegOption: RegistrationOption | undefined;
     clubRegistrationOptionsLength: number;

@@ -1,4 +1,4 @@
-import type { Modal } from '@app/shared/modal.service';
+import type { ModalLoader } from '@app/shared/modal.service';
 import type { ContactLabel, RestartWarning } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
@@ -18,15 +18,15 @@ export interface NewPost {
 // What other areas may open here.
 
 /** The server will be away for a while. */
-export const restartWarning: Modal<{ restartWarning: RestartWarning }, void> = () =>
+export const restartWarning: ModalLoader<{ restartWarning: RestartWarning }, void> = () =>
   import('./components/restart-warning.component').then((m) => m.RestartWarningComponent);
 
 /** Asks whether this device may show notifications. */
-export const pushPermission: Modal<{ inApp: boolean }, true> = () =>
+export const pushPermission: ModalLoader<{ inApp: boolean }, true> = () =>
   import('./pages/push-permission.page').then((m) => m.PushPermissionPromptComponent);
 
 /** One post from close by. */
-export const postDetail: Modal<
+export const postDetail: ModalLoader<
   {
     cardData: NewsfeedPost;
     userFromMap: Author | undefined;
@@ -39,9 +39,9 @@ export const postDetail: Modal<
 > = () => import('./pages/feed-post-detail.component').then((m) => m.FeedPostDetailComponent);
 
 /** Tells the club's officers what is wrong with a post. */
-export const reportPost: Modal<{ card: NewsfeedPost }, void> = () =>
+export const reportPost: ModalLoader<{ card: NewsfeedPost }, void> = () =>
   import('./pages/report-post.page').then((m) => m.ReportPostComponent);
 
 /** Writes a post, about an event or a team if one is named. */
-export const newPost: Modal<NewPost, void> = () =>
+export const newPost: ModalLoader<NewPost, void> = () =>
   import('./pages/new-post.page').then((m) => m.NewPostComponent);

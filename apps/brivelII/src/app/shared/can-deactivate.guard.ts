@@ -1,7 +1,7 @@
 import { Location } from '@angular/common';
 import { inject, Injectable } from '@angular/core';
 import { type CanDeactivate, NavigationCancel, NavigationStart, Router } from '@angular/router';
-import { givenUp, mayNotStay } from '@app/platform/data/reload';
+import { ignoreUnsavedChanges, mustDiscardDrafts } from '@app/platform/data/reload';
 import { first } from 'rxjs';
 
 /** A page that wants a say before it is left, such as one with unsaved changes. */
@@ -17,8 +17,8 @@ export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeavi
 
   async canDeactivate(page: Partial<AsksBeforeLeaving> | null): Promise<boolean> {
     const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
-    if (mayNotStay() || ((await page?.canDeactivate?.()) ?? true)) {
-      if (page) givenUp(page);
+    if (mustDiscardDrafts() || ((await page?.canDeactivate?.()) ?? true)) {
+      if (page) ignoreUnsavedChanges(page);
       return true;
     }
     if (trigger === 'popstate' && finalUrl) this.keepHistory(this.router.url, finalUrl.toString());

@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ModalScreen } from '@app/shared/modal.service';
 
 /**
@@ -15,24 +15,24 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
   constructor() {
     super();
     // Over others the modal asks.
-    if (!this.inOverlay) guardScreen(() => this.hasChanges(), this);
+    if (!this.inOverlay) guardUnsavedChanges(() => this.hasChanges(), this);
   }
 
   protected override hasUnsaved(): boolean {
     return this.hasChanges();
   }
 
-  protected override async mayLeave(): Promise<boolean> {
-    return !this.hasChanges() || this.mayLose();
+  protected override async canLeave(): Promise<boolean> {
+    return !this.hasChanges() || this.confirmDiscard();
   }
 
   /** For the route of a form that is a page of its own. */
   canDeactivate(): Promise<boolean> {
-    return this.mayLeave();
+    return this.canLeave();
   }
 
   /** Asks in the form's own words, if it has some. */
-  protected mayLose(): Promise<boolean> {
-    return this.alerts.confirmLoss();
+  protected confirmDiscard(): Promise<boolean> {
+    return this.alerts.confirmDiscard();
   }
 }

@@ -1,4 +1,4 @@
-import { mayComeAgain } from '@app/session/data/app-error-handler';
+import { waitForRetry } from '@app/session/data/app-error-handler';
 import { addIcons } from 'ionicons';
 import * as homeIcons from './home-icons';
 
@@ -11,7 +11,7 @@ export function loadAllIcons(): Promise<void> {
   others ??= import('./all-icons').then(
     (drawings) => addIcons({ ...drawings }),
     async (error) => {
-      await mayComeAgain(error);
+      await waitForRetry(error);
       others = undefined;
       return loadAllIcons();
     },

@@ -6,7 +6,7 @@ const PART = 50;
  * A list of hundreds, drawn as far as the person goes: all at once would hold up the page for seconds. It begins anew with
  * another `view`, such as a search. Pass `more` to an `ion-infinite-scroll`, which is off once the list `isWhole`.
  */
-export function inParts<T>(all: () => readonly T[] | undefined, view: () => unknown) {
+export function incrementalList<T>(all: () => readonly T[] | undefined, view: () => unknown) {
   const count = linkedSignal({ source: view, computation: () => PART });
   return {
     drawn: computed(() => all()?.slice(0, count())),

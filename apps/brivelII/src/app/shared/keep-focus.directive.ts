@@ -1,6 +1,6 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
 import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
-import { noteWork } from '@app/platform/data/work';
+import { trackWork } from '@app/platform/data/work';
 
 /** A button that is off while it works loses the focus: it has it back when it is on, unless another took it. */
 @Directive({ selector: 'ion-button[disabled]' })
@@ -17,7 +17,7 @@ export class KeepFocusDirective {
       }
       if (!had) return;
       had = false;
-      void noteWork(new Promise<void>((given) => setTimeout(giveBack, 50, given)));
+      void trackWork(new Promise<void>((given) => setTimeout(giveBack, 50, given)));
     });
     // Ionic switches the button itself on a moment later, which on a busy device is long.
     const giveBack = (given: () => void) => {

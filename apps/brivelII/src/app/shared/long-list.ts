@@ -41,7 +41,7 @@ export interface LongListOptions<Row> {
  * A list of thousands of rows of different heights, of which only those near sight are drawn. What is in sight stays in
  * its place while rows above it grow, come and go. Make it while its component is made.
  */
-export class LongList<Row> {
+export class VirtualList<Row> {
   private readonly range = signal({ start: 0, end: 0 });
   readonly drawn = computed(() => this.options.rows().slice(this.range().start, this.range().end));
 

@@ -6,13 +6,13 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { expect, it, vi } from 'vitest';
-import { type Modal, ModalScreen, ModalService } from './modal.service';
+import { type ModalLoader, ModalScreen, ModalService } from './modal.service';
 
 @Component({ template: '' })
 class FormComponent extends ModalScreen<string> {
   hasChanges = true;
 
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return !this.hasChanges;
   }
 }
@@ -53,13 +53,13 @@ it('opens a screen once for two quick taps, and again later', async () => {
   TestBed.configureTestingModule({
     providers: [
       { provide: ModalController, useValue: { create } },
-      { provide: LanguageService, useValue: { whole: async () => {} } },
+      { provide: LanguageService, useValue: { loadAllTexts: async () => {} } },
       { provide: ResolutionService, useValue: {} },
     ],
   });
   vi.stubGlobal('matchMedia', () => ({ matches: false }));
   const modals = TestBed.inject(ModalService);
-  const screen: Modal<object, string> = async () => FormComponent;
+  const screen: ModalLoader<object, string> = async () => FormComponent;
   const first = modals.open(screen, {});
   expect(await modals.open(screen, {})).toBeUndefined();
   await vi.waitFor(() => expect(dismiss).toHaveLength(1));
@@ -83,12 +83,12 @@ it.each([
   TestBed.configureTestingModule({
     providers: [
       { provide: ModalController, useValue: { create: async () => modal } },
-      { provide: LanguageService, useValue: { whole: async () => {} } },
+      { provide: LanguageService, useValue: { loadAllTexts: async () => {} } },
       { provide: ResolutionService, useValue: { isMobileResolution: true } },
       { provide: Router, useValue: router },
     ],
   });
-  const screen: Modal<object, string> = async () => {
+  const screen: ModalLoader<object, string> = async () => {
     turn = { id: 2, extras };
     return FormComponent;
   };
@@ -104,7 +104,7 @@ it('tells who opened a screen what was done there, also when the person turned b
     onDidDismiss: async () => ({ role: 'backdrop' }),
   });
   class ImportComponent extends ModalScreen<number> {
-    protected override leftWith(): number {
+    protected override resultOnDismiss(): number {
       return 3;
     }
   }
@@ -116,12 +116,12 @@ it('tells who opened a screen what was done there, also when the person turned b
     providers: [
       { provide: IonModalToken, useValue: modal },
       { provide: ModalController, useValue: { create } },
-      { provide: LanguageService, useValue: { whole: async () => {} } },
+      { provide: LanguageService, useValue: { loadAllTexts: async () => {} } },
       { provide: ResolutionService, useValue: {} },
     ],
   });
   vi.stubGlobal('matchMedia', () => ({ matches: false }));
-  const screen: Modal<object, number> = async () => ImportComponent;
+  const screen: ModalLoader<object, number> = async () => ImportComponent;
   expect(await TestBed.inject(ModalService).open(screen, {})).toBe(3);
   vi.unstubAllGlobals();
 });
@@ -144,9 +144,9 @@ it('takes the questions of a club away before it is left, and stays where one ha
   };
   const modals = TestBed.inject(ModalService);
   const optional = ask(true);
-  expect(await modals.leaveAll()).toBe(true);
+  expect(await modals.dismissAll()).toBe(true);
   expect(optional).toHaveBeenCalledWith(undefined, 'cancel');
   const held = ask(false);
-  expect(await modals.leaveAll()).toBe(false);
+  expect(await modals.dismissAll()).toBe(false);
   expect(held).not.toHaveBeenCalled();
 });

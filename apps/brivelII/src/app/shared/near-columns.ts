@@ -4,7 +4,7 @@ import { signal } from '@angular/core';
 const STEP = 300;
 
 /** Which columns of a wide table are worth drawing: those in sight, and some on both sides. */
-export class NearColumns {
+export class VisibleColumns {
   /** What is in sight from left to right, in steps. */
   private readonly sight = signal({ from: 0, to: 2 * innerWidth });
 

@@ -1,7 +1,7 @@
 import { resource, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { expect, it } from 'vitest';
-import { lasting } from './stable';
+import { keepPreviousValue } from './stable';
 
 it('leaves a list where it is while it is read anew', async () => {
   const person = signal({ name: 'Noor' });
@@ -11,7 +11,7 @@ it('leaves a list where it is while it is read anew', async () => {
       params: person,
       loader: () => new Promise<string[]>((answer) => answers.push(answer)),
     });
-    return { teams, shown: lasting(teams.value) };
+    return { teams, shown: keepPreviousValue(teams.value) };
   });
   TestBed.tick();
   expect(shown()).toBeUndefined();

@@ -59,8 +59,8 @@ it('runs anew for the latest wish, once what runs has ended', async () => {
   );
   void task.run('club');
   void task.run('ignored');
-  void task.runAnew('vimbly');
-  void task.runAnew('personal');
+  void task.runLatest('vimbly');
+  void task.runLatest('personal');
   await vi.advanceTimersByTimeAsync(1000);
   expect(done).toEqual(['club', 'personal']);
 });

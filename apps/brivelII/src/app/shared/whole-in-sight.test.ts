@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { watchWhole } from './whole-in-sight';
+import { watchFullyVisible } from './whole-in-sight';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -21,7 +21,7 @@ it('tells which slides stand whole in sight, on a wide screen several, and nothi
   }
   vi.stubGlobal('IntersectionObserver', Observer);
   const report = vi.fn();
-  watchWhole(row, report);
+  watchFullyVisible(row, report);
 
   see({ 0: 1, 1: 0.1, 2: 0 });
   see({ 0: 0.6 });

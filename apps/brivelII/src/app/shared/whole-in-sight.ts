@@ -5,7 +5,7 @@ const WHOLE = 0.95;
  * Tells the first and the last child of a row that stand whole in sight, now and whenever others do. Older phones tell
  * no end of scrolling. Gives what ends it.
  */
-export function watchWhole(row: Element, report: (first: number, last: number) => void): () => void {
+export function watchFullyVisible(row: Element, report: (first: number, last: number) => void): () => void {
   const whole = new Set<Element>();
   const watch = (entries: IntersectionObserverEntry[]) => {
     for (const { target, intersectionRatio } of entries) {

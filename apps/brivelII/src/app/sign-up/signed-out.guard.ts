@@ -1,13 +1,13 @@
 import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
-import { begun } from '@app/session/data/stored-login.service';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstValueFrom } from 'rxjs';
 
 /** The browser's way back leads nobody into the steps of a club that they have made, only of one that they are making. */
 export const notBackIntoSteps: CanActivateFn = (route, state) => {
   const isBack = inject(Router).currentNavigation()?.trigger === 'popstate';
-  const isMakingClub = !!sessionStorage.getItem(begun.newClub);
+  const isMakingClub = !!sessionStorage.getItem(draftStorageKeys.newClub);
   return !isBack || isMakingClub || signedOut(route, state);
 };
 

@@ -1,4 +1,4 @@
-import type { Modal, StackPage } from '@app/shared/modal.service';
+import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ChosenStats } from './data/season-stats';
@@ -6,41 +6,42 @@ import type { ChosenStats } from './data/season-stats';
 // What other areas may open here.
 
 /** The fitness league: a team's, or without one the member's own activity. */
-export const strivo: Modal<
+export const strivo: ModalLoader<
   { contact: CurrentUser; currentUser: CurrentUser; contactLabel?: ContactLabel; startOfWeek?: number },
   void
 > = () => import('./pages/strivo-base.page').then((m) => m.StrivoBaseModalComponent);
 
 /** Explains the league. Closes with the wish to take part, or to start one for a team. */
-export const strivoIntro: Modal<
+export const strivoIntro: ModalLoader<
   { display: 'Player' | 'Manager'; contactLabel: ContactLabel | undefined },
   'connect' | 'start'
 > = () => import('./pages/strivo-intro.page').then((m) => m.StrivoIntroComponent);
 
 /** The members of a team, with what each is there. Closes with the wish to add some. */
-export const teamMembers: Modal<
+export const teamMembers: ModalLoader<
   { contactLabel: ContactLabel; isManager: boolean; allContacts: Contact[] },
   'addMembers'
 > = () => import('./pages/team-member-list.page').then((m) => m.TeamMemberListComponent);
 
 /** Which season is shown, and what can be done with its figures. */
-export const teamStatsOptions: Modal<
+export const teamStatsOptions: ModalLoader<
   { seasonTitle: string; startDate: number; endDate: number; seasonCount: number; canDownload: boolean },
   'changeSeason' | 'download'
 > = () => import('./pages/team-stats-options.page').then((m) => m.TeamStatsOptionsComponent);
 
 /** The season of a team, with the figures of its members. */
-export const teamStats: Modal<
+export const teamStats: ModalLoader<
   { contactLabel: ContactLabel; currentClub: ClubRecord; chosen?: ChosenStats },
   void
 > = () => import('./pages/team-stats.page').then((m) => m.TeamStatsPage);
 
 // Pages that also stand on the club's stack, beside the dashboard.
 
-export const teamPage: StackPage<{ contactLabel?: ContactLabel; currentClub?: ClubRecord }> = () =>
+export const teamPage: PageLoader<{ contactLabel?: ContactLabel; currentClub?: ClubRecord }> = () =>
   import('./pages/team.page').then((m) => m.TeamPage);
-export const teamsList: StackPage<{ currentClub?: ClubRecord }> = () =>
+export const teamsList: PageLoader<{ currentClub?: ClubRecord }> = () =>
   import('./pages/teams-list.page').then((m) => m.TeamsListComponent);
-export const attendanceReport: StackPage<{ contactLabel?: ContactLabel }> = () =>
+export const attendanceReport: PageLoader<{ contactLabel?: ContactLabel }> = () =>
   import('./pages/attendance-report.page').then((m) => m.AttendanceReportComponent);
-export const allTeams: StackPage<object> = () => import('./pages/all-teams.page').then((m) => m.AllTeamsPage);
+export const allTeams: PageLoader<object> = () =>
+  import('./pages/all-teams.page').then((m) => m.AllTeamsPage);

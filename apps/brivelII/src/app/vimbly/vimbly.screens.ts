@@ -1,5 +1,5 @@
 import type { Type } from '@angular/core';
-import type { Modal } from '@app/shared/modal.service';
+import type { ModalLoader } from '@app/shared/modal.service';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
@@ -30,17 +30,17 @@ import type { VimblyTemplateType } from './data/template-types';
 import type { SharingInfo } from './data/vimbly.service';
 
 /** Pictures and videos on their way to the club's media library. */
-export const pendingUploads: Modal<object, void> = () =>
+export const pendingUploads: ModalLoader<object, void> = () =>
   import('./pages/pending-uploads.page').then((m) => m.PendingUploadsComponent);
 
 /** Where a post is made. Open it with `VimblyBuilderService`. */
-export const vimblyBuilder: Modal<
+export const vimblyBuilder: ModalLoader<
   { socialPostUpdater: PostUpdater; currentClub: ClubRecord },
   { vimblyPost: VimblyPost }
 > = () => import('./pages/vimbly-builder.page').then((m) => m.VimblyBuilderPage);
 
 /** What was made, to share it. A post is opened with `VimblyBuilderService`. */
-export const vimblyPreview: Modal<
+export const vimblyPreview: ModalLoader<
   {
     vimblyPost?: VimblyPost;
     videoData?: string | Blob;
@@ -54,7 +54,7 @@ export const vimblyPreview: Modal<
 > = () => import('./pages/vimbly-preview.page').then((m) => m.VimblyPreviewPage);
 
 /** Tells about the gallery of all clubs, and lets the person join it. */
-export const explainJoinGallery: Modal<object, 'yes'> = () =>
+export const explainJoinGallery: ModalLoader<object, 'yes'> = () =>
   import('./pages/explain-join-gallery.page').then((m) => m.ExplainJoinGalleryComponent);
 
 /** The screens of the builder's sections. Each extends `VimblySectionScreen`. */
@@ -81,7 +81,7 @@ export type TemplateChoice =
   | 'useOld';
 
 /** Lets a person choose what to make. Open it with `VimblyService`. */
-export const templateChooser: Modal<
+export const templateChooser: ModalLoader<
   {
     /** Also offers drafts, the media library and the first version. */
     fromBrivel: boolean;
@@ -96,15 +96,17 @@ export const templateChooser: Modal<
 > = () => import('./pages/template-chooser.page').then((m) => m.VimblyTemplateChooserPage);
 
 /** Plays a video that shows what can be made. */
-export const sampleVideo: Modal<{ sampleIndex?: number }, 'go'> = () =>
+export const sampleVideo: ModalLoader<{ sampleIndex?: number }, 'go'> = () =>
   import('./pages/sample-video.page').then((m) => m.VimblySampleVideoComponent);
 
 /** The first version: a picture or video of the club's matches between two dates. */
-export const calendarTemplates: Modal<{ currentClub: ClubRecord; webColours?: DesignColours }, void> = () =>
-  import('./pages/calendar-templates.page').then((m) => m.VimblyCalendarTemplatesPage);
+export const calendarTemplates: ModalLoader<
+  { currentClub: ClubRecord; webColours?: DesignColours },
+  void
+> = () => import('./pages/calendar-templates.page').then((m) => m.VimblyCalendarTemplatesPage);
 
 /** The same of one match. */
-export const teamSheetTemplates: Modal<
+export const teamSheetTemplates: ModalLoader<
   {
     currentClub: ClubRecord;
     event: EventFixture;
@@ -115,56 +117,56 @@ export const teamSheetTemplates: Modal<
 > = () => import('./pages/teamsheet-templates.page').then((m) => m.VimblyTeamSheetTemplatesPage);
 
 /** What can be done with a post of a list. */
-export const postOptions: Modal<{ choices: readonly PostChoice[] }, PostChoice> = () =>
+export const postOptions: ModalLoader<{ choices: readonly PostChoice[] }, PostChoice> = () =>
   import('./pages/post-options.page').then((m) => m.PostOptionsMenuComponent);
 
 /** Says that ideas are welcome. Open it with `VimblyService`. */
-export const vimblyFeedback: Modal<object, 'contact'> = () =>
+export const vimblyFeedback: ModalLoader<object, 'contact'> = () =>
   import('./pages/vimbly-feedback.page').then((m) => m.VimblyFeedbackComponent);
 /** Makes one post of many photos and videos. */
-export const mediaUpload: Modal<object, void> = () =>
+export const mediaUpload: ModalLoader<object, void> = () =>
   import('./pages/media-publish-footer.page').then((m) => m.MediaPublishFooterComponent);
 
 /** Picks members, teams and events. */
-export const tagPicker: Modal<
+export const tagPicker: ModalLoader<
   { checkedList: readonly PickedTag[]; fromVimbly: boolean; isMediaFilter?: boolean; isWalkon?: boolean },
   { checkedList: PickedTag[] }
 > = () => import('./pages/media-tag-picker.page').then((m) => m.MediaTagPickerComponent);
 
 /** What can be done with a medium that is chosen. */
-export const changeMediaMenu: Modal<
+export const changeMediaMenu: ModalLoader<
   { showEdit: boolean },
   'edit' | 'remove' | 'upload' | 'mediaLibrary'
 > = () => import('./pages/change-media-menu.page').then((m) => m.ChangeMediaMenuComponent);
 /** Lets a person choose an item of the media library; with `editMode` also change and delete items. */
-export const clubMediaPicker: Modal<
+export const clubMediaPicker: ModalLoader<
   { editMode: boolean; selectedMedia?: ClubMedia; resourceTags?: readonly ResourceTag[] },
   ClubMedia
 > = () => import('./pages/club-media-picker.page').then((m) => m.ClubMediaPickerComponent);
 
 /** Uploads a picked file, or changes an item of the library. For an item ask `EditMediaService`. */
-export const mediaTools: Modal<
+export const mediaTools: ModalLoader<
   { file?: File; media?: ClubMedia; fromMediaPanel?: boolean; removeBg?: boolean; fromWalkOn?: boolean },
   MediaToolsResult
 > = () => import('./pages/media-tools.page').then((m) => m.MediaToolsPage);
 
-export const mediaMenu: Modal<
+export const mediaMenu: ModalLoader<
   { choices: readonly MediaChoice[]; disabled?: readonly MediaChoice[] },
   MediaChoice
 > = () => import('./components/media-menu.component').then((m) => m.MediaMenuComponent);
 
 /** Says whom and what an item shows. */
-export const shownTags: Modal<{ tags: readonly ResourceTag[] }, void> = () =>
+export const shownTags: ModalLoader<{ tags: readonly ResourceTag[] }, void> = () =>
   import('./components/shown-tags.component').then((m) => m.ShownTagsComponent);
 
 /** Moves and scales a picture in its frame. Open it with `EditMediaService`. */
-export const alignMedia: Modal<
+export const alignMedia: ModalLoader<
   { clubMedia: ClubMedia; mediaSettings: VimblyMediaSettings; base?: VimblyMediaBase },
   { updated: VimblyMediaSettings }
 > = () => import('./pages/align-media.page').then((m) => m.AlignMediaComponent);
 
 /** Paints over what is not to be seen of an item. Closes with the address of that picture, or with "delete". */
-export const editMask: Modal<
+export const editMask: ModalLoader<
   {
     clubMediaUrl: string;
     mask?: string;
@@ -176,24 +178,24 @@ export const editMask: Modal<
 > = () => import('./pages/edit-mask.page').then((m) => m.ClubMediaEditMaskComponent);
 
 /** Films a player walking on. Open it with `VimblyBuilderService`. */
-export const walkOnRecorder: Modal<object, { clubMedia: ClubMedia }> = () =>
+export const walkOnRecorder: ModalLoader<object, { clubMedia: ClubMedia }> = () =>
   import('./pages/walk-on-recorder.page').then((m) => m.WalkOnRecorderComponent);
 
-export const walkOnInstructions: Modal<object, void> = () =>
+export const walkOnInstructions: ModalLoader<object, void> = () =>
   import('./pages/walk-on-instructions.page').then((m) => m.WalkOnInstructionsComponent);
 
 /** Presents the walk-on camera. */
-export const explainTools: Modal<object, 'walkOn'> = () =>
+export const explainTools: ModalLoader<object, 'walkOn'> = () =>
   import('./pages/explain-tools.page').then((m) => m.ExplainVimblyToolsComponent);
 
 /** One of the club's matches, or in the app for graphics alone the wish to make a new one. */
-export const selectEvent: Modal<
+export const selectEvent: ModalLoader<
   { clubEvents: readonly VimblyFixture[]; pastEvents?: boolean },
   { eventFixture: EventFixture } | { create: true }
 > = () => import('./pages/select-event.page').then((m) => m.VimblySelectEventComponent);
 
 /** What a graphic says about a match; without `modify` a new match for the calendar. */
-export const fixtureForm: Modal<
+export const fixtureForm: ModalLoader<
   {
     eventFixture: ShownFixture;
     currentUser: CurrentUser;
@@ -205,7 +207,7 @@ export const fixtureForm: Modal<
 > = () => import('./pages/fixture-form.page').then((m) => m.VimblyAddEditEventComponent);
 
 /** Which matches of some days a post lists, and in which order. */
-export const fixturesPicker: Modal<
+export const fixturesPicker: ModalLoader<
   {
     type: 'fixtures' | 'results';
     format?: VimblyFormat;
@@ -217,11 +219,11 @@ export const fixturesPicker: Modal<
   ChosenFixtures
 > = () => import('./pages/fixtures-picker.page').then((m) => m.VimblyFixturesPickerPage);
 
-export const sortByMenu: Modal<object, 'date' | 'name'> = () =>
+export const sortByMenu: ModalLoader<object, 'date' | 'name'> = () =>
   import('./pages/sort-by-menu.page').then((m) => m.SortByMenuComponent);
 
 /** Picks people of the club by team or name: for a teamsheet, an event or a team, or a single one. */
-export const addPlayers: Modal<
+export const addPlayers: ModalLoader<
   {
     currentUser: CurrentUser;
     eventFixture?: EventFixture;
@@ -239,7 +241,7 @@ export const addPlayers: Modal<
 > = () => import('./pages/add-players.page').then((m) => m.AddPlayersPage);
 
 /** Puts the people of a post in order, with numbers and positions. */
-export const organiseTeamsheet: Modal<
+export const organiseTeamsheet: ModalLoader<
   {
     teamsheet?: readonly VimblyTeamsheetPerson[];
     subStaff?: readonly VimblyTeamsheetPerson[];
@@ -255,7 +257,7 @@ export const organiseTeamsheet: Modal<
  * A new member of the club; with `newMember` one who may be a guardian or manager, too. With `modify` somebody on a
  * design, on a profile, or with the template "websiteSquad" in the squad of the club's website.
  */
-export const createPlayer: Modal<
+export const createPlayer: ModalLoader<
   {
     modify?: boolean;
     new?: boolean;
@@ -272,13 +274,15 @@ export const createPlayer: Modal<
 > = () => import('./pages/create-player.page').then((m) => m.VimblyCreatePlayerPage);
 
 /** Brings people of the phone's address book into the club. */
-export const importPlayers: Modal<
+export const importPlayers: ModalLoader<
   { contactLabel?: ContactLabel; teamsList?: readonly ContactLabel[] },
   { imported: Contact[] }
 > = () => import('./pages/import-players.page').then((m) => m.PlayerDeviceContactsComponent);
 
-export const teamList: Modal<{ teamsList: readonly ContactLabel[] }, { pickedTeam: ContactLabel }> = () =>
-  import('./pages/team-list.page').then((m) => m.TeamListDropdownComponent);
+export const teamList: ModalLoader<
+  { teamsList: readonly ContactLabel[] },
+  { pickedTeam: ContactLabel }
+> = () => import('./pages/team-list.page').then((m) => m.TeamListDropdownComponent);
 
-export const chooseRole: Modal<{ roles: readonly ClubRole[]; current?: ClubRole }, ClubRole> = () =>
+export const chooseRole: ModalLoader<{ roles: readonly ClubRole[]; current?: ClubRole }, ClubRole> = () =>
   import('./pages/choose-role.page').then((m) => m.ChooseRoleComponent);

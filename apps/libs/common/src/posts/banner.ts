@@ -1,6 +1,6 @@
-import { black, hex, inset, on, rect } from './basics';
-import { letters, lines } from './letters';
-import { cloth, logo } from './shapes';
+import { black, hex, inset, rect, textColourOn } from './basics';
+import { drawLine, drawLines } from './letters';
+import { drawLogo, drawStripes } from './shapes';
 import type { Modifications } from './sheet';
 
 /** The wide picture at the foot of a club's mails, which invites to its lottery. */
@@ -13,13 +13,13 @@ export function drawBanner(modifications: Modifications, w: number, h: number): 
   const words = { x: left, y: 44, w: w - left - 50, h: 150 };
   const call = { x: left, y: h - 124, w: w - left - 50, h: 84 };
   return [
-    cloth({ x: 0, y: 0, w, h }, ground),
+    drawStripes({ x: 0, y: 0, w, h }, ground),
     rect({ x: 0, y: h - 12, w, h: 12 }, edge),
-    logo(crest, { x: 40, y: 60, w: 180, h: 220 }),
-    lines(value('Header.text'), words, { fill: on(ground) }, 2),
+    drawLogo(crest, { x: 40, y: 60, w: 180, h: 220 }),
+    drawLines(value('Header.text'), words, { fill: textColourOn(ground) }, 2),
     rect(call, hex(value('CTA_Text.fill_color'), '#ffffff'), 14),
-    letters(value('CTA_Text.text'), inset(call, 28, 22), {
-      fill: on(hex(value('CTA_Text.fill_color'), '#ffffff')) || black,
+    drawLine(value('CTA_Text.text'), inset(call, 28, 22), {
+      fill: textColourOn(hex(value('CTA_Text.fill_color'), '#ffffff')) || black,
       align: 'middle',
     }),
   ].join('');

@@ -1,6 +1,6 @@
 import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
-import { looksLike } from './merge-posts';
+import { looksSame } from './merge-posts';
 
 it('takes a post for changed only when something else is drawn', () => {
   const post = (mediaSettings: object) =>
@@ -9,6 +9,6 @@ it('takes a post for changed only when something else is drawn', () => {
       sections: [{ type: 'Media', data: { mediaList: [{ mediaSettings }] } }],
     }) as unknown as VimblyPost;
   const made = post({ duration: 4 });
-  expect(looksLike(made, post({ duration: 4, mediaOptionsOpen: true, isVideo: false }))).toBe(true);
-  expect(looksLike(made, post({ duration: 5 }))).toBe(false);
+  expect(looksSame(made, post({ duration: 4, mediaOptionsOpen: true, isVideo: false }))).toBe(true);
+  expect(looksSame(made, post({ duration: 5 }))).toBe(false);
 });

@@ -1,7 +1,7 @@
 import type { VimblyPost, VimblySection } from '../wire/vimbly';
 
 /** A post as it is sent: without what only the open builder needs. */
-export function sentPost(post: VimblyPost): VimblyPost {
+export function postToSend(post: VimblyPost): VimblyPost {
   return { ...post, updateThumb: undefined, sections: post.sections.map(sentSection) };
 }
 
@@ -14,10 +14,10 @@ function sentSection(section: VimblySection): VimblySection {
 }
 
 /** Whether a picture or film of one would look like one of the other. */
-export function looksLike(one: VimblyPost, other: VimblyPost): boolean {
+export function looksSame(one: VimblyPost, other: VimblyPost): boolean {
   const drawn = (post: VimblyPost) => {
     const { type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections } =
-      sentPost(post);
+      postToSend(post);
     return [type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections];
   };
   return JSON.stringify(drawn(one), inOrder) === JSON.stringify(drawn(other), inOrder);
@@ -38,7 +38,7 @@ const inOrder = (name: string, value: unknown) =>
  * where both changed the same one, it is `mine`.
  */
 export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPost): VimblyPost {
-  const sent = sentPost(mine);
+  const sent = postToSend(mine);
   const rest = merge(
     { ...base, sections: [] },
     { ...sent, sections: [] },

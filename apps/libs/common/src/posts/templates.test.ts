@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { apart } from './basics';
+import { distinctColour } from './basics';
 import { drawTemplate, type Kind, type Modifications, sounds, templates, timeOf } from './templates';
 
 const rows = (list: Record<string, string>[]) =>
@@ -194,7 +194,7 @@ it.each([
   ['nearly the same yellow', '#ffe27a', '#ffe07a', '#0d100e'],
   ['a red as dark as the green', '#a51d24', '#14503f', '#a51d24'],
 ])('tells %s apart from what lies below it', (_, colour, below, seen) =>
-  expect(apart(colour, below)).toBe(seen),
+  expect(distinctColour(colour, below)).toBe(seen),
 );
 
 it('begins no line with the dot between two notes', () => {

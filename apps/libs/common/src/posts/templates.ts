@@ -8,12 +8,12 @@ import type { VimblyPostType } from '../wire/vimbly';
 import { drawBanner } from './banner';
 import { chooseInks } from './basics';
 import { cuts, footPicture, plate, sponsors } from './shapes';
-import { type Draw, type Kind, type Modifications, pictures, type Scene, Sheet } from './sheet';
+import { type DrawPoster, type Modifications, pictures, Poster, type PosterKind, type Scene } from './sheet';
 import { chantTheme } from './theme-chant';
 import { shirtTheme } from './theme-shirt';
 import { stickerTheme } from './theme-stickers';
 
-export type { Kind, Modifications } from './sheet';
+export type { PosterKind as Kind, Modifications } from './sheet';
 
 export type Format = 'Post' | 'Reel';
 export type Theme = 'shirt' | 'chant' | 'stickers';
@@ -21,7 +21,7 @@ export type Theme = 'shirt' | 'chant' | 'stickers';
 export interface Template {
   /** Looks like the render service's ids. */
   id: string;
-  kind: Kind;
+  kind: PosterKind;
   format: Format;
   theme: Theme;
   /** Size of the finished picture; all is drawn 1080 wide. */
@@ -33,7 +33,7 @@ export interface Template {
   layers: readonly string[];
 }
 
-const themes: Record<Theme, Record<Kind, Draw>> = {
+const themes: Record<Theme, Record<PosterKind, DrawPoster>> = {
   shirt: shirtTheme,
   chant: chantTheme,
   stickers: stickerTheme,
@@ -80,12 +80,12 @@ const people = ['Players.elements', 'SubsStaff.elements'];
 const events = ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'Events.showDay'];
 
 /** What has no place in a design. */
-const without: Partial<Record<Theme, Partial<Record<Kind, string>>>> = {
+const without: Partial<Record<Theme, Partial<Record<PosterKind, string>>>> = {
   chant: { result: 'headline.x_alignment', profile: 'Stripes.visible' },
 };
 
 /** Kinds in the order of their ids, with the layers that each adds to those of `everywhere`. */
-const kinds: Record<Kind, readonly string[]> = {
+const kinds: Record<PosterKind, readonly string[]> = {
   teamsheet: ['headline.text', ...match.slice(0, 5), ...people, 'staffHeading.text', ...photos],
   result: [
     ...match,
@@ -121,7 +121,7 @@ const kinds: Record<Kind, readonly string[]> = {
   squad: ['headline.text', 'teamName.text', ...people, 'Players.duration', ...photos],
 };
 
-export const templates: readonly Template[] = (Object.keys(kinds) as Kind[]).flatMap((kind, row) =>
+export const templates: readonly Template[] = (Object.keys(kinds) as PosterKind[]).flatMap((kind, row) =>
   (['Post', 'Reel'] as const).flatMap((format, column) =>
     (Object.keys(themes) as Theme[]).map((theme, index) => ({
       id: `b0571e00-0000-4000-8000-0000000${row + 1}0${column + 1}0${index + 1}`,
@@ -136,7 +136,7 @@ export const templates: readonly Template[] = (Object.keys(kinds) as Kind[]).fla
 );
 
 /** What each type of post is drawn as. */
-const drawnAs: Partial<Record<VimblyPostType, Kind>> = {
+const drawnAs: Partial<Record<VimblyPostType, PosterKind>> = {
   teamsheet: 'teamsheet',
   result: 'result',
   profile: 'profile',
@@ -160,7 +160,7 @@ export function templateId(type: VimblyPostType, format: Format, theme: Theme = 
 const atService = (id: string) => Environment.renderService.templates[id] ?? id;
 
 /** Whether a setting shows in a design, by the id that a post has of it. */
-export function reads(templateId: string, layer: string): boolean {
+export function usesSetting(templateId: string, layer: string): boolean {
   const template = templates.find(({ id }) => atService(id) === templateId);
   return !template || template.layers.includes(layer);
 }
@@ -169,7 +169,7 @@ export function reads(templateId: string, layer: string): boolean {
 const length = 10;
 
 /** What a film tells, one after another. */
-function scenes(kind: Kind, sheet: Sheet): Scene[] {
+function scenes(kind: PosterKind, sheet: Poster): Scene[] {
   if (kind === 'squad') {
     // They stand together, then each player alone.
     const each = sheet.number('Players.duration', 2.5);
@@ -201,7 +201,7 @@ function scenes(kind: Kind, sheet: Sheet): Scene[] {
 /** The second at which the part of a film that tells of an element stands complete; nothing when it has none. */
 export function timeOf(templateId: string, modifications: Modifications, about: string): number | undefined {
   const template = templates.find(({ id }) => atService(id) === templateId);
-  const sheet = new Sheet(sizes.Post.height, modifications, 0, length);
+  const sheet = new Poster(sizes.Post.height, modifications, 0, length);
   const all = template ? scenes(template.kind, sheet) : [];
   const place = all.findIndex((scene) => scene.about === about);
   const before = all.slice(0, Math.max(place, 0)).reduce((sum, scene) => sum + scene.length, 0);
@@ -210,7 +210,7 @@ export function timeOf(templateId: string, modifications: Modifications, about: 
 
 /** Seconds that a template runs. */
 export function duration({ kind }: Template, modifications: Modifications): number {
-  const sheet = new Sheet(sizes.Post.height, modifications, 0, length);
+  const sheet = new Poster(sizes.Post.height, modifications, 0, length);
   return scenes(kind, sheet).reduce((sum, scene) => sum + scene.length, 0);
 }
 
@@ -218,9 +218,9 @@ export function duration({ kind }: Template, modifications: Modifications): numb
 export function sounds({ kind, height, width }: Template, modifications: Modifications) {
   const tall = (1080 * height) / width;
   let [at, filmed] = [0, 0];
-  return scenes(kind, new Sheet(tall, modifications, 0, length)).flatMap((scene) => {
+  return scenes(kind, new Poster(tall, modifications, 0, length)).flatMap((scene) => {
     filmed = scene.goesOn ? filmed : 0;
-    const sheet = new Sheet(tall, { ...modifications, ...scene.changes }, 0, scene.length, filmed);
+    const sheet = new Poster(tall, { ...modifications, ...scene.changes }, 0, scene.length, filmed);
     const sound = sheet.sound();
     const heard = sound ? [{ ...sound, at }] : [];
     at += scene.length;
@@ -230,7 +230,11 @@ export function sounds({ kind, height, width }: Template, modifications: Modific
 }
 
 /** Whether it would show if a post said something else. */
-export function wouldShow(templateId: string, modifications: Modifications, change: Modifications): boolean {
+export function isChangeVisible(
+  templateId: string,
+  modifications: Modifications,
+  change: Modifications,
+): boolean {
   const template = templates.find(({ id }) => atService(id) === templateId);
   const drawn = (told: Modifications) => template && drawTemplate(template, told).replaceAll('\u00a0', ' ');
   return !template || drawn(modifications) !== drawn({ ...modifications, ...change });
@@ -245,7 +249,7 @@ const onTheLeft = new Map<string, boolean>();
 export function beginsLeft(templateId: string, isMoved: boolean): boolean {
   const key = `${templateId} ${isMoved}`;
   const words = { 'headline.text': 'A', 'teamName.text': 'A', ...(isMoved && { 'headline.y': '1%' }) };
-  const isLeft = onTheLeft.get(key) ?? !wouldShow(templateId, words, { 'headline.x_alignment': '0%' });
+  const isLeft = onTheLeft.get(key) ?? !isChangeVisible(templateId, words, { 'headline.x_alignment': '0%' });
   onTheLeft.set(key, isLeft);
   return isLeft;
 }
@@ -281,7 +285,7 @@ export function drawTemplate(
 ): string {
   const { kind, theme, width, height } = template;
   const tall = (1080 * height) / width;
-  const all = scenes(kind, new Sheet(tall, modifications, 0, length));
+  const all = scenes(kind, new Poster(tall, modifications, 0, length));
   let [start, filmed] = [0, 0];
   let scene = all[0] as Scene;
   for (const next of all) {
@@ -292,7 +296,7 @@ export function drawTemplate(
       scene = next;
     }
   }
-  const sheet = new Sheet(
+  const sheet = new Poster(
     tall,
     { ...modifications, ...scene.changes },
     // After its end a scene shows what it stood for.

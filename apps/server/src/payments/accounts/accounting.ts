@@ -1,6 +1,6 @@
 import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@common/wire/payments/accounts';
-import { isIt } from '../../doors';
-import { File, type Handlers, insist, type Paths, type Session } from '../../handlers';
+import { matchesId } from '../../doors';
+import { FileResponse, refuseUnless, type Handlers, type Paths, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { clubAccountsOf } from './club-accounts';
@@ -25,13 +25,13 @@ const bankAccounts: XeroBankAccount[] = [
 ];
 
 const treasurers = ({ treasurer, world, club }: Session) => {
-  insist(treasurer, 'Only treasurers may do this');
+  refuseUnless(treasurer, 'Only treasurers may do this');
   return booksOf(world).get(club);
 };
 
 /** All who run the club see how its books are linked. */
 const readers = ({ administrator, treasurer, world, club }: Session) => {
-  insist(administrator || treasurer, 'Only treasurers may do this');
+  refuseUnless(administrator || treasurer, 'Only treasurers may do this');
   return booksOf(world).get(club);
 };
 
@@ -61,29 +61,29 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   },
   upsertPartnerAccountCode: (asked, session) => {
     const books = treasurers(session);
-    insist(books, 'The club has not linked its books');
+    refuseUnless(books, 'The club has not linked its books');
     const { paymentType, accountCode, partnerType, transactionFee } = asked;
     const { cards, debits } = clubAccountsOf(session.world).of(session.club);
     const accounts = [
       ...cards.map((one) => one.stripeConnectedAccountId),
       ...debits.map((one) => one.goCardlessAccountId),
     ];
-    const paymentAccountId = accounts.find((id) => isIt(asked.paymentAccountId, id));
+    const paymentAccountId = accounts.find((id) => matchesId(asked.paymentAccountId, id));
     const wish = { paymentType, accountCode, partnerType, transactionFee, paymentAccountId };
     const isSame = (one: PartnerAccountCode) =>
       one.paymentType === wish.paymentType &&
       one.paymentAccountId === wish.paymentAccountId &&
       one.transactionFee === wish.transactionFee;
-    insist(!books.codes.some(isSame), `PartnerAccountCode already exists for ${wish.paymentType}`);
+    refuseUnless(!books.codes.some(isSame), `PartnerAccountCode already exists for ${wish.paymentType}`);
     const partnerAccountCode = { ...wish, partnerAccountCodeId: session.world.nextId('accountCode') };
     books.codes.push(partnerAccountCode);
     return { partnerAccountCode };
   },
   deletePartnerAccountCode: ({ partnerAccountCodeId: id }, session) => {
     const books = treasurers(session);
-    const known = books?.codes.some((one) => isIt(id, one.partnerAccountCodeId));
-    insist(books && known, 'There is no such code');
-    books.codes = books.codes.filter((one) => !isIt(id, one.partnerAccountCodeId));
+    const known = books?.codes.some((one) => matchesId(id, one.partnerAccountCodeId));
+    refuseUnless(books && known, 'There is no such code');
+    books.codes = books.codes.filter((one) => !matchesId(id, one.partnerAccountCodeId));
     return { partnerAccountCodes: books.codes };
   },
 };
@@ -91,7 +91,7 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
 /** Its page on which a club lets the server write into its books. */
 export const accountingPaths = (world: World): Paths => {
   const page = (text: string, answers?: Record<string, string>) =>
-    new File('text/html', outsidePage('Your books', text, answers));
+    new FileResponse('text/html', outsidePage('Your books', text, answers));
   return {
     'GET /outside/books/': ({ rest }) => {
       const { title } = linksOf(world).find(rest).session.clubRecord;

@@ -159,7 +159,7 @@ it('takes a month’s payment from a bank account where the club collects so', a
   mandates.complete(mandates.begin(second, 'Joint account'));
   expect(take().paid).toBeGreaterThan(0);
   expect(kept()).toMatchObject({ goCardlessStatus: 'PENDING', paidById: second, paidTimestamp: -1 });
-  clockOf(world).goOn(5 * day);
+  clockOf(world).advanceBy(5 * day);
   expect(kept()).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 40 });
 });
 
@@ -263,8 +263,8 @@ it('takes what is left of a month that had failed on the day that the treasurer 
   await expect(early).rejects.toThrow('Settle that first');
   const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * day };
   await asking(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
-  clockOf(world).goOn(day);
+  clockOf(world).advanceBy(day);
   expect(kept().paidTimestamp).toBe(-1);
-  clockOf(world).goOn(2 * day);
+  clockOf(world).advanceBy(2 * day);
   expect(kept()).toMatchObject({ paymentType: 'STRIPE', paidById: second });
 });

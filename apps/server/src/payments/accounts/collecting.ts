@@ -1,6 +1,6 @@
 import { isCredit } from '@common/invoices';
-import { fromMinor, inMinor, sumOf } from '@common/money';
-import { insist, type Session } from '../../handlers';
+import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { refuseUnless, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
 import { ledgerOf, totalOf, type KeptInvoice } from '../invoices/ledger';
@@ -24,15 +24,15 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   const { taken, total: amount, tooMuch } = partsOf(statement, session);
   const bills = taken.filter((invoice) => !isCredit(invoice));
   const credits = taken.filter(isCredit);
-  insist(bills.length || tooMuch.length, 'There is nothing left to charge');
+  refuseUnless(bills.length || tooMuch.length, 'There is nothing left to charge');
   const monthly = monthlyPayment(world, club);
-  insist(monthly, 'The club takes no monthly payments any more. Please pay this by hand.');
+  refuseUnless(monthly, 'The club takes no monthly payments any more. Please pay this by hand.');
   const { payerId, limit } = monthly.agreed(statement.userAccountId);
-  insist(limit > 0, 'Nobody has agreed to pay this every month');
-  insist(bills.length, 'This is more than may be taken in a month');
+  refuseUnless(limit > 0, 'Nobody has agreed to pay this every month');
+  refuseUnless(bills.length, 'This is more than may be taken in a month');
   const paid = (stripeInvoices: KeptInvoice[]) => ({
     ...statement,
-    invoiceTotal: Math.max(0, inMinor(amount)),
+    invoiceTotal: Math.max(0, toMinorUnits(amount)),
     paid: Date.now(),
     info: '',
     stripeInvoices,
@@ -41,11 +41,11 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   // What is left of the credits stays the member's.
   if (amount <= 0) {
     const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
-    let due = inMinor(sumOf(bills.map((bill) => bill.amount)));
+    let due = toMinorUnits(sumOf(bills.map((bill) => bill.amount)));
     const used = credits.map((credit) => {
-      const part = Math.min(due, inMinor(credit.amount));
+      const part = Math.min(due, toMinorUnits(credit.amount));
       due -= part;
-      const rest = fromMinor(inMinor(credit.amount) - part);
+      const rest = fromMinorUnits(toMinorUnits(credit.amount) - part);
       const left = { amount: rest, amountCash: rest, autoPayStatementId: 0 };
       return ledger.change(credit.stripeInvoiceId, rest ? left : fields, session);
     });
@@ -61,7 +61,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     return paid(debited(bills, credits, { payerId, accountId: monthly.accountId }, session));
   }
   const card = walletIn(session, payerId).paying;
-  insist(card, 'There is no card to take it from');
+  refuseUnless(card, 'There is no card to take it from');
   for (const invoice of bills) ledger.endPayment(invoice);
   const payment = providerOf(world).charge(payerId, card.stripeId, {
     ...totalOf(taken),
@@ -92,13 +92,13 @@ function debited(
   const mandate = mandatesOf(world)
     .of(payerId)
     .find(({ status }) => status === 'ACTIVE');
-  insist(mandate, 'There is no bank account to take it from');
-  let credit = inMinor(sumOf(credits.map(({ amount }) => amount)));
+  refuseUnless(mandate, 'There is no bank account to take it from');
+  let credit = toMinorUnits(sumOf(credits.map(({ amount }) => amount)));
   const by = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
   const collected = bills.map(({ stripeInvoiceId, amount }) => {
-    const part = Math.min(credit, inMinor(amount));
+    const part = Math.min(credit, toMinorUnits(amount));
     credit -= part;
-    const credited = { sum: fromMinor(part), by };
+    const credited = { sum: fromMinorUnits(part), by };
     ledger.collect(stripeInvoiceId, mandate.goCardlessMandateId, payerId, credited);
     return ledger.note(stripeInvoiceId, { goCardlessAccountId: accountId });
   });

@@ -1,7 +1,7 @@
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
-import { isIt } from '../../doors';
-import { insist, type Named } from '../../handlers';
+import { matchesId } from '../../doors';
+import { refuseUnless, type UntrustedId } from '../../handlers';
 import { areaState } from '../../world';
 
 interface Kept {
@@ -16,7 +16,7 @@ export const mandatesOf = areaState((world) => {
   const all: Kept[] = [];
   const kept = (fits: (one: Kept) => boolean) => {
     const found = all.find(fits);
-    insist(found, 'There is no such mandate');
+    refuseUnless(found, 'There is no such mandate');
     return found;
   };
   return {
@@ -34,13 +34,13 @@ export const mandatesOf = areaState((world) => {
     asked: (form: string): GoCardlessMandate => kept((one) => one.form === form).mandate,
     complete(form: string): void {
       const { mandate } = kept((one) => one.form === form);
-      insist(mandate.status === 'PENDING', 'This form has already been filled in');
+      refuseUnless(mandate.status === 'PENDING', 'This form has already been filled in');
       const reference = `MD${String(mandate.goCardlessMandateId).padStart(6, '0')}`;
       Object.assign(mandate, { mandate: reference, status: 'ACTIVE', completed: Date.now() });
     },
-    cancel(userAccountId: number, id: Named): GoCardlessMandate {
+    cancel(userAccountId: number, id: UntrustedId): GoCardlessMandate {
       const { mandate } = kept(
-        (one) => one.userAccountId === userAccountId && isIt(id, one.mandate.goCardlessMandateId),
+        (one) => one.userAccountId === userAccountId && matchesId(id, one.mandate.goCardlessMandateId),
       );
       return Object.assign(mandate, { status: 'CANCELLED', cancelled: Date.now() });
     },

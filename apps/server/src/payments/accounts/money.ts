@@ -3,9 +3,17 @@ import type { ReceivingAccounts } from '@common/invoices';
 import { isMailAddress } from '@common/mail-address';
 import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
-import { isIt, isNone } from '../../doors';
-import { allow, File, type Handlers, insist, type Named, type Paths, Session } from '../../handlers';
-import { asName, type Letter, writeToAddress } from '../../letters';
+import { isMissingId, matchesId } from '../../doors';
+import {
+  allow,
+  FileResponse,
+  type Handlers,
+  type Paths,
+  refuseUnless,
+  Session,
+  type UntrustedId,
+} from '../../handlers';
+import { type LetterTemplate, safeName, sendLetterToAddress } from '../../letters';
 import { clubFor } from '../../session/clubs';
 import { marksOf } from '../../sign-up/marks';
 import type { World } from '../../world';
@@ -18,7 +26,7 @@ import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
 import { endPaymentMethod, monthlyMark } from './monthly-payment';
 
-const accountLetter: Letter<{ club: string; link: string }> = {
+const accountLetter: LetterTemplate<{ club: string; link: string }> = {
   en: ({ club, link }) => ({
     subject: `Card payments for ${club}`,
     text: `Connect your account: ${link}`,
@@ -33,7 +41,7 @@ const handlers = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOC
 const kinds = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
 
 const accounts = (session: Session) => {
-  insist(session.treasurer, 'Only treasurers may do this');
+  refuseUnless(session.treasurer, 'Only treasurers may do this');
   return clubAccountsOf(session.world).of(session.club);
 };
 
@@ -58,12 +66,12 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   sendConnectEmail: ({ stripeEmail }, session) => {
     accounts(session);
     const { world, clubRecord } = session;
-    insist(isMailAddress(stripeEmail), 'Please enter an email address');
+    refuseUnless(isMailAddress(stripeEmail), 'Please enter an email address');
     const name = clubAccountsOf(world).invitations.make(session, { kind: 'cards', email: stripeEmail });
     const url = `/outside/accounts/${name}`;
-    const about = { club: asName(clubRecord.title), link: world.origin + url };
-    const isSent = writeToAddress(session, stripeEmail, languageOf(clubRecord), accountLetter, about);
-    insist(isSent, 'This address has had several emails today. Please try again tomorrow.');
+    const about = { club: safeName(clubRecord.title), link: world.origin + url };
+    const isSent = sendLetterToAddress(session, stripeEmail, languageOf(clubRecord), accountLetter, about);
+    refuseUnless(isSent, 'This address has had several emails today. Please try again tomorrow.');
     return { url };
   },
 
@@ -112,7 +120,7 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     return { mandateUrl: `/outside/mandates/${mandatesOf(world).begin(userId, title.trim())}` };
   }),
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
-    insist(!pass, 'Please sign in to change this');
+    refuseUnless(!pass, 'Please sign in to change this');
     const goCardlessMandate = mandatesOf(world).cancel(userId, goCardlessMandateId);
     // What it was to pay is due again, in each of the person's clubs.
     for (const [club, ledger] of knownLedgers(world)) {
@@ -152,7 +160,8 @@ const words = {
 
 /** The providers' pages, on which clubs and members agree. */
 export const moneyPaths = (world: World): Paths => {
-  const page = (...page: Parameters<typeof outsidePage>) => new File('text/html', outsidePage(...page));
+  const page = (...page: Parameters<typeof outsidePage>) =>
+    new FileResponse('text/html', outsidePage(...page));
   const done = (language: keyof typeof words) =>
     page(words[language].thanks, words[language].back, {}, language);
   return {
@@ -183,10 +192,10 @@ export const moneyPaths = (world: World): Paths => {
 };
 
 /** Only the last account may go without another in its place. */
-function replacementFor(id: number, live: readonly number[], named: Named): number {
+function replacementFor(id: number, live: readonly number[], named: UntrustedId): number {
   const others = live.filter((one) => one !== id);
-  const next = others.find((one) => isIt(named, one)) ?? 0;
-  insist(others.length ? next : isNone(named), 'Another account has to take its place');
+  const next = others.find((one) => matchesId(named, one)) ?? 0;
+  refuseUnless(others.length ? next : isMissingId(named), 'Another account has to take its place');
   return next;
 }
 

@@ -5,11 +5,11 @@ import {
   fitsMonth,
   isAutoPayable,
 } from '@common/auto-pay';
-import { outstandingOf } from '@common/auto-pay-outstanding';
+import { splitByLimit } from '@common/auto-pay-outstanding';
 import type { ContactAddress } from '@common/wire/contacts';
 import { directoryOf } from '../../contacts/state';
 import { marksOf } from '../../sign-up/marks';
-import type { KeptClub, Member, World } from '../../world';
+import type { Member, StoredClub, World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
 import { isClubs } from './club-accounts';
 
@@ -29,7 +29,7 @@ export interface MonthlyPayment extends AutoPayAccount {
 }
 
 /** Where the club says to which account its monthly payments go. */
-export const monthlyMark = (world: World, { dravoVoucherId }: Pick<KeptClub, 'dravoVoucherId'>) =>
+export const monthlyMark = (world: World, { dravoVoucherId }: Pick<StoredClub, 'dravoVoucherId'>) =>
   [...marksOf(world).attributes.values()].find(
     (mark) => mark.name === 'AUTO_PAY' && mark.userAccountId === 0 && mark.dravoVoucherId === dravoVoucherId,
   );
@@ -52,7 +52,7 @@ export function monthlyPayment(world: World, club: string): MonthlyPayment | und
     partOf: (userAccountId, invoices) => {
       const { limit } = agreed(userAccountId);
       const fits = (one: KeptInvoice) => fitsMonth(one, record, limit);
-      const parts = outstandingOf(invoices.filter(fits), limit);
+      const parts = splitByLimit(invoices.filter(fits), limit);
       const { stripeInvoices: taken, total } = parts.currentOutstanding;
       const { stripeInvoices: rest } = parts.overflowOutstanding;
       return { taken, total, tooMuch: [...rest, ...invoices.filter((one) => !fits(one))] };

@@ -7,7 +7,7 @@ import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
 import { eventsOf } from '../../events/state';
-import { type Named, Session } from '../../handlers';
+import { type UntrustedId, Session } from '../../handlers';
 import { notificationsOf } from '../../newsfeed/notifications';
 import { asking } from '../../testing/asking';
 import { whole } from '../../testing/whole';
@@ -49,16 +49,16 @@ it('takes what members owe on the fifth, and tells them before and after', () =>
   const [paid, failed] = [ask(noor), ask(other)];
   // Nobody is reminded of what will be taken.
   const mail = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
-  sendTemplate({ ...mail, targetUserAccountId: noor as unknown as Named }, session);
+  sendTemplate({ ...mail, targetUserAccountId: noor as unknown as UntrustedId }, session);
   const { text } = world.outbox.letters.at(-1)!;
   expect([text.includes('Adult membership'), text.includes('Water bottle')]).toEqual([true, false]);
 
   const before = told(noor).length;
   const first = DateTime.now().setZone(zone).startOf('month').plus({ months: 1 });
 
-  clockOf(world).goTo(first.plus({ days: 1 }).toMillis());
+  clockOf(world).advanceTo(first.plus({ days: 1 }).toMillis());
   expect(ledger.find(paid)).toMatchObject({ paidTimestamp: -1, autoPayStatementId: expect.any(Number) });
-  clockOf(world).goTo(first.plus({ days: 5 }).toMillis());
+  clockOf(world).advanceTo(first.plus({ days: 5 }).toMillis());
   expect(ledger.find(paid)).toMatchObject({ paymentType: 'STRIPE' });
   expect(ledger.find(failed)).toMatchObject({ paidTimestamp: -1, goCardlessStatus: 'FAILED' });
   expect(told(noor).length - before).toBe(2);
@@ -119,7 +119,7 @@ it('takes a credit off the next month when what it was to make less was paid by 
     { club },
   );
   const month = DateTime.now().setZone(world.clubs.get(club)?.timezone).startOf('month').plus({ months: 1 });
-  clockOf(world).goTo(month.plus({ days: 1 }).toMillis());
+  clockOf(world).advanceTo(month.plus({ days: 1 }).toMillis());
   const lines = [first, credit.stripeInvoiceId].map((id) => ledger.find(id).autoPayStatementId);
   expect(lines).toEqual([expect.any(Number), lines[0]]);
   for (const { stripeInvoiceId } of ledger.live((one) => one.autoPayStatementId === lines[0])) {
@@ -127,9 +127,9 @@ it('takes a credit off the next month when what it was to make less was paid by 
     if (stripeInvoiceId !== credit.stripeInvoiceId) await ask('Wren Ito', 'markCashPayment', cash, { club });
   }
   const next = await order();
-  clockOf(world).goTo(month.plus({ days: 6 }).toMillis());
+  clockOf(world).advanceTo(month.plus({ days: 6 }).toMillis());
   expect(ledger.find(credit.stripeInvoiceId)).toMatchObject({ autoPayStatementId: 0, paidTimestamp: -1 });
-  clockOf(world).goTo(month.plus({ months: 1, days: 5 }).toMillis());
+  clockOf(world).advanceTo(month.plus({ months: 1, days: 5 }).toMillis());
   expect(ledger.find(next)).toMatchObject({ paymentType: 'STRIPE' });
   expect(ledger.find(credit.stripeInvoiceId).paidTimestamp).toBeGreaterThan(0);
 });
@@ -149,13 +149,13 @@ it('takes nothing for a match that was cancelled since the month was drawn up, u
   const asked = { ...wish, targetUserAccountId: userAccountId, invoiceItems: [item] };
   const [{ stripeInvoiceId } = { stripeInvoiceId: 0 }] = createInvoices(asked, session);
   const month = DateTime.now().setZone(world.clubs.get(club)?.timezone).startOf('month').plus({ months: 1 });
-  clockOf(world).goTo(month.plus({ days: 1 }).toMillis());
+  clockOf(world).advanceTo(month.plus({ days: 1 }).toMillis());
   expect(ledger.find(stripeInvoiceId).autoPayStatementId).toBeGreaterThan(0);
   events.set(match.eventFixtureId, { ...match, cancelledDate: Date.now() });
-  clockOf(world).goTo(month.plus({ days: 6 }).toMillis());
+  clockOf(world).advanceTo(month.plus({ days: 6 }).toMillis());
   expect(ledger.find(stripeInvoiceId).paidTimestamp).toBe(-1);
   events.set(match.eventFixtureId, match);
-  clockOf(world).goTo(month.plus({ months: 1, days: 6 }).toMillis());
+  clockOf(world).advanceTo(month.plus({ months: 1, days: 6 }).toMillis());
   expect(ledger.find(stripeInvoiceId)).toMatchObject({ paymentType: 'STRIPE' });
 });
 
@@ -177,7 +177,7 @@ function owing(...titles: string[]) {
   });
   const month = DateTime.utc().startOf('month').plus({ months: 1 });
   const goTo = (days: number, months = 0) =>
-    clockOf(world).goTo(month.plus({ months, days: days - 1, hours: 12 }).toMillis());
+    clockOf(world).advanceTo(month.plus({ months, days: days - 1, hours: 12 }).toMillis());
   const ask = (name: string, ...[method, fields]: [Method, object]) =>
     asking(world)(name, method, whole(method, fields) as never, { club });
   const states = () =>
@@ -277,11 +277,11 @@ it('begins a month once, however a club moves around the first', () => {
   const { club, month, states, world } = owing(...Array<string>(4).fill('Club hoodie'));
   for (const timezone of ['Pacific/Kiritimati', 'Asia/Tokyo', 'Europe/London', 'Pacific/Honolulu']) {
     const begins = month.setZone(timezone, { keepLocalTime: true }).toMillis();
-    clockOf(world).goTo(begins - 1000);
+    clockOf(world).advanceTo(begins - 1000);
     world.clubs.get(club)!.timezone = timezone;
-    clockOf(world).goTo(begins + 60_000);
+    clockOf(world).advanceTo(begins + 60_000);
   }
-  clockOf(world).goTo(month.plus({ days: 6 }).toMillis());
+  clockOf(world).advanceTo(month.plus({ days: 6 }).toMillis());
   expect(states().filter((state) => state === 'paid')).toHaveLength(1);
 });
 

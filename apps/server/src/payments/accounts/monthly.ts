@@ -1,10 +1,10 @@
-import { isCredit, isOpen } from '@common/invoices';
-import { inMinor } from '@common/money';
+import { isCredit, isOpenInvoice } from '@common/invoices';
+import { toMinorUnits } from '@common/money';
 import { DateTime } from 'luxon';
-import { aside } from '../../aside';
+import { runInBackground } from '../../aside';
 import { Refusal, Session } from '../../handlers';
-import { readersOf } from '../../letters';
-import type { KeptClub, World } from '../../world';
+import { recipientsOf } from '../../letters';
+import type { StoredClub, World } from '../../world';
 import { type KeptInvoice, knownLedgers, type Ledger, ledgerOf } from '../invoices/ledger';
 import { remindOf } from '../invoices/overdue';
 import { tellTaken } from '../invoices/telling';
@@ -21,7 +21,7 @@ const REVIEWED = { days: 4, hours: 9 };
 /** By the clock of the club. */
 export const takenFrom = (
   { linked }: Pick<KeptStatement, 'linked'>,
-  { timezone }: Pick<KeptClub, 'timezone'>,
+  { timezone }: Pick<StoredClub, 'timezone'>,
 ) => DateTime.fromMillis(linked, { zone: timezone }).plus(REVIEWED).toMillis();
 
 /** Draws up what members owe on the first of the month, and takes it once they had time to object. */
@@ -29,7 +29,7 @@ export function collectMonthly(world: World, since: number, now: number): void {
   const month = DateTime.fromMillis(now, { zone: 'utc' }).startOf('month');
   const begins = month.plus(BEGINS).toMillis();
   for (const [club, ledger] of knownLedgers(world))
-    aside(() => {
+    runInBackground(() => {
       const record = world.clubs.get(club);
       if (!record || !monthlyMark(world, record)) return;
       const payment = monthlyPayment(world, club);
@@ -44,7 +44,7 @@ export function collectMonthly(world: World, since: number, now: number): void {
 
 function drawUp(
   world: World,
-  record: KeptClub,
+  record: StoredClub,
   ledger: Ledger,
   month: DateTime,
   { partOf, takes }: MonthlyPayment,
@@ -52,7 +52,7 @@ function drawUp(
   const { club, dravoVoucherId } = record;
   const linked = month.setZone(record.timezone, { keepLocalTime: true }).toMillis();
   const isDue = (one: KeptInvoice) =>
-    isOpen(one) && isFree(world, club, one) && one.paymentDueTimestamp < linked && takes(one);
+    isOpenInvoice(one) && isFree(world, club, one) && one.paymentDueTimestamp < linked && takes(one);
   const owed = ledger.live(isDue);
   for (const userAccountId of new Set(owed.map((one) => one.userAccountId))) {
     const own = owed.filter((one) => one.userAccountId === userAccountId);
@@ -67,14 +67,14 @@ function drawUp(
       dravoVoucherId,
       userAccountId,
       stripeInvoices,
-      invoiceTotal: inMinor(total),
+      invoiceTotal: toMinorUnits(total),
       paymentDue: takenFrom({ linked }, record),
       paid: -1,
       failed: -1,
       disputed: -1,
       resolved: -1,
     });
-    for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {
+    for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
       reader.notify('created', { contentType: 'AutoPayStatement' });
     }
   }

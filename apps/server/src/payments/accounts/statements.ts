@@ -1,11 +1,11 @@
 import { amountToTotal } from '@common/auto-pay-outstanding';
-import { isCalledOff, isCredit, isOpen } from '@common/invoices';
-import { inMinor, sumOf } from '@common/money';
+import { isCredit, isForCancelledEvent, isOpenInvoice } from '@common/invoices';
+import { sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { at, day } from '../../demo/tools';
 import type { Session } from '../../handlers';
-import { areaState, type KeptClub, type World } from '../../world';
+import { areaState, type StoredClub, type World } from '../../world';
 import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
 import { billsFor } from '../invoices/rights';
 import { seasonId } from '../products/seasons';
@@ -89,7 +89,11 @@ export function upToDate(statement: KeptStatement, session: Where): KeptStatemen
     isWhole || !tooMuch.some((one) => one.stripeInvoiceId === stripeInvoiceId);
   const sum = isWhole ? sumOf(lines.filter(isLeft).map(amountToTotal)) : total;
   // Where the credits are more, nothing is taken.
-  return { ...statement, stripeInvoices: lines.filter(isShown), invoiceTotal: Math.max(0, inMinor(sum)) };
+  return {
+    ...statement,
+    stripeInvoices: lines.filter(isShown),
+    invoiceTotal: Math.max(0, toMinorUnits(sum)),
+  };
 }
 
 /** As the club keeps them by now. */
@@ -103,14 +107,14 @@ function linesOf({ stripeInvoices }: KeptStatement, { world, club }: Where): Kep
 
 /** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it, or its event is cancelled. */
 export const isLeft = (invoice: KeptInvoice): boolean =>
-  isOpen(invoice) && !isGone(invoice) && !isCalledOff(invoice);
+  isOpenInvoice(invoice) && !isGone(invoice) && !isForCancelledEvent(invoice);
 
 const isGone = ({ deletedTimestamp = -1 }: KeptInvoice) => deletedTimestamp > 0;
 
 /** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
 function monthlyStatements(
   world: World,
-  { club, dravoVoucherId, autoPayLimit = 0 }: KeptClub,
+  { club, dravoVoucherId, autoPayLimit = 0 }: StoredClub,
 ): KeptStatement[] {
   const months = new Map<string, KeptInvoice[]>();
   const ledger = ledgerOf(world)(club);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { insist, type Session } from '../../handlers';
+import { refuseUnless, type Session } from '../../handlers';
 
 const HOUR = 3_600_000;
 
@@ -19,8 +19,8 @@ export class TreasurersLinks<About extends object> {
 
   find(name: string): About & { session: Session } {
     const link = this.links.get(name);
-    insist(link, 'This link has already been used');
-    insist(link.until > Date.now() && link.session.treasurer, 'This link is no longer valid');
+    refuseUnless(link, 'This link has already been used');
+    refuseUnless(link.until > Date.now() && link.session.treasurer, 'This link is no longer valid');
     return link;
   }
 

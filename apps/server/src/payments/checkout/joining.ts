@@ -2,15 +2,15 @@ import type { UserTeams } from '@common/wire/payments/checkout';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import { member as memberDoor, team } from '../../contacts/doors';
 import { bringGuardians, putOn } from '../../contacts/roles';
-import type { Named, Session } from '../../handlers';
+import type { Session, UntrustedId } from '../../handlers';
 import type { World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 
 /** The teams that somebody has chosen, as a request names them. */
 export type WishedTeams = readonly {
-  userAccountId: Named | number;
-  teams: readonly (Named | number)[];
+  userAccountId: UntrustedId | number;
+  teams: readonly (UntrustedId | number)[];
 }[];
 
 /** Somebody's place on a team. */

@@ -1,4 +1,4 @@
-import { deferral } from '@common/auto-pay';
+import { deferralStatus } from '@common/auto-pay';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it, vi } from 'vitest';
@@ -162,7 +162,7 @@ it('keeps the place of a ticket that was put off when its card is refused, also 
   card('Wren Ito', withoutMoney);
   card('Tomasz Quill');
   await pay('Wren Ito', first);
-  clockOf(world).goOn(31 * day);
+  clockOf(world).advanceBy(31 * day);
   expect(kept(first[0]!).handlerChargeError).toBeTruthy();
   await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
   const { stripeInvoiceId } = second[0]!;
@@ -318,14 +318,14 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
   };
   const [first, second] = [await order(), await order()];
   await ask('Wren Ito', 'deleteGoCardlessMandate', second);
-  clockOf(world).goOn(3 * day);
+  clockOf(world).advanceBy(3 * day);
   expect(kept(first.bottle).paidTimestamp).toBe(-1);
   // That it was handed over on the third day keeps its money from nobody.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * day });
   const { stripeInvoiceId, userAccountId } = first.bottle;
   await ask(treasurer, 'invoiceFulfilled', { stripeInvoiceId, targetUserAccountId: userAccountId });
   vi.useRealTimers();
-  clockOf(world).goOn(2 * day);
+  clockOf(world).advanceBy(2 * day);
   expect(kept(first.bottle)).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 6.5 });
   expect(kept(first.bottle).paidTimestamp).toBeGreaterThan(0);
   expect(kept(second.bottle)).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
@@ -337,7 +337,7 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const kind = { stripeProductTypeId: ProductType.Merchandise, canDefer: true, autoPay: true };
   const ball = await save({ ...kind, title: 'Ball', cost: 10 });
-  const waits = (one: Invoice) => deferral(kept(one), world.clubs.get('saltmarsh')!, false).isDeferred;
+  const waits = (one: Invoice) => deferralStatus(kept(one), world.clubs.get('saltmarsh')!, false).isDeferred;
   card('Noor Haddad');
   card('Wren Ito', withoutMoney);
   const [own] = await charge(ball, 'Noor Haddad');
@@ -348,11 +348,11 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   const asked = { userAccountIds: [id('Noor Haddad')] };
   const { deferredBalances } = await ask('Noor Haddad', 'deferredBalances', asked);
   expect(deferredBalances).toMatchObject([{ balance: 20 }]);
-  clockOf(world).goOn(29 * day);
+  clockOf(world).advanceBy(29 * day);
   expect(kept(own!)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
   // Nobody asks for it meanwhile.
   expect([own!, childs!, other!].filter(waits)).toHaveLength(3);
-  clockOf(world).goOn(2 * day);
+  clockOf(world).advanceBy(2 * day);
   for (const invoice of [own!, childs!]) expect(kept(invoice)).toMatchObject({ paymentType: 'STRIPE' });
   const failed = { goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' };
   expect(kept(other!)).toMatchObject({ ...failed, paidTimestamp: -1 });
@@ -443,7 +443,7 @@ it('takes no more later than its payer has agreed to, and nothing for who only s
   const guest = new Session(world, id(wren), 'saltmarsh', undefined, 'link', pass as never);
   const wish = { stripeInvoiceIds: [third!.stripeInvoiceId], livemode: true } as never;
   expect(() => makePayments(wish, guest)).toThrow('add a card');
-  clockOf(world).goOn(8 * day);
+  clockOf(world).advanceBy(8 * day);
   expect(kept(first!)).toMatchObject({ amount: 9999, goCardlessStatus: null, paidTimestamp: -1 });
   expect(kept(second!)).toMatchObject({ amount: 8, paymentType: 'STRIPE' });
   expect(kept(third!).paidTimestamp).toBe(-1);

@@ -1,8 +1,8 @@
 import {
-  isCalledOff,
-  isCollected,
+  hasBankPayment,
   isCredit,
-  isPutOff,
+  isDeferredInvoice,
+  isForCancelledEvent,
   type ReceivingAccounts,
   receivingAccounts,
 } from '@common/invoices';
@@ -10,8 +10,8 @@ import { sumOf } from '@common/money';
 import { REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Reply } from '@common/wire/wire';
 import { isDeepStrictEqual } from 'node:util';
-import { isIt, isNone } from '../../doors';
-import { type Asked, insist, type Named, Refusal, type Session } from '../../handlers';
+import { isMissingId, matchesId } from '../../doors';
+import { type HandlerRequest, Refusal, refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { mandatesOf } from '../accounts/mandates';
 import { due } from '../doors';
 import { deferredBalances } from '../invoices/deferred-balances';
@@ -27,14 +27,14 @@ const sum = (invoices: readonly KeptInvoice[]) => sumOf(invoices.map(({ amount }
 const booksOf = ({ world, club }: Session) => ledgerOf(world)(club);
 
 /** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
-export function makePayments(wish: Asked<'makePayments'>, session: Session): Reply<'makePayments'> {
+export function makePayments(wish: HandlerRequest<'makePayments'>, session: Session): Reply<'makePayments'> {
   const { stripeInvoiceIds, amounts, goCardlessMandateId } = wish;
   const ledger = booksOf(session);
   const wanted = stripeInvoiceIds.map((id) => payable(session, id));
   const isAgreed = wanted.every(({ amount }, at) => amount <= (amounts?.[at] ?? amount));
-  insist(isAgreed, 'Somebody has just changed this amount. Please look at it again.');
+  refuseUnless(isAgreed, 'Somebody has just changed this amount. Please look at it again.');
   const ids = [...new Set(wanted.map(({ stripeInvoiceId }) => stripeInvoiceId))];
-  insist(ids.length, 'There is nothing to pay');
+  refuseUnless(ids.length, 'There is nothing to pay');
   const chosen = teamsIn(wish.userTeams, session);
   if (chosen.userTeams) for (const id of ids) ledger.note(id, chosen);
 
@@ -49,7 +49,7 @@ export function makePayments(wish: Asked<'makePayments'>, session: Session): Rep
   const paid = show(asked.filter(({ paidTimestamp }) => paidTimestamp > 0));
   const open = asked.filter(({ paidTimestamp }) => paidTimestamp < 1);
   takePlaces(open, session);
-  const isDebit = !!goCardlessMandateId && !isNone(goCardlessMandateId);
+  const isDebit = !!goCardlessMandateId && !isMissingId(goCardlessMandateId);
   const way = isDebit ? 'goCardlessAccountId' : 'stripeConnectedAccountId';
   const { later, now } = divided(open, way, session);
   if (!now.length) return { paymentsMade: paid, ...putOff(later, session) };
@@ -72,14 +72,17 @@ export function makePayments(wish: Asked<'makePayments'>, session: Session): Rep
 }
 
 /** Marks all that was paid with an intent, once the provider says that it was. */
-export function confirmPaid({ intentId }: Asked<'confirmPaidViaClient'>, session: Session): KeptInvoice[] {
+export function confirmPaid(
+  { intentId }: HandlerRequest<'confirmPaidViaClient'>,
+  session: Session,
+): KeptInvoice[] {
   const payment = providerOf(session.world).intent(intentId);
-  insist(payment?.userAccountId === session.userId, 'There is no such payment');
+  refuseUnless(payment?.userAccountId === session.userId, 'There is no such payment');
   return booksOf(session).settle(payment);
 }
 
 /** For trying out: as if these were paid by card. */
-export function simulate(stripeInvoiceIds: readonly Named[], session: Session): KeptInvoice[] {
+export function simulate(stripeInvoiceIds: readonly UntrustedId[], session: Session): KeptInvoice[] {
   const ledger = booksOf(session);
   const invoices = [...new Set(stripeInvoiceIds)].map((id) => payable(session, id));
   const payment = providerOf(session.world).simulate(session.userId, { ...totalOf(invoices), account: '0' });
@@ -91,12 +94,12 @@ export function simulate(stripeInvoiceIds: readonly Named[], session: Session): 
 }
 
 /** One of the club that the person may pay and that nobody has. */
-function payable(session: Session, stripeInvoiceId: Named): KeptInvoice {
+function payable(session: Session, stripeInvoiceId: UntrustedId): KeptInvoice {
   const invoice = due(session, stripeInvoiceId, 'see');
-  insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
-  insist(invoice.paidTimestamp < 1, 'This has already been paid');
-  insist(!isCollected(invoice), 'A payment for this is on its way');
-  insist(!isCalledOff(invoice), 'The event is cancelled: there is nothing to pay');
+  refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
+  refuseUnless(invoice.paidTimestamp < 1, 'This has already been paid');
+  refuseUnless(!hasBankPayment(invoice), 'A payment for this is on its way');
+  refuseUnless(!isForCancelledEvent(invoice), 'The event is cancelled: there is nothing to pay');
   return invoice;
 }
 
@@ -110,10 +113,10 @@ export function charge(
     invoices.map((invoice) => receivingAccounts(invoice, clubRecord).stripeConnectedAccountId),
   );
   const [account = 0] = accounts;
-  insist(!accounts.has(0), 'The club takes no cards for this');
-  insist(accounts.size === 1, 'These go to different accounts. Please pay them one by one.');
+  refuseUnless(!accounts.has(0), 'The club takes no cards for this');
+  refuseUnless(accounts.size === 1, 'These go to different accounts. Please pay them one by one.');
   const card = ownWallet(session).paying;
-  insist(card, 'Please add a card first');
+  refuseUnless(card, 'Please add a card first');
 
   const ledger = booksOf(session);
   const payment = { ...totalOf(invoices), account: String(account) };
@@ -143,16 +146,16 @@ export function charge(
 }
 
 /** Banks take some days. */
-function collect(invoices: KeptInvoice[], mandateId: Named, session: Session): KeptInvoice[] {
+function collect(invoices: KeptInvoice[], mandateId: UntrustedId, session: Session): KeptInvoice[] {
   const { world, userId, clubRecord } = session;
-  insist(!session.pass, 'Please sign in to pay by direct debit');
+  refuseUnless(!session.pass, 'Please sign in to pay by direct debit');
   const mandate = mandatesOf(world)
     .of(userId)
-    .find((one) => isIt(mandateId, one.goCardlessMandateId));
-  insist(mandate?.status === 'ACTIVE', 'This mandate is not active');
+    .find((one) => matchesId(mandateId, one.goCardlessMandateId));
+  refuseUnless(mandate?.status === 'ACTIVE', 'This mandate is not active');
   const { goCardlessMandateId } = mandate;
   const takesDebits = (one: KeptInvoice) => receivingAccounts(one, clubRecord).goCardlessAccountId > 0;
-  insist(invoices.every(takesDebits), 'The club takes no direct debits for this');
+  refuseUnless(invoices.every(takesDebits), 'The club takes no direct debits for this');
   return invoices.map((one) => booksOf(session).collect(one.stripeInvoiceId, goCardlessMandateId, userId));
 }
 
@@ -167,7 +170,7 @@ function divided(
   if (session.pass) return { later: [], now: invoices };
   const products = productsOf(session.world)(session.club);
   const mayWait = (invoice: KeptInvoice) =>
-    !isPutOff(invoice) &&
+    !isDeferredInvoice(invoice) &&
     invoice.invoiceProducts.every(
       (line) => products.find(({ stripeProductId }) => stripeProductId === line.stripeProductId)?.canDefer,
     );

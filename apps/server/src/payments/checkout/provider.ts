@@ -2,8 +2,8 @@ import type { CardDetails, CardToken, IntentRequest, IntentState } from '@common
 import { Environment } from '@common/environment';
 import type { Forms } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
-import { File, insist, type Paths } from '../../handlers';
-import { checkedText } from '../../shapes';
+import { FileResponse, refuseUnless, type Paths } from '../../handlers';
+import { parseForm } from '../../shapes';
 import { areaState, type World } from '../../world';
 import { outsidePage } from './outside-page';
 
@@ -60,8 +60,8 @@ class CardProvider {
   /** Takes money, or leaves the payment open until the card's owner has answered the bank. */
   charge(userAccountId: number, cardId: string, payment: NonNullable<Intent['payment']>): Intent {
     const card = this.cards.get(cardId);
-    insist(card, 'The provider does not know this card');
-    insist(payment.amount > 0, 'There is nothing to pay');
+    refuseUnless(card, 'The provider does not know this card');
+    refuseUnless(payment.amount > 0, 'There is nothing to pay');
     const intent = this.add({ userAccountId, card, payment, status: 'requires_confirmation' });
     const error = card.last4 === withoutMoney ? 'Your card has no funds.' : hasExpired(card) && expired;
     if (error) return Object.assign(intent, { status: 'requires_payment_method', error });
@@ -70,7 +70,7 @@ class CardProvider {
 
   /** As if somebody had paid, where no payment is real. */
   simulate(userAccountId: number, payment: NonNullable<Intent['payment']>): Intent {
-    insist(this.world.testPayments, 'Payments are real here');
+    refuseUnless(this.world.testPayments, 'Payments are real here');
     return this.add({ userAccountId, payment, status: 'succeeded' });
   }
 
@@ -122,13 +122,13 @@ class CardProvider {
     if (intent.status === 'succeeded') return this.state(intent);
     if (intent.payment) {
       const fits = intent.card?.id === paymentMethodId && intent.payment.account === account;
-      insist(fits, 'This payment is another one');
+      refuseUnless(fits, 'This payment is another one');
       if (intent.status === 'requires_action' && !intent.challenge) {
         Object.assign(intent, { challenge: randomUUID(), error: undefined });
       }
       return this.state(intent);
     }
-    insist(card, 'There is no card');
+    refuseUnless(card, 'There is no card');
     intent.error = this.fault(card);
     if (!intent.error) Object.assign(intent, { card: this.save(card), status: 'succeeded' });
     return this.state(intent);
@@ -140,7 +140,7 @@ class CardProvider {
 
   token({ key, card }: Forms['cardToken']): CardToken | { error: string } {
     modeOf(key);
-    insist(card, 'There is no card');
+    refuseUnless(card, 'There is no card');
     const error = this.fault(card);
     if (error) return { error };
     const saved = this.save(card);
@@ -160,7 +160,7 @@ class CardProvider {
 
   asked(challenge: string): Intent {
     const intent = [...this.intents.values()].find((one) => one.challenge === challenge);
-    insist(challenge && intent, 'The bank does not ask this any more');
+    refuseUnless(challenge && intent, 'The bank does not ask this any more');
     return intent;
   }
 
@@ -181,7 +181,7 @@ class CardProvider {
   private find({ key, clientSecret }: Pick<IntentRequest, 'key' | 'clientSecret'>): Intent {
     const livemode = modeOf(key);
     const intent = [...this.intents.values()].find((one) => one.clientSecret === clientSecret);
-    insist(intent?.livemode === livemode, 'There is no such intent');
+    refuseUnless(intent?.livemode === livemode, 'There is no such intent');
     return intent;
   }
 
@@ -200,7 +200,10 @@ export const providerOf = areaState((world) => new CardProvider(world));
 /** Whether the key is for real money. */
 function modeOf(key: string): boolean {
   const { live, test } = Environment.cardPayments;
-  insist([live.publishableKey, test.publishableKey].includes(key), 'The provider does not know this key');
+  refuseUnless(
+    [live.publishableKey, test.publishableKey].includes(key),
+    'The provider does not know this key',
+  );
   return key === live.publishableKey;
 }
 
@@ -223,11 +226,10 @@ const bankPages = {
 export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
   return {
-    'POST /outside/cards/confirm': ({ body }) =>
-      here(provider.confirm(checkedText('cardIntent', body)), world),
+    'POST /outside/cards/confirm': ({ body }) => here(provider.confirm(parseForm('cardIntent', body)), world),
     'POST /outside/cards/retrieve': ({ body }) =>
-      here(provider.retrieve(checkedText('cardIntent', body)), world),
-    'POST /outside/cards/tokens': ({ body }) => provider.token(checkedText('cardToken', body)),
+      here(provider.retrieve(parseForm('cardIntent', body)), world),
+    'POST /outside/cards/tokens': ({ body }) => provider.token(parseForm('cardToken', body)),
     'GET /outside/cards/bank/': ({ rest, language }) => {
       const { payment } = provider.asked(rest);
       const currency = payment?.currency.toUpperCase();
@@ -235,13 +237,13 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
         payment?.amount ?? 0,
       );
       const { title, ask, yes } = bankPages[language];
-      return new File('text/html', outsidePage(title, ask(price), { yes, no: 'No' }, language));
+      return new FileResponse('text/html', outsidePage(title, ask(price), { yes, no: 'No' }, language));
     },
     'POST /outside/cards/bank/': ({ rest, fields, language }) => {
       const payment = provider.answerBank(rest, fields['answer'] === 'yes');
       if (payment.status === 'succeeded') onPaid(payment);
       const { title, thanks } = bankPages[language];
-      return new File('text/html', outsidePage(title, thanks, {}, language));
+      return new FileResponse('text/html', outsidePage(title, thanks, {}, language));
     },
   };
 }

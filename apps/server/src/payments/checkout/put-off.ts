@@ -1,6 +1,6 @@
 import { receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
-import { aside } from '../../aside';
+import { runInBackground } from '../../aside';
 import { day } from '../../demo/tools';
 import { Refusal, Session } from '../../handlers';
 import type { World } from '../../world';
@@ -12,7 +12,7 @@ import { charge } from './payments';
 /** Takes what members put off once the time that the club gives them is over: all of it, as they were told. */
 export function collectPutOff(world: World, _: number, now: number): void {
   for (const [club, ledger] of knownLedgers(world))
-    aside(() => {
+    runInBackground(() => {
       const { deferredPaymentDays = 0 } = world.clubs.get(club) ?? {};
       if (deferredPaymentDays <= 0) return;
       const isOver = ({ deferred = 0, handlerChargeError }: KeptInvoice) =>

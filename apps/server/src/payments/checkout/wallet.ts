@@ -1,6 +1,6 @@
 import type { StripeCard, StripeCustomer } from '@common/wire/payments/checkout';
-import { isIt } from '../../doors';
-import { insist, type Named, type Session } from '../../handlers';
+import { matchesId } from '../../doors';
+import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { providerOf } from './provider';
 
@@ -46,21 +46,24 @@ export class Wallet {
     this.makeDefault(stripeCardId);
   }
 
-  makeDefault(stripeCardId: Named | number): void {
-    insist(this.has(stripeCardId), 'There is no such card');
-    this.cards = this.cards.map((card) => ({ ...card, defaultCard: isIt(stripeCardId, card.stripeCardId) }));
+  makeDefault(stripeCardId: UntrustedId | number): void {
+    refuseUnless(this.has(stripeCardId), 'There is no such card');
+    this.cards = this.cards.map((card) => ({
+      ...card,
+      defaultCard: matchesId(stripeCardId, card.stripeCardId),
+    }));
   }
 
   /** The newest of the others takes its place. */
-  remove(stripeCardId: Named): void {
-    insist(this.has(stripeCardId), 'There is no such card');
-    this.cards = this.cards.filter((card) => !isIt(stripeCardId, card.stripeCardId));
+  remove(stripeCardId: UntrustedId): void {
+    refuseUnless(this.has(stripeCardId), 'There is no such card');
+    this.cards = this.cards.filter((card) => !matchesId(stripeCardId, card.stripeCardId));
     const newest = this.cards.at(-1);
     if (newest && !this.paying) this.makeDefault(newest.stripeCardId);
   }
 
-  private has(id: Named | number): boolean {
-    return this.cards.some(({ stripeCardId }) => isIt(id, stripeCardId));
+  private has(id: UntrustedId | number): boolean {
+    return this.cards.some(({ stripeCardId }) => matchesId(id, stripeCardId));
   }
 }
 
@@ -88,6 +91,6 @@ export const ownWallet = ({ world, userId, pass, credential }: Session): Wallet 
 /** Those of another member, which a club may know and take money from once they have opened it. */
 export function walletIn({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
-  insist(member, 'There is no such member');
+  refuseUnless(member, 'There is no such member');
   return member.entered ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId);
 }

@@ -1,26 +1,33 @@
 import { goesMonthly, isSameCurrency } from '@common/auto-pay';
 import {
-  amountAsked,
   amountDue,
+  canWithdrawOrder,
+  chargedAmount,
+  displayedAmounts,
+  includedTax,
   instalmentNumber,
+  invoiceLines,
   isCredit,
-  isOpen,
-  isOwnWish,
+  isOpenInvoice,
   isPaid,
-  isReceived,
-  isWaived,
-  linesOf,
+  isPaymentReceived,
+  isSettledByCredit,
   receivingAccounts,
-  shownSum,
-  taxIn,
 } from '@common/invoices';
-import { fromMinor, inMinor, isPrice, sumOf } from '@common/money';
+import { fromMinorUnits, isValidPrice, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { languageOf } from '@common/site-pages';
 import type { InvoiceProduct, InvoicesMethods, ShownSum } from '@common/wire/payments/invoices';
 import { isDeepStrictEqual } from 'node:util';
-import { isIt, isNone } from '../../doors';
-import { allow, insist, type Asked, type Handlers, type Named, type Session } from '../../handlers';
+import { isMissingId, matchesId } from '../../doors';
+import {
+  allow,
+  refuseUnless,
+  type HandlerRequest,
+  type Handlers,
+  type Session,
+  type UntrustedId,
+} from '../../handlers';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { leaveMonths } from '../accounts/statements';
 import { teamsIn } from '../checkout/joining';
@@ -42,18 +49,18 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 
   clearPaymentData: ({ stripeInvoiceId: named }, session) => {
     const { ledger, invoice } = collected(named, session);
-    insist(isPaid(invoice), 'This is not paid');
+    refuseUnless(isPaid(invoice), 'This is not paid');
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     const { paidFrom, stripeInvoiceId } = invoice;
-    insist(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
-    insist(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
-    insist(paidFrom?.invoice || !invoice.credited?.sum, 'A credit has paid this, and is used up');
+    refuseUnless(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
+    refuseUnless(amountDue(invoice) && !isCredit(invoice), 'There is nothing to pay for this');
+    refuseUnless(paidFrom?.invoice || !invoice.credited?.sum, 'A credit has paid this, and is used up');
     insistAllThere(invoice, session);
     giveBack(invoice, session);
     const fields = {
       ...unpaid,
       ...accountsOf(invoice, session),
-      ...taxChange(amountAsked(invoice), invoice.amount, invoice),
+      ...taxChange(chargedAmount(invoice), invoice.amount, invoice),
       // Why it counted as paid doesn't hold any more.
       ...(paidFrom && { notes: paidFrom.notes }),
     };
@@ -66,9 +73,9 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { ledger, invoice } = collected(named, session);
     const { amount, amountCash, notes } = overOthers(typed, invoice);
     // Whoever asks for nothing by mistake can ask again.
-    const isFree = isWaived(invoice) && !amountDue(invoice);
+    const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
     if (!isFree) insistOwed(invoice);
-    insist(isPrice(amount) && isPrice(amountCash), 'Please enter an amount of 0 or more');
+    refuseUnless(isValidPrice(amount) && isValidPrice(amountCash), 'Please enter an amount of 0 or more');
     const isWaiving = !amount && !amountCash;
     if (isWaiving) keepPlace(invoice, session);
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
@@ -81,7 +88,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
       amount,
       amountCash,
       notes: String(notes).slice(0, 2000),
-      amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
+      amountVat: includedTax(amount, invoice.invoiceProducts[0]?.vat),
       ...(isAmended && { amendedAmountTimestamp: Date.now(), ...(isFree && unpaid) }),
       ...(isAmended && takenOff && { takenOff: { ...takenOff, price } }),
       ...(isWaiving && paidBy(invoice, 'CREDIT')),
@@ -101,12 +108,12 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
       withdraw(invoice, session);
       return { deletedStripeInvoiceId: stripeInvoiceId };
     }
-    const isOwn = answersFor(session, invoice.userAccountId) && isOwnWish(invoice, session.userId);
-    insist(isOwn, 'Only those who collect the club’s money can do this');
+    const isOwn = answersFor(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
+    refuseUnless(isOwn, 'Only those who collect the club’s money can do this');
     const plan = ledger.planOf(invoice);
     for (const one of plan) insistOpen(one);
     // Else what was paid or credited for it would be gone.
-    insist(!plan.some(({ takenOff }) => takenOff), partlyPaid);
+    refuseUnless(!plan.some(({ takenOff }) => takenOff), partlyPaid);
     for (const one of plan) ledger.delete(one.stripeInvoiceId, session);
     return { deletedStripeInvoiceId: stripeInvoiceId };
   }),
@@ -116,9 +123,9 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 
   recordPartPayment: (wish, session) => {
     insistTreasurer(session);
-    const changed: Credited = isNone(wish.stripeInvoiceId)
+    const changed: Credited = isMissingId(wish.stripeInvoiceId)
       ? keepCredit(wish, session)
-      : isNone(wish.existingStripeInvoiceId)
+      : isMissingId(wish.existingStripeInvoiceId)
         ? giveCredit(wish, session)
         : moveMoney(wish, session);
     const { stripeInvoice, existingStripeInvoice, creditStripeInvoice } = changed;
@@ -147,7 +154,7 @@ export function withdraw(invoice: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const { stripeInvoiceId } = invoice;
   ledger.endPayment(invoice);
-  const isGivenBack = (one: KeptInvoice) => !isReceived(one) || !!one.paidFrom;
+  const isGivenBack = (one: KeptInvoice) => !isPaymentReceived(one) || !!one.paidFrom;
   const parts = ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId);
   for (const credit of parts.filter(isGivenBack)) {
     giveBack(credit, session);
@@ -158,23 +165,23 @@ export function withdraw(invoice: KeptInvoice, session: Session): void {
 
 /** Somebody else may have changed what it asks, or taken a part of it, since the person saw it. */
 function insistShown(invoice: KeptInvoice, before?: ShownSum): void {
-  const isSame = !before || isDeepStrictEqual(shownSum(before), shownSum(invoice));
-  insist(isSame, 'Somebody has just changed this amount. Please look at it again.');
+  const isSame = !before || isDeepStrictEqual(displayedAmounts(before), displayedAmounts(invoice));
+  refuseUnless(isSame, 'Somebody has just changed this amount. Please look at it again.');
 }
 
 /** What somebody else has changed while the form was open stays, unless it was changed there as well. */
 function overOthers(
-  { before, ...typed }: Omit<Asked<'editInvoice'>, 'stripeInvoiceId'>,
+  { before, ...typed }: Omit<HandlerRequest<'editInvoice'>, 'stripeInvoiceId'>,
   invoice: KeptInvoice,
 ) {
   if (!before) return typed;
   const { notes = '' } = invoice;
-  const isPriced = !isDeepStrictEqual(shownSum(typed), shownSum(before));
+  const isPriced = !isDeepStrictEqual(displayedAmounts(typed), displayedAmounts(before));
   if (isPriced) insistShown(invoice, before);
   const added = notes.startsWith(before.notes) ? notes.slice(before.notes.length) : '';
   const isNoted = typed.notes !== before.notes;
   const both = [typed.notes, added.trim()].filter(Boolean).join('\n');
-  return { ...shownSum(isPriced ? typed : invoice), notes: isNoted ? both : notes };
+  return { ...displayedAmounts(isPriced ? typed : invoice), notes: isNoted ? both : notes };
 }
 
 /** What becomes of an invoice when another one or a credit pays for it. */
@@ -184,14 +191,14 @@ interface Credited {
   creditStripeInvoice?: KeptInvoice;
 }
 
-function collected(named: Named, session: Session) {
+function collected(named: UntrustedId, session: Session) {
   return { ledger: ledgerOf(session.world)(session.club), invoice: bill(session, named, 'collect') };
 }
 
 /** Money that was taken, or is on its way, stays what it is. */
 function insistOpen(invoice: KeptInvoice): void {
-  insist(invoice.paidTimestamp === -1, 'This has already been paid');
-  insist(isOpen(invoice), 'A payment for this is on its way');
+  refuseUnless(invoice.paidTimestamp === -1, 'This has already been paid');
+  refuseUnless(isOpenInvoice(invoice), 'A payment for this is on its way');
 }
 
 /** What was paid can't change while it pays for something else: nobody could tell how much comes back. */
@@ -199,12 +206,12 @@ function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Sessi
   const [other] = ledgerOf(world)(club).live(
     (one) => one.paidFrom?.invoice?.stripeInvoiceId === stripeInvoiceId,
   );
-  insist(!other, 'Some of this money was moved to another invoice. Take it back from there first.');
+  refuseUnless(!other, 'Some of this money was moved to another invoice. Take it back from there first.');
 }
 
 /** A credit is the member's money: nobody can take it, change it or settle it with another one. */
 function insistOwed(invoice: KeptInvoice): void {
-  insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
+  refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   insistOpen(invoice);
 }
 
@@ -217,7 +224,7 @@ function insistClubsPrice(
   const clubs = amounts(stripeInvoiceItems, userAccountId, instalmentNumber(invoice) - 1);
   const isClubs =
     amount <= (clubs.amount ?? 0) && amountCash <= Math.max(clubs.amount ?? 0, clubs.amountCash ?? 0);
-  insist(isClubs, 'Somebody of another team pays the club’s price');
+  refuseUnless(isClubs, 'Somebody of another team pays the club’s price');
 }
 
 const unpaid: Partial<KeptInvoice> = {
@@ -245,7 +252,7 @@ function paidBy(
     goCardlessStatus: null,
     deferred: 0,
     deferredById: 0,
-    clubIncome: paymentType === 'CREDIT' ? 0 : amountAsked({ ...invoice, paymentType }),
+    clubIncome: paymentType === 'CREDIT' ? 0 : chargedAmount({ ...invoice, paymentType }),
   };
 }
 
@@ -258,14 +265,14 @@ function keepPlace(invoice: KeptInvoice, session: Session, { isThere = false } =
 }
 
 function take(
-  { stripeInvoiceId, amount }: { stripeInvoiceId: Named; amount?: number },
+  { stripeInvoiceId, amount }: { stripeInvoiceId: UntrustedId; amount?: number },
   paymentType: 'CASH' | 'POS' | 'BACS',
   session: Session,
 ): KeptInvoice {
   const { ledger, invoice } = collected(stripeInvoiceId, session);
   insistOwed(invoice);
-  const isAsked = amount === undefined || amount === amountAsked({ ...invoice, paymentType });
-  insist(isAsked, 'Somebody has just changed this amount. Please look at it again.');
+  const isAsked = amount === undefined || amount === chargedAmount({ ...invoice, paymentType });
+  refuseUnless(isAsked, 'Somebody has just changed this amount. Please look at it again.');
   keepPlace(invoice, session, { isThere: paymentType === 'BACS' });
   return ledger.change(invoice.stripeInvoiceId, takenAs(invoice, paymentType, session), session);
 }
@@ -277,12 +284,12 @@ const takenAs = (
 ): Partial<KeptInvoice> => ({
   ...paidBy(invoice, paymentType),
   collectedById: userId,
-  ...taxChange(invoice.amount, amountAsked({ ...invoice, paymentType }), invoice),
+  ...taxChange(invoice.amount, chargedAmount({ ...invoice, paymentType }), invoice),
 });
 
 /** In cash another price may be paid, with less tax in it. */
 const taxChange = (before: number, now: number, { invoiceProducts: [line] }: KeptInvoice) =>
-  before === now ? {} : { amountVat: taxIn(now, line?.vat) };
+  before === now ? {} : { amountVat: includedTax(now, line?.vat) };
 
 const partlyPaid = 'Conflict: part of this has already been paid';
 
@@ -292,8 +299,8 @@ function leftOf(asked: Partial<KeptInvoice>, invoice: KeptInvoice): Partial<Kept
   if (!takenOff) return asked;
   const { amount = 0, amountCash = amount, invoiceProducts = [] } = asked;
   const price = { amount, amountCash };
-  insist(takenOff.sum <= amountDue(price), partlyPaid);
-  const left = less(price, inMinor(takenOff.sum), invoiceProducts);
+  refuseUnless(takenOff.sum <= amountDue(price), partlyPaid);
+  const left = less(price, toMinorUnits(takenOff.sum), invoiceProducts);
   return { ...asked, ...left, ...(!left.amount && !left.amountCash && paidBy(invoice, 'CREDIT')) };
 }
 
@@ -303,15 +310,15 @@ function less(
   minor: number,
   [line]: KeptInvoice['invoiceProducts'],
 ) {
-  const left = (asked: number) => fromMinor(Math.max(0, inMinor(asked) - minor));
+  const left = (asked: number) => fromMinorUnits(Math.max(0, toMinorUnits(asked) - minor));
   const amount = left(price.amount);
   // Where cash is cheaper, nothing may be left of that price alone: the rest is asked in either way.
   const amountCash = left(price.amountCash) || (price.amountCash && amount);
   return {
     amount,
     amountCash,
-    amountVat: taxIn(amount, line?.vat),
-    takenOff: minor ? { sum: fromMinor(minor), price } : undefined,
+    amountVat: includedTax(amount, line?.vat),
+    takenOff: minor ? { sum: fromMinorUnits(minor), price } : undefined,
   };
 }
 
@@ -319,7 +326,7 @@ function less(
  * Something else instead, or the same at another price. A plan of as many instalments keeps its invoices, and who collects
  * the money can change what is left of it.
  */
-function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
+function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
   const { stripeInvoiceProductId, notifyUser } = wish;
   const ledger = ledgerOf(session.world)(session.club);
   const invoice = bill(session, wish.stripeInvoiceId, 'see');
@@ -328,12 +335,12 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   // Members choose another membership for themselves, but nothing cheaper for what they were charged.
   const isCollector = mayCollect(session, invoice);
   const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
-  insist(mayChange, 'Only those who collect the club’s money can do this');
-  insist(isIt(wish.targetUserAccountId, userAccountId), 'This belongs to another member');
-  insist(!isCredit(invoice), 'This is a credit, which nobody has to pay');
+  refuseUnless(mayChange, 'Only those who collect the club’s money can do this');
+  refuseUnless(matchesId(wish.targetUserAccountId, userAccountId), 'This belongs to another member');
+  refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   const plan = ledger.planOf(invoice);
-  const isUntouched = plan.every(isOpen);
-  insist(isUntouched || (isCollector && isOpen(invoice)), partlyPaid);
+  const isUntouched = plan.every(isOpenInvoice);
+  refuseUnless(isUntouched || (isCollector && isOpenInvoice(invoice)), partlyPaid);
   const [first = invoice] = plan;
   const wanted = first.stripeInvoiceItems.map((item) => ({
     stripeInvoiceProductId,
@@ -346,14 +353,14 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
   const lines = offered(wanted, sale, session);
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
-  insist(isSameKind || isCollector, 'This is something else');
+  refuseUnless(isSameKind || isCollector, 'This is something else');
   // The club may have deleted some of its instalments, and asks for these no more.
-  const instalments = Math.max(...linesOf(first).map(({ instalmentCount = 1 }) => instalmentCount));
+  const instalments = Math.max(...invoiceLines(first).map(({ instalmentCount = 1 }) => instalmentCount));
   const isSamePlan = stripeInvoiceProduct.instalmentCount === instalments;
-  insist(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
+  refuseUnless(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
   // Who chose another price for themselves reads of no change that somebody made.
-  const amendedAmountTimestamp = session.speaksFor(userAccountId) ? -1 : Date.now();
-  const before = linesOf(plan.find(isOpen) ?? first);
+  const amendedAmountTimestamp = session.canActFor(userAccountId) ? -1 : Date.now();
+  const before = invoiceLines(plan.find(isOpenInvoice) ?? first);
   // What names only the former thing would stand below the name of the new one.
   const description = before.some(({ title }) => title === invoice.description) ? '' : invoice.description;
   const former = whatFor(invoice);
@@ -373,7 +380,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
     // The club may sell in another one since.
     const currency = session.clubRecord.currency.toLowerCase();
     const isOther = (one: KeptInvoice) => !isSameCurrency(one.currency, currency);
-    insist(!plan.some((one) => one.takenOff && isOpen(one) && isOther(one)), partlyPaid);
+    refuseUnless(!plan.some((one) => one.takenOff && isOpenInvoice(one) && isOther(one)), partlyPaid);
     const fieldsOf = {
       currency,
       clubSeasonId: product.clubSeasonId,
@@ -384,7 +391,7 @@ function transfer(wish: Asked<'transferInvoicesProduct'>, session: Session): Kep
       ...teamsIn(wish.userTeams, session),
     };
     const changes = plan.flatMap((one) => {
-      if (!isOpen(one)) return [];
+      if (!isOpenInvoice(one)) return [];
       const left = leftOf(amounts(items, userAccountId, instalmentNumber(one) - 1), one);
       const paymentDueTimestamp = days?.get(one.stripeInvoiceId) ?? one.paymentDueTimestamp;
       return { id: one.stripeInvoiceId, fields: { ...left, ...fieldsOf, paymentDueTimestamp } };
@@ -465,28 +472,34 @@ function accountsOf({ invoiceProducts: [line] }: KeptInvoice, { world, club, clu
  * What paid for one invoice pays for another of the same member: the money that it brought first, then what a credit had made
  * it less, which is no income there either.
  */
-function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
+function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
   const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
   const { invoice: existing } = collected(wish.existingStripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insistShown(invoice, wish.before);
-  insist(isPaid(existing), 'The other invoice is not paid');
-  insist(existing.userAccountId === invoice.userAccountId, 'The other invoice belongs to another member');
-  insist(isSameCurrency(existing.currency, invoice.currency), 'The other invoice is in another currency');
+  refuseUnless(isPaid(existing), 'The other invoice is not paid');
+  refuseUnless(
+    existing.userAccountId === invoice.userAccountId,
+    'The other invoice belongs to another member',
+  );
+  refuseUnless(
+    isSameCurrency(existing.currency, invoice.currency),
+    'The other invoice is in another currency',
+  );
   // What paid a part of another invoice would be spent twice.
-  insist(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
+  refuseUnless(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';
-  const there = inMinor(amountAsked(existing));
-  const wanted = inMinor(amountAsked({ ...invoice, paymentType }));
+  const there = toMinorUnits(chargedAmount(existing));
+  const wanted = toMinorUnits(chargedAmount({ ...invoice, paymentType }));
   const moved = Math.min(there, wanted);
-  insist(moved, 'There is nothing to pay for this');
+  refuseUnless(moved, 'There is nothing to pay for this');
   if (moved === wanted) keepPlace(invoice, session);
   const { sum: credit = 0, by = [] } = existing.credited ?? {};
-  const brought = there - inMinor(credit);
+  const brought = there - toMinorUnits(credit);
   const money = Math.min(brought, moved);
-  const credited = (minor: number) => (minor ? { sum: fromMinor(minor), by } : undefined);
-  const worth = { clubIncome: fromMinor(money), credited: credited(moved - money) };
+  const credited = (minor: number) => (minor ? { sum: fromMinorUnits(minor), by } : undefined);
+  const worth = { clubIncome: fromMinorUnits(money), credited: credited(moved - money) };
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
   const { collectedById, paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = existing;
   // There the money is, wherever it would go if it were paid now.
@@ -503,7 +516,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
             goCardlessMandateId,
             stripeTransactionId,
             stripePaymentIntentId,
-            ...taxChange(invoice.amount, fromMinor(wanted), invoice),
+            ...taxChange(invoice.amount, fromMinorUnits(wanted), invoice),
             // The club has had it since then, and its payout came with that month's.
             paidTimestamp,
             collectedById,
@@ -513,12 +526,12 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           session,
         )
       : ledger.change(stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
-  const rest = fromMinor(there - moved);
+  const rest = fromMinorUnits(there - moved);
   const { amount, amountCash, amountVat, amendedAmountTimestamp } = existing;
   const whole = existing.whole ?? { amount, amountCash, amountVat, amendedAmountTimestamp };
   // The provider kept its fee.
-  const clubIncome = fromMinor(brought - money - inMinor(existing.stripeFee ?? 0));
-  const left = { credited: credited(inMinor(credit) - moved + money), whole };
+  const clubIncome = fromMinorUnits(brought - money - toMinorUnits(existing.stripeFee ?? 0));
+  const left = { credited: credited(toMinorUnits(credit) - moved + money), whole };
   const existingStripeInvoice = ledger.change(
     existing.stripeInvoiceId,
     rest
@@ -528,7 +541,7 @@ function moveMoney(wish: Asked<'recordPartPayment'>, session: Session) {
           amountCash: rest,
           clubIncome,
           amendedAmountTimestamp: Date.now(),
-          amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
+          amountVat: includedTax(rest, existing.invoiceProducts[0]?.vat),
         }
       : { refundedTimestamp: Date.now(), isMoved: true, clubIncome: 0, amountVat: 0, ...left },
     session,
@@ -547,14 +560,14 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
-  const amount = sumOf([amountAsked(invoice), isEmpty ? 0 : amountAsked(from)]);
+  const amount = sumOf([chargedAmount(invoice), isEmpty ? 0 : chargedAmount(from)]);
   // A credit that made it less brought no money.
   const credits = [invoice, from].flatMap(({ credited }) => credited ?? []);
   const sum = sumOf(credits.map((credit) => credit.sum));
-  const isWhole = from.whole && amount === amountAsked({ ...from, ...from.whole });
+  const isWhole = from.whole && amount === chargedAmount({ ...from, ...from.whole });
   const asked = isWhole
     ? { ...from.whole, whole: undefined }
-    : { amount, amountCash: amount, amountVat: taxIn(amount, from.invoiceProducts[0]?.vat) };
+    : { amount, amountCash: amount, amountVat: includedTax(amount, from.invoiceProducts[0]?.vat) };
   const clubIncome = sumOf([amount, -sum, -(from.stripeFee ?? 0)]);
   const credited = credits[0] && { ...credits[0], sum };
   ledger.change(
@@ -571,31 +584,35 @@ function takeBack(credit: KeptInvoice, session: Session): void {
   const invoice = ledger.known(credit.creditedInvoiceId ?? 0);
   if (!invoice) return giveBack(credit, session);
   const { takenOff, notes = '', invoiceProducts, refundedTimestamp } = invoice;
-  const isFree = isWaived(invoice) && !amountDue(invoice);
-  const isLeft = isFree || isOpen(invoice) || refundedTimestamp > -1;
-  insist(isLeft && takenOff, 'What was left to pay is paid, too. Take that back first.');
+  const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
+  const isLeft = isFree || isOpenInvoice(invoice) || refundedTimestamp > -1;
+  refuseUnless(isLeft && takenOff, 'What was left to pay is paid, too. Take that back first.');
   insistAllThere(invoice, session);
   const said = notes.split('\n');
   const reason = said.lastIndexOf(credit.notes ?? '');
-  const owed = less(takenOff.price, inMinor(takenOff.sum) - inMinor(credit.amount), invoiceProducts);
+  const owed = less(
+    takenOff.price,
+    toMinorUnits(takenOff.sum) - toMinorUnits(credit.amount),
+    invoiceProducts,
+  );
   const before = said.filter((_, at) => at !== reason).join('\n');
   const fields = { ...owed, notes: before, ...(isFree && unpaid) };
   ledger.change(invoice.stripeInvoiceId, fields, session);
   giveBack(credit, session);
 }
 
-function giveCredit(wish: Asked<'recordPartPayment'>, session: Session) {
+function giveCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
   const { amount, clubIncome, notes } = wish;
   const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
   insistOwed(invoice);
   insistShown(invoice, wish.before);
-  insist(isPrice(amount) && amount > 0, 'Please enter an amount');
+  refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   // What isn't let off was paid in cash, which may be another price.
   const isCash = clubIncome > 0;
-  insist(!isCash || clubIncome === amount, 'Please enter an amount');
-  const owed = isCash ? amountAsked({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
-  insist(amount <= owed, 'This is more than the member owes');
+  refuseUnless(!isCash || clubIncome === amount, 'Please enter an amount');
+  const owed = isCash ? chargedAmount({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
+  refuseUnless(amount <= owed, 'This is more than the member owes');
   if (amount === owed) {
     keepPlace(invoice, session);
     const paidFrom = { notes: invoice.notes };
@@ -603,26 +620,30 @@ function giveCredit(wish: Asked<'recordPartPayment'>, session: Session) {
     const fields = { ...paid, notes: noted(invoice, notes), paidFrom };
     return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
   }
-  const stripeInvoice = ledger.change(stripeInvoiceId, lessened(invoice, inMinor(amount), notes), session);
+  const stripeInvoice = ledger.change(
+    stripeInvoiceId,
+    lessened(invoice, toMinorUnits(amount), notes),
+    session,
+  );
   const cash = { paymentType: 'CASH', clubIncome: amount, collectedById: session.userId } as const;
   const [creditStripeInvoice] = ledger.add([
-    creditNote(invoice, inMinor(amount), notes, session, isCash ? cash : undefined),
+    creditNote(invoice, toMinorUnits(amount), notes, session, isCash ? cash : undefined),
   ]);
   return { stripeInvoice, creditStripeInvoice };
 }
 
 /** Makes the member's next monthly payment less. */
-function keepCredit(wish: Asked<'recordPartPayment'>, session: Session) {
+function keepCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
   const { amount, notes } = wish;
   const { world, club } = session;
   const { userAccountId } = payer(session, wish.targetUserAccountId, 'know');
-  insist(isPrice(amount) && amount > 0, 'Please enter an amount');
+  refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   const member = { ...blankInvoice(session, 0), userAccountId, reference: '' };
   const { clubSeasonId = -1 } = shopOf(world)(club).latest(true) ?? {};
-  const credit = creditNote({ ...member, clubSeasonId }, inMinor(amount), notes, session);
+  const credit = creditNote({ ...member, clubSeasonId }, toMinorUnits(amount), notes, session);
   const waiting = { paidTimestamp: -1, clubIncome: 0, description: credit.invoiceProducts[0]?.title ?? '' };
   const [stripeInvoice] = ledgerOf(world)(club).add([{ ...credit, ...waiting }]);
-  insist(stripeInvoice, 'The credit could not be kept');
+  refuseUnless(stripeInvoice, 'The credit could not be kept');
   return { stripeInvoice };
 }
 
@@ -632,7 +653,7 @@ function lessened(invoice: KeptInvoice, minor: number, notes: string): Partial<K
   const { amount, amountCash = amount, takenOff, invoiceProducts } = invoice;
   const { sum, price } = takenOff ?? { sum: 0, price: { amount, amountCash } };
   return {
-    ...less(price, inMinor(sum) + minor, invoiceProducts),
+    ...less(price, toMinorUnits(sum) + minor, invoiceProducts),
     notes: noted(invoice, notes),
     amendedAmountTimestamp: Date.now(),
   };
@@ -660,7 +681,7 @@ function creditNote(
   /** Set if the club got it, and let nobody off it. */
   money?: Partial<KeptInvoice>,
 ): KeptInvoice {
-  const amount = fromMinor(minor);
+  const amount = fromMinorUnits(minor);
   const words = creditWords[languageOf(session.clubRecord)];
   const { title: of = '', stripeProductId, stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
   const title = money ? words.part(of) : words.credit;
@@ -690,7 +711,7 @@ function creditNote(
       ...money,
       creditedTypeId: stripeProductTypeId,
       creditedProductId: stripeProductId,
-      amountVat: taxIn(amount, vat),
+      amountVat: includedTax(amount, vat),
     }),
     description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,

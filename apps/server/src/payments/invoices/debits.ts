@@ -1,5 +1,5 @@
-import { isCollected } from '@common/invoices';
-import { aside } from '../../aside';
+import { hasBankPayment } from '@common/invoices';
+import { runInBackground } from '../../aside';
 import { day } from '../../demo/tools';
 import type { World } from '../../world';
 import { type KeptInvoice, knownLedgers } from './ledger';
@@ -12,9 +12,10 @@ const arrivalOf = ({ collectedSince = 0 }: KeptInvoice) => collectedSince + TAKE
 /** Notes which direct debits have come to the clubs. */
 export function receiveDebits(world: World, since: number, now: number): void {
   for (const ledger of knownLedgers(world).values())
-    aside(() => {
+    runInBackground(() => {
       const come = ledger.live(
-        (one) => isCollected(one) && one.paidTimestamp < 1 && arrivalOf(one) > since && arrivalOf(one) <= now,
+        (one) =>
+          hasBankPayment(one) && one.paidTimestamp < 1 && arrivalOf(one) > since && arrivalOf(one) <= now,
       );
       for (const { stripeInvoiceId } of come) ledger.receive(stripeInvoiceId, now);
     });

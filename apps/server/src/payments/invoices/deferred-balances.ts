@@ -1,5 +1,5 @@
 import { isPaid, receivingAccounts } from '@common/invoices';
-import { fromMinor, inMinor } from '@common/money';
+import { fromMinorUnits, toMinorUnits } from '@common/money';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import { day } from '../../demo/tools';
 import type { Session } from '../../handlers';
@@ -19,7 +19,7 @@ export function deferredBalances(invoices: readonly KeptInvoice[], session: Sess
     const known = balances.get(key);
     const oldestDeferment = Math.min(known?.oldestDeferment ?? Infinity, deferred);
     balances.set(key, {
-      balance: fromMinor(inMinor(known?.balance ?? 0) + inMinor(amount)),
+      balance: fromMinorUnits(toMinorUnits(known?.balance ?? 0) + toMinorUnits(amount)),
       deferredDueDate: deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1,
       oldestDeferment,
       paymentType,

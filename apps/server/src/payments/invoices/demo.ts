@@ -1,5 +1,5 @@
 import { isSelected } from '@common/events';
-import { isPaid, taxIn } from '@common/invoices';
+import { includedTax, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Concession, Product } from '@common/wire/payments/products';
 import { at, day, Dice } from '../../demo/tools';
@@ -162,7 +162,7 @@ class Books {
       editedTimestamp: wish.created,
       amount: line.cost,
       amountCash: line.costCash,
-      amountVat: taxIn(line.cost, line.vat),
+      amountVat: includedTax(line.cost, line.vat),
       description: wish.event?.title ?? product.title,
       eventFixtureId: wish.event?.eventFixtureId ?? -1,
       invoiceProducts: [line],

@@ -1,4 +1,4 @@
-import { isOnlyFor, isOpen } from '@common/invoices';
+import { isOnlyFor, isOpenInvoice } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Session } from '../../handlers';
@@ -23,7 +23,7 @@ export function handOnPayments(session: Session, from: number, to: number): void
 
   const handedOn = theirs(from);
   // Who gets them hasn't agreed to pay them every month.
-  leaveMonths(handedOn.filter(isOpen), session);
+  leaveMonths(handedOn.filter(isOpenInvoice), session);
   for (const { stripeInvoiceId } of handedOn) {
     const invoice = ledger.find(stripeInvoiceId);
     for (const place of invoice.joined ?? []) {
@@ -53,9 +53,9 @@ function oweOnce(session: Session, from: number, to: number): void {
     const isIt = (one: KeptInvoice) => soldAs(one) === product;
     const [twin, known] = [theirs.filter(isIt), own.filter(isIt)];
     if (!product || !known.length) continue;
-    const left = (asked: KeptInvoice[]) => sumOf(asked.filter(isOpen).map(({ amount }) => amount));
+    const left = (asked: KeptInvoice[]) => sumOf(asked.filter(isOpenInvoice).map(({ amount }) => amount));
     const dropped = left(twin) < left(known) ? known : twin;
-    for (const one of dropped.filter(isOpen)) withdraw(one, session);
+    for (const one of dropped.filter(isOpenInvoice)) withdraw(one, session);
   }
 }
 

@@ -1,18 +1,18 @@
 import {
-  isCalledOff,
-  isCollected,
+  hasBankPayment,
   isCredit,
-  isOpen,
+  isDeferredInvoice,
+  isForCancelledEvent,
+  isOpenInvoice,
   isPaid,
-  isPutOff,
-  isReceived,
+  isPaymentReceived,
   planId,
 } from '@common/invoices';
-import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
-import type { Unseen } from '@common/sight';
+import { fromMinorUnits, roundToCoins, sumOf, toMinorUnits } from '@common/money';
+import type { ServerOnly } from '@common/sight';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf, told } from '../../events/state';
-import { insist, Refusal, type Session } from '../../handlers';
+import { Refusal, refuseUnless, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { statementsOf } from '../accounts/statements';
 import { isOnTeam, joinTeams, type JoinedTeam } from '../checkout/joining';
@@ -23,7 +23,7 @@ import { demoInvoices } from './demo';
 const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'deletedTimestamp'];
 
 /** What somebody was asked to pay, as the club keeps it. `billsFor` says who may see it. */
-export type KeptInvoice = Unseen<Invoice> & {
+export type KeptInvoice = ServerOnly<Invoice> & {
   /** The invoice whose money this one has, if any, and what this one's notes said, as it was before. Nothing here is sent. */
   paidFrom?: { invoice?: KeptInvoice; notes?: string };
   /** What it asked before some of its money went to other invoices. */
@@ -79,7 +79,7 @@ export class Ledger {
 
   /** All that stand, as the app gets them. */
   live(test: (invoice: KeptInvoice) => boolean = () => true): KeptInvoice[] {
-    return this.kept(test).filter((invoice) => !isCalledOff(invoice));
+    return this.kept(test).filter((invoice) => !isForCancelledEvent(invoice));
   }
 
   /** Also those for events that are cancelled: nobody pays them now, but they are owed again once the event is on. */
@@ -112,7 +112,7 @@ export class Ledger {
     const asked = [invoice, ...this.goneBeside(invoice)].filter(({ takenOff }) => takenOff);
     const ids = asked.map(({ stripeInvoiceId }) => stripeInvoiceId);
     const parts = ids.length ? this.live((one) => ids.includes(one.creditedInvoiceId ?? 0)) : [];
-    return sumOf(parts.filter(isReceived).map(({ amount }) => amount));
+    return sumOf(parts.filter(isPaymentReceived).map(({ amount }) => amount));
   }
 
   /** Cash that came for an instalment stays when that is deleted. The first one left stands for it. */
@@ -214,7 +214,7 @@ export class Ledger {
     const at = this.monthly.indexOf(invoice);
     if (at >= 0) this.standing.push(...this.monthly.splice(at, 1));
     invoice.autoPayStatementId = 0;
-    if (isOpen(invoice)) this.oweAgain(invoice);
+    if (isOpenInvoice(invoice)) this.oweAgain(invoice);
     return this.note(stripeInvoiceId, {});
   }
 
@@ -246,7 +246,7 @@ export class Ledger {
   endDebits(goCardlessMandateId: number): KeptInvoice[] {
     const due: KeptInvoice[] = [];
     for (const invoice of this.all()) {
-      const isComing = isCollected(invoice) && invoice.paidTimestamp < 1;
+      const isComing = hasBankPayment(invoice) && invoice.paidTimestamp < 1;
       if (!isComing || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
       const { by = [] } = invoice.credited ?? {};
       for (const credit of this.all().filter((one) => by.includes(one.stripeInvoiceId))) {
@@ -265,38 +265,38 @@ export class Ledger {
 
   /** Marks all that was paid with a payment which the provider has. A second time it changes nothing. */
   settle(payment: Intent): KeptInvoice[] {
-    insist(payment.status === 'succeeded', 'The bank has not agreed to this payment');
+    refuseUnless(payment.status === 'succeeded', 'The bank has not agreed to this payment');
     const invoices = this.all().filter(({ stripeTransactionId }) => stripeTransactionId === payment.id);
     const open = invoices.filter(({ paidTimestamp }) => paidTimestamp < 1);
     if (open.length) {
       const { currency, amount } = totalOf(open);
       const isSame = payment.payment?.currency === currency && payment.payment.amount === amount;
-      insist(isSame, 'This payment was for something else. Please ask the treasurer of your club.');
+      refuseUnless(isSame, 'This payment was for something else. Please ask the treasurer of your club.');
     }
     let fixed = 20;
-    let credit = inMinor(sumOf(open.filter(isCredit).map(({ amount }) => amount)));
+    let credit = toMinorUnits(sumOf(open.filter(isCredit).map(({ amount }) => amount)));
     const credits = open.filter(isCredit).map(({ stripeInvoiceId }) => stripeInvoiceId);
     for (const invoice of open) {
       const isMoney = !isCredit(invoice);
       // A credit made the payment less, and brought the club nothing.
-      const credited = isMoney ? Math.min(credit, inMinor(invoice.amount)) : 0;
-      const amount = isMoney ? inMinor(invoice.amount) - credited : 0;
+      const credited = isMoney ? Math.min(credit, toMinorUnits(invoice.amount)) : 0;
+      const amount = isMoney ? toMinorUnits(invoice.amount) - credited : 0;
       credit -= credited;
       // The provider keeps a part of each, and the fixed part once.
-      const part = inCoins(fromMinor(amount * 0.015 + fixed), invoice.currency);
-      const fee = Math.min(amount, inMinor(part));
+      const part = roundToCoins(fromMinorUnits(amount * 0.015 + fixed), invoice.currency);
+      const fee = Math.min(amount, toMinorUnits(part));
       if (amount) fixed = 0;
       const now = this.now();
       Object.assign(invoice, {
-        ...(credited && { credited: { sum: fromMinor(credited), by: credits } }),
+        ...(credited && { credited: { sum: fromMinorUnits(credited), by: credits } }),
         paymentType: isMoney ? 'STRIPE' : 'CREDIT',
         paidTimestamp: now,
         editedTimestamp: now,
         paidById: payment.userAccountId,
         goCardlessStatus: null,
         stripeChargeError: undefined,
-        stripeFee: fromMinor(fee),
-        clubIncome: fromMinor(amount - fee),
+        stripeFee: fromMinorUnits(fee),
+        clubIncome: fromMinorUnits(amount - fee),
       });
       this.join(invoice);
     }
@@ -349,7 +349,7 @@ export class Ledger {
   /** Who loses a place while nobody has paid for it gets it with the payment. Who was taken off before stays off. */
   private forgetPlaces(invoice: KeptInvoice): void {
     const plan = this.all().filter((one) => planId(one) === planId(invoice));
-    if (plan.some((one) => isPaid(one) || isCollected(one))) return;
+    if (plan.some((one) => isPaid(one) || hasBankPayment(one))) return;
     for (const one of plan) {
       one.joined = one.joined?.filter((place) => !isOnTeam(this.world, this.club, place));
     }
@@ -361,7 +361,7 @@ export class Ledger {
 
   private record(stripeInvoiceId: number): KeptInvoice {
     const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
-    insist(invoice, 'There is no such invoice');
+    refuseUnless(invoice, 'There is no such invoice');
     return invoice;
   }
 
@@ -378,12 +378,14 @@ export class Ledger {
   }
 }
 
-const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({ amountVat: inCoins(amountVat, currency) });
+const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({
+  amountVat: roundToCoins(amountVat, currency),
+});
 
 /** What is taken for some of them at once, less the credits among them. */
 export function totalOf(invoices: readonly KeptInvoice[]): { amount: number; currency: string } {
   const [currency = '', ...others] = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
-  insist(!others.length, 'These are in different currencies. Please pay them one by one.');
+  refuseUnless(!others.length, 'These are in different currencies. Please pay them one by one.');
   return { amount: sumOf(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
 }
 
@@ -405,7 +407,7 @@ export const knownLedgers = (world: World): ReadonlyMap<string, Ledger> => ledge
 
 /** Who pays it later, as the club lets them; 0 for nobody. Parents do so with what their children were asked for, too. */
 export const putOffBy = (invoice: KeptInvoice): number =>
-  isPutOff(invoice) ? (invoice.deferredById ?? 0) : 0;
+  isDeferredInvoice(invoice) ? (invoice.deferredById ?? 0) : 0;
 
 /** It stands for a place, a membership or a thing that somebody has or will have. */
 export const counts = (invoice: KeptInvoice) => isPaid(invoice) || invoice.paidTimestamp === -1;

@@ -1,5 +1,5 @@
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Addressed, Letter } from '../../letters';
+import type { LetterTemplate, RecipientDetails } from '../../letters';
 
 /** Some clubs take no payments in the app, and some things only in cash. */
 interface Payable {
@@ -14,7 +14,7 @@ const wayToPay = {
     isPaidHere ? `Paga aquí: ${link}` : `Págalo directamente al club. La app muestra por qué: ${link}`,
 };
 
-interface Bill extends Addressed, Payable {
+interface Bill extends RecipientDetails, Payable {
   what: string;
   /** What it takes the place of, if anything. */
   former: string;
@@ -28,7 +28,7 @@ interface Bill extends Addressed, Payable {
   due: string;
 }
 
-export const billLetter: Letter<Bill> = {
+export const billLetter: LetterTemplate<Bill> = {
   en: ({ club, what, former, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
     subject: `${club}: ${what}`,
     text: [
@@ -55,14 +55,14 @@ export const billLetter: Letter<Bill> = {
   }),
 };
 
-interface Due extends Addressed, Payable {
+interface Due extends RecipientDetails, Payable {
   payer: string;
   bills: { what: string; amount: string; due: string }[];
   /** Of several bills. */
   total?: string;
 }
 
-export const dueLetter: Letter<Due> = {
+export const dueLetter: LetterTemplate<Due> = {
   en: ({ club, name, payer, isForReader, bills, total, ...way }) => ({
     subject: `${club}: A payment is due`,
     text: [
@@ -85,7 +85,7 @@ export const dueLetter: Letter<Due> = {
   }),
 };
 
-interface PaidInVain extends Addressed {
+interface PaidInVain extends RecipientDetails {
   /** Who isn't let in. */
   member: string;
   bills: { what: string; amount: string; reference: string }[];
@@ -93,7 +93,7 @@ interface PaidInVain extends Addressed {
 }
 
 /** To who keeps the club's money. */
-export const paidInVainLetter: Letter<PaidInVain> = {
+export const paidInVainLetter: LetterTemplate<PaidInVain> = {
   en: ({ club, name, member, bills, total }) => ({
     subject: `${club}: ${member} isn’t joining, and ${total} was paid`,
     text: [
@@ -138,7 +138,7 @@ const ways: Record<'en' | 'es', Record<Way, string>> = {
   },
 };
 
-interface Receipt extends Addressed {
+interface Receipt extends RecipientDetails {
   payer: string;
   reference: string;
   what: string;
@@ -148,7 +148,7 @@ interface Receipt extends Addressed {
   way: Way | null;
 }
 
-export const receiptLetter: Letter<Receipt> = {
+export const receiptLetter: LetterTemplate<Receipt> = {
   en: ({ club, name, payer, isForReader, reference, what, amount, day, way }) => ({
     subject: `${club}: Your receipt`,
     text: [
@@ -167,13 +167,13 @@ export const receiptLetter: Letter<Receipt> = {
   }),
 };
 
-interface Form extends Addressed {
+interface Form extends RecipientDetails {
   /** Whose details it asks for. */
   member: string;
   link: string;
 }
 
-export const formLetter: Letter<Form> = {
+export const formLetter: LetterTemplate<Form> = {
   en: ({ club, name, member, isForReader, link }) => ({
     subject: `${club}: Your registration form`,
     text: [

@@ -1,13 +1,13 @@
-import { deferral } from '@common/auto-pay';
+import { deferralStatus } from '@common/auto-pay';
 import { Environment } from '@common/environment';
-import { amountAsked, amountDue, isOwed, isPaidHere } from '@common/invoices';
+import { amountDue, chargedAmount, isOwed, isPayableInApp } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
-import { readRegistrationLink } from '@common/registration-link';
+import { parseRegistrationLink } from '@common/registration-link';
 import type { TemplateMail } from '@common/wire/payments/invoices';
-import { isIt, isNone } from '../../doors';
-import { type Fields, insist, type Session } from '../../handlers';
-import { type Reader, readersOf, Wording } from '../../letters';
+import { isMissingId, matchesId } from '../../doors';
+import { refuseUnless, type Session, type WithUntrustedIds } from '../../handlers';
+import { LocaleFormatter, type Recipient, recipientsOf } from '../../letters';
 import { formOf } from '../../members-center/invitation';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { isForMember, type KeptInvoice, ledgerOf } from './ledger';
@@ -15,8 +15,8 @@ import { dueLetter, formLetter, receiptLetter } from './letters';
 import { childrenLeft, mayAsk, maySee } from './rights';
 import { linkToPay, whatFor } from './telling';
 
-type Mail = Fields<TemplateMail>;
-type Write = (reader: Reader) => boolean;
+type Mail = WithUntrustedIds<TemplateMail>;
+type Write = (reader: Recipient) => boolean;
 
 /** What each template says. The club's name is on it, so of the request it takes only what it can check. */
 const templates: Record<string, (mail: Mail, member: number, session: Session) => Write> = {
@@ -24,37 +24,39 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const [invoice] = ledgerOf(session.world)(session.club).live(
       ({ reference, userAccountId }) => reference === dataMap['reference'] && userAccountId === member,
     );
-    insist(invoice && maySee(session, member), 'There is no such invoice');
+    refuseUnless(invoice && maySee(session, member), 'There is no such invoice');
     const { reference, currency, paidTimestamp, paymentType: way } = invoice;
-    const wording = Wording.of(session.clubRecord);
+    const wording = LocaleFormatter.of(session.clubRecord);
     const receipt = {
       payer: nameOf(member, session),
       reference,
       what: whatFor(invoice),
       way,
-      amount: wording.money(amountAsked(invoice), currency),
+      amount: wording.money(chargedAmount(invoice), currency),
       day: paidTimestamp > 0 ? wording.day(paidTimestamp) : '',
     };
-    return (reader) => reader.write(receiptLetter, receipt);
+    return (reader) => reader.send(receiptLetter, receipt);
   },
 
   [Environment.registrationLinkTemplate]: ({ dataMap }, member, session) => {
     const { world, club } = session;
-    const given = readRegistrationLink(String(dataMap['theLink']));
+    const given = parseRegistrationLink(String(dataMap['theLink']));
     const pass = given && world.passFor(given.userHash);
     const isTheirs = pass?.purpose === 'registration' && pass.userAccountId === member;
-    insist(isTheirs && pass.club === club, 'This link leads elsewhere');
+    refuseUnless(isTheirs && pass.club === club, 'This link leads elsewhere');
     const name = nameOf(member, session);
-    return (reader) => reader.write(formLetter, { member: name, link: formOf(session, member, reader.id) });
+    return (reader) => reader.send(formLetter, { member: name, link: formOf(session, member, reader.id) });
   },
 
   [Environment.paymentOverdueTemplate]: (_, member, session) => {
     const { world, club, clubRecord } = session;
-    insist(maySee(session, member), 'Only those who collect the club’s money can do this');
+    refuseUnless(maySee(session, member), 'Only those who collect the club’s money can do this');
     const monthly = monthlyPayment(world, club);
     const owed = ledgerOf(world)(club)
       // Nobody has to do anything about what is taken by itself.
-      .live((one) => isOwed(one) && !deferral(one, clubRecord, false).isDeferred && !monthly?.takes(one))
+      .live(
+        (one) => isOwed(one) && !deferralStatus(one, clubRecord, false).isDeferred && !monthly?.takes(one),
+      )
       .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
     const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
     const left = childrenLeft([member], session);
@@ -65,8 +67,8 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const late = open.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < Date.now());
     const asked = late.length ? late : open;
     const [first] = asked;
-    insist(first, 'There is nothing to pay');
-    const wording = Wording.of(clubRecord);
+    refuseUnless(first, 'There is nothing to pay');
+    const wording = LocaleFormatter.of(clubRecord);
     const due = {
       payer: nameOf(member, session),
       bills: asked.map((invoice) => ({
@@ -77,10 +79,10 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
       ...(asked.length > 1 && {
         total: wording.money(sumOf(asked.map(amountDue)), first.currency),
       }),
-      isPaidHere: asked.some((invoice) => isPaidHere(invoice, clubRecord)),
+      isPaidHere: asked.some((invoice) => isPayableInApp(invoice, clubRecord)),
       link: linkToPay(session),
     };
-    return (reader) => reader.write(dueLetter, due);
+    return (reader) => reader.send(dueLetter, due);
   },
 };
 
@@ -91,22 +93,24 @@ export const isTemplateMail = (mail: { templateId: string }): mail is Mail =>
 export function sendTemplate(mail: Mail, session: Session): object {
   const { world, club, userId } = session;
   const template = templates[mail.templateId];
-  insist(template, 'There is no such mail');
+  refuseUnless(template, 'There is no such mail');
   const address = mail.email.trim().toLowerCase();
   const isAsked = (id: number) => world.personIn(club, id)?.email.toLowerCase() === address;
   const { targetUserAccountId: named } = mail;
   const { userAccountId: member } =
     world
       .members(club)
-      .find(({ userAccountId: id }) => (isNone(named) ? address && isAsked(id) : isIt(named, id))) ?? {};
-  insist(member, 'This person isn’t in the club');
-  const mayWrite = mayAsk(session, member) || session.managesSomething || member === userId;
-  insist(mayWrite, 'Only those who collect the club’s money can do this');
+      .find(({ userAccountId: id }) =>
+        isMissingId(named) ? address && isAsked(id) : matchesId(named, id),
+      ) ?? {};
+  refuseUnless(member, 'This person isn’t in the club');
+  const mayWrite = mayAsk(session, member) || session.isAdminOrTeamManager || member === userId;
+  refuseUnless(mayWrite, 'Only those who collect the club’s money can do this');
   const write = template(mail, member, session);
   // Who never opened the club may still be asked for their details.
   const invites = mail.templateId === Environment.registrationLinkTemplate;
-  const readers = readersOf(session, [member], { invites }).filter(({ id }) => !address || isAsked(id));
-  insist(readers.map(write).some(Boolean), 'No email linked to account');
+  const readers = recipientsOf(session, [member], { invites }).filter(({ id }) => !address || isAsked(id));
+  refuseUnless(readers.map(write).some(Boolean), 'No email linked to account');
   return {};
 }
 

@@ -1,12 +1,12 @@
-import { instalmentNumber, receivingAccounts, taxIn } from '@common/invoices';
+import { includedTax, instalmentNumber, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
-import { isNone } from '../../doors';
+import { isMissingId } from '../../doors';
 import { event as eventDoor } from '../../events/doors';
-import { insist, type Named, type Session } from '../../handlers';
-import { isTime, textOf } from '../../values';
+import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
+import { isValidTimestamp, stringOrEmpty } from '../../values';
 import type { World } from '../../world';
 import { teamsIn, type WishedTeams } from '../checkout/joining';
 import { payer as payerDoor } from '../doors';
@@ -20,8 +20,8 @@ type Wish = Omit<
   CreateInvoicesRequest,
   'targetUserAccountId' | 'eventFixtureId' | 'invoiceItems' | 'userTeams'
 > & {
-  targetUserAccountId: Named | number;
-  eventFixtureId: Named | number;
+  targetUserAccountId: UntrustedId | number;
+  eventFixtureId: UntrustedId | number;
   invoiceItems: readonly Wished[];
   userTeams?: WishedTeams;
 };
@@ -38,9 +38,9 @@ export function createInvoices(
   const { world, club } = session;
   const { eventFixtureId: named, sendNotification } = wish;
   const { userAccountId: payer } = payerDoor(session, wish.targetUserAccountId, 'see');
-  const event = isNone(named) ? undefined : eventDoor(session, named, 'see');
+  const event = isMissingId(named) ? undefined : eventDoor(session, named, 'see');
   const people = wish.invoiceItems.map(({ userAccountId: id }) =>
-    isNone(id) ? payer : payerDoor(session, id, 'see').userAccountId,
+    isMissingId(id) ? payer : payerDoor(session, id, 'see').userAccountId,
   );
   const isByEvent = byEvent || (!!event && mayAskAt(event, payer, people, session));
   const lines = offered(wish.invoiceItems, { payer, event, byEvent: isByEvent, replaced }, session);
@@ -71,7 +71,7 @@ function plan(
   const ids = Array.from({ length: count }, () => nextInvoiceId(session.world));
   // Who buys something doesn't say when it is due.
   const paymentDueDate = mayAsk(session, userAccountId) ? wish.paymentDueDate : -1;
-  insist(isTime(paymentDueDate), 'This isn’t a valid date');
+  refuseUnless(isValidTimestamp(paymentDueDate), 'This isn’t a valid date');
   // Nobody is late with what they are asked for only now.
   const first =
     paymentDueDate > 0 ? paymentDueDate : Math.max(product.paymentDueDateTimestamp ?? -1, Date.now());
@@ -84,7 +84,7 @@ function plan(
     ...blankInvoice(session, stripeInvoiceId),
     userAccountId,
     eventFixtureId,
-    description: textOf(description),
+    description: stringOrEmpty(description),
     clubSeasonId: product.clubSeasonId,
     notes: notesOf(lines),
     ...amounts(items, userAccountId, at),
@@ -153,7 +153,7 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
   return {
     amount,
     amountCash,
-    amountVat: sumOf(prices.map((price) => taxIn(online(price), price.vat))),
+    amountVat: sumOf(prices.map((price) => includedTax(online(price), price.vat))),
     invoiceProducts: [...new Map(prices.map((one) => [one.stripeInvoiceProductId, one])).values()],
     stripeInvoiceItems: items.filter(({ stripeInvoiceProduct }) => prices.includes(stripeInvoiceProduct)),
     ...(!amount &&

@@ -1,10 +1,17 @@
-import { amountAsked, isCredit, isOnlyFor, isOpen, isPaidInVain, soldInVain } from '@common/invoices';
+import {
+  chargedAmount,
+  isCredit,
+  isOnlyFor,
+  isOpenInvoice,
+  isRefundable,
+  unusablePurchases,
+} from '@common/invoices';
 import { fullName, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
-import { later } from '../../aside';
+import { runLater } from '../../aside';
 import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
-import { asName, Wording, writeTo } from '../../letters';
+import { LocaleFormatter, safeName, sendLetter } from '../../letters';
 import { shopOf } from '../products/shop';
 import { withdraw } from './changing';
 import { type KeptInvoice, ledgerOf } from './ledger';
@@ -12,7 +19,7 @@ import { paidInVainLetter } from './letters';
 import { tellOthers, whatFor } from './telling';
 
 const soldTo = (userAccountId: number, { world, club }: Pick<Session, 'world' | 'club'>): KeptInvoice[] =>
-  soldInVain(
+  unusablePurchases(
     ledgerOf(world)(club).kept((one) => isOnlyFor(one, userAccountId)),
     userAccountId,
     [...shopOf(world)(club).seasons.values()],
@@ -24,7 +31,8 @@ function withdrawRequests(userAccountId: number, session: Session): void {
   // Their bank may have agreed just now: then it is paid.
   const ids = new Set(soldTo(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId));
   ledgerOf(world)(club).endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  for (const one of soldTo(userAccountId, session)) if (isOpen(one) && !isCredit(one)) withdraw(one, session);
+  for (const one of soldTo(userAccountId, session))
+    if (isOpenInvoice(one) && !isCredit(one)) withdraw(one, session);
   tellOthers(session);
 }
 
@@ -32,25 +40,25 @@ function withdrawRequests(userAccountId: number, session: Session): void {
 export function endRequests(userAccountId: number, session: Session): void {
   withdrawRequests(userAccountId, session);
   const { world, club, clubRecord } = session;
-  const paid = soldTo(userAccountId, session).filter(isPaidInVain);
+  const paid = soldTo(userAccountId, session).filter(isRefundable);
   const [first] = paid;
   if (!first) return;
-  const wording = Wording.of(clubRecord);
+  const wording = LocaleFormatter.of(clubRecord);
   const keepers = world
     .members(club)
     .filter((one) => (one.administrator || one.treasurer) && session.as(one.userAccountId).treasurer);
-  writeTo(
+  sendLetter(
     session,
     keepers.map((one) => one.userAccountId),
     paidInVainLetter,
     {
-      member: asName(fullName(world.personIn(club, userAccountId) ?? {})),
+      member: safeName(fullName(world.personIn(club, userAccountId) ?? {})),
       bills: paid.map((one) => ({
         what: whatFor(one),
         reference: one.reference,
-        amount: wording.money(amountAsked(one), one.currency),
+        amount: wording.money(chargedAmount(one), one.currency),
       })),
-      total: wording.money(sumOf(paid.map(amountAsked)), first.currency),
+      total: wording.money(sumOf(paid.map(chargedAmount)), first.currency),
     },
   );
 }
@@ -70,5 +78,5 @@ export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
   const [{ userAccountId: id = 0 } = {}] = invoice.stripeInvoiceItems;
   const buyer = id > 0 ? id : invoice.userAccountId;
   const end = () => void (isTurnedAway(session, buyer) && withdrawRequests(buyer, session));
-  if (isTurnedAway(session, buyer)) later(CORRECTED, end);
+  if (isTurnedAway(session, buyer)) runLater(CORRECTED, end);
 }

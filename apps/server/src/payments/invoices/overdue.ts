@@ -1,6 +1,6 @@
-import { amountDue, isComing, isOwed, isPastDue } from '@common/invoices';
-import { aside } from '../../aside';
-import { readersOf } from '../../letters';
+import { amountDue, isOwed, isPastDue, isPaymentExpected } from '@common/invoices';
+import { runInBackground } from '../../aside';
+import { recipientsOf } from '../../letters';
 import type { World } from '../../world';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { type KeptInvoice, knownLedgers, ledgerOf } from './ledger';
@@ -8,7 +8,7 @@ import { type KeptInvoice, knownLedgers, ledgerOf } from './ledger';
 /** Notes which payments have become late, or are to be made by hand after all, and shows it to who was asked for them. */
 export function noteOverdue(world: World, since: number, now: number): void {
   for (const [club, ledger] of knownLedgers(world))
-    aside(() => {
+    runInBackground(() => {
       const monthly = monthlyPayment(world, club);
       const isNew = (one: KeptInvoice) =>
         !isPastDue(one, since) || !!one.awaitsMonth || !!monthly?.takes(one);
@@ -30,14 +30,14 @@ export function remindOf(invoices: KeptInvoice[], { world, club }: { world: Worl
       continue;
     }
     // The club lets them pay it later.
-    if (isComing(invoice)) {
+    if (isPaymentExpected(invoice)) {
       ledger.note(stripeInvoiceId, { awaitsMonth: false });
       continue;
     }
     ledger.note(stripeInvoiceId, { overdueScanned: overdueScanned + 1, awaitsMonth: false });
     const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
     // Nobody's doing, but the club's.
-    for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {
+    for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
       reader.notify('overdue', { contentType: 'StripeInvoice', stripeInvoice });
     }
   }

@@ -1,8 +1,15 @@
-import { firstInstalments, isComing, isCredit, isPaid, isPutOff, isUnderWay } from '@common/invoices';
+import {
+  firstInstalments,
+  isCredit,
+  isDeferredInvoice,
+  isPaid,
+  isPaymentExpected,
+  isPaymentInProgress,
+} from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
-import { insist, type Session } from '../../handlers';
+import { refuseUnless, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { shopOf } from '../products/shop';
 import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
@@ -29,7 +36,7 @@ function isTaken(invoice: KeptInvoice, { world }: Place): boolean {
   // Its money went back, or pays for something else.
   if (invoice.refundedTimestamp > -1) return false;
   // Who put it off keeps it, also when their card is refused that day: they pay in another way, and don't lose it to others.
-  if (isPaid(invoice) || isUnderWay(invoice) || isPutOff(invoice)) return true;
+  if (isPaid(invoice) || isPaymentInProgress(invoice) || isDeferredInvoice(invoice)) return true;
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
   return isAsked || payment?.status === 'succeeded';
@@ -80,7 +87,7 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
 function paidSince(invoice: KeptInvoice): number {
   const { paidTimestamp, createdTimestamp } = invoice;
   if (paidTimestamp > -1) return paidTimestamp;
-  return isComing(invoice) ? createdTimestamp : 0;
+  return isPaymentExpected(invoice) ? createdTimestamp : 0;
 }
 
 function notePaid({ paid }: SoldPlaces, invoice: KeptInvoice): void {
@@ -98,7 +105,7 @@ export function insistPlaces(event: KeptEvent, lines: readonly InvoiceItem[], at
   const wanted = lines.filter(isTicket).length;
   if (!wanted || spacesAvailable < 1) return;
   const taken = spacesTaken(eventFixtureId, at);
-  insist(taken + wanted <= spacesAvailable, 'There are not so many places left');
+  refuseUnless(taken + wanted <= spacesAvailable, 'There are not so many places left');
 }
 
 /**
@@ -123,7 +130,7 @@ export function takePlaces(
     const wanted = ticketsIn(others.filter(isPaying));
     if (!wanted) continue;
     const isLeft = ticketsIn(taken) + wanted <= spacesAvailable;
-    insist(isThere || isLeft, 'There are not so many places left');
+    refuseUnless(isThere || isLeft, 'There are not so many places left');
     const late = others.filter((one) => !isPaying(one) && one.paidTimestamp === -1);
     for (const invoice of late) ledgerOf(world)(club).endPayment(invoice);
   }

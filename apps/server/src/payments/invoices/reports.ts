@@ -1,14 +1,29 @@
-import { deferral } from '@common/auto-pay';
-import { amountAsked, isCredit, isOwed, isPaid, isReceived, isUnderWay, isWaived } from '@common/invoices';
+import { deferralStatus } from '@common/auto-pay';
+import {
+  chargedAmount,
+  isCredit,
+  isOwed,
+  isPaid,
+  isPaymentInProgress,
+  isPaymentReceived,
+  isSettledByCredit,
+} from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
 import { team } from '../../contacts/doors';
-import { anyOf, isIt } from '../../doors';
+import { matchesAnyId, matchesId } from '../../doors';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
-import { allow, insist, type Fields, type Handlers, type Named, type Session } from '../../handlers';
+import {
+  allow,
+  refuseUnless,
+  type Handlers,
+  type Session,
+  type UntrustedId,
+  type WithUntrustedIds,
+} from '../../handlers';
 import { monthlyPayment, type MonthlyPayment } from '../accounts/monthly-payment';
 import { isOfSeason } from '../doors';
 import { counts, kindOf, ledgerOf, type KeptInvoice } from './ledger';
@@ -28,10 +43,10 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const asked = standing.filter((invoice) => !isCredit(invoice));
     const open = asked.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp <= Date.now());
     const putOff = open.filter(
-      (invoice) => !isTaken(invoice) && deferral(invoice, session.clubRecord, false).isDeferred,
+      (invoice) => !isTaken(invoice) && deferralStatus(invoice, session.clubRecord, false).isDeferred,
     );
     // Parts count, too, also when the rest was let go.
-    const parts = standing.filter((invoice) => isCredit(invoice) && isReceived(invoice));
+    const parts = standing.filter((invoice) => isCredit(invoice) && isPaymentReceived(invoice));
     return {
       due: total(open),
       paid: total([...asked.filter(isPaid), ...parts]),
@@ -45,7 +60,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const isSeen = seenBy(session);
     const isTheirs = isFor(userAccountIds);
     const isAsked = (invoice: KeptInvoice) =>
-      isIt(clubSeasonId, invoice.clubSeasonId) &&
+      matchesId(clubSeasonId, invoice.clubSeasonId) &&
       kindOf(invoice) === ProductType.Membership &&
       isTheirs(invoice) &&
       isSeen(invoice);
@@ -67,7 +82,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
     const owing = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     const payers = (list: KeptInvoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
-    const asked = invoices.filter((invoice) => counts(invoice) && !isWaived(invoice));
+    const asked = invoices.filter((invoice) => counts(invoice) && !isSettledByCredit(invoice));
     const summary = {
       paidUserAccountIds: payers(paid.filter((invoice) => isPaid(invoice) && !isCredit(invoice))),
       paidInvoices: billsFor(session)(paid),
@@ -75,7 +90,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
       owingInvoices: billsFor(session)(owing),
       totalInvoiced: total(asked),
       totalFinesInvoiced: total(asked.filter(isFine)),
-      totalPending: total(owing.filter(isUnderWay)),
+      totalPending: total(owing.filter(isPaymentInProgress)),
       spacesTaken: spacesTaken(eventFixtureId, session),
     };
     return { eventFixtureId, summary: invoices.length || summary.spacesTaken ? [summary] : [] };
@@ -106,11 +121,11 @@ function managed(filter: Pick<FeeFilter, 'clubSeasonId' | 'contactLabelIds'>, se
   const { contactLabelIds = [], clubSeasonId } = filter;
   const teams = contactLabelIds.map((id) => team(session, id, 'see').teamId);
   const isAllowed = teams.every((id) => collectsFor(session, id));
-  insist(isAllowed && teams.length, 'Only managers of the team can see this');
+  refuseUnless(isAllowed && teams.length, 'Only managers of the team can see this');
   return { contactLabelIds, clubSeasonId };
 }
 
-function report(filter: Fields<InvoiceFilter>, session: Session): KeptInvoice[] {
+function report(filter: WithUntrustedIds<InvoiceFilter>, session: Session): KeptInvoice[] {
   const isShown = reportedTo(session);
   const isTheirs = isFor(filter.userAccountIds);
   const { clubSeasonId, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
@@ -120,7 +135,7 @@ function report(filter: Fields<InvoiceFilter>, session: Session): KeptInvoice[] 
     return (
       isOfSeason(clubSeasonId, invoice) &&
       (!filter.onlyOpen || invoice.paidTimestamp === -1) &&
-      (!kinds.length || kinds.some((kind) => isIt(kind, kindOf(invoice)))) &&
+      (!kinds.length || kinds.some((kind) => matchesId(kind, kindOf(invoice)))) &&
       isShown(invoice) &&
       isTheirs(invoice) &&
       at > 0 &&
@@ -131,9 +146,9 @@ function report(filter: Fields<InvoiceFilter>, session: Session): KeptInvoice[] 
 }
 
 /** For one of these members, whoever pays it; without any, for anybody. */
-function isFor(members: readonly Named[] | undefined): (invoice: KeptInvoice) => boolean {
+function isFor(members: readonly UntrustedId[] | undefined): (invoice: KeptInvoice) => boolean {
   if (!members) return () => true;
-  const isOne = anyOf(members);
+  const isOne = matchesAnyId(members);
   return ({ userAccountId, stripeInvoiceItems }) =>
     isOne(userAccountId) || stripeInvoiceItems.some((item) => isOne(item.userAccountId));
 }
@@ -145,14 +160,14 @@ const timeOf: Record<string, (invoice: KeptInvoice) => number> = {
 };
 
 /** Asked for, or there: also what was paid for something else, and was moved here. */
-const isMoney = (invoice: KeptInvoice) => !isCredit(invoice) || isReceived(invoice);
+const isMoney = (invoice: KeptInvoice) => !isCredit(invoice) || isPaymentReceived(invoice);
 
 const isFine = (invoice: KeptInvoice) => kindOf(invoice) === ProductType.Fine;
-const total = (invoices: KeptInvoice[]) => sumOf(invoices.map(amountAsked));
+const total = (invoices: KeptInvoice[]) => sumOf(invoices.map(chargedAmount));
 
 interface FeeFilter {
-  clubSeasonId: Named;
-  contactLabelIds?: Named[];
+  clubSeasonId: UntrustedId;
+  contactLabelIds?: UntrustedId[];
   eventTypes: EventType[];
   startDate?: number;
   endDate?: number;
@@ -230,11 +245,11 @@ function feeRow(
   monthly: MonthlyPayment | undefined,
 ): EventFeeSummary {
   // What a credit settled holds a place, but nobody paid it, and nobody owes it.
-  const asked = invoices.filter((invoice) => !isWaived(invoice));
+  const asked = invoices.filter((invoice) => !isSettledByCredit(invoice));
   const fines = asked.filter(isFine);
-  const paid = asked.filter(isReceived);
+  const paid = asked.filter(isPaymentReceived);
   const owing = asked.filter((invoice) => !isPaid(invoice));
-  const isAuthed = (invoice: KeptInvoice) => isPaid(invoice) || isUnderWay(invoice);
+  const isAuthed = (invoice: KeptInvoice) => isPaid(invoice) || isPaymentInProgress(invoice);
   const isOut = (invoice: KeptInvoice) => !isAuthed(invoice);
   const taken = (...types: KeptInvoice['paymentType'][]) =>
     total(paid.filter(({ paymentType }) => types.includes(paymentType)));

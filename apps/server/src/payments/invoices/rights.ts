@@ -1,10 +1,10 @@
-import { guardiansOf, treasurerLabelIds } from '@common/members';
+import { guardianIdsOf, treasurerLabelIds } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { View } from '../../contacts/records';
 import { directoryOf } from '../../contacts/state';
 import { eventsOf, withThoseBelow, type KeptEvent } from '../../events/state';
 import { EventView } from '../../events/view';
-import { insist, type Session } from '../../handlers';
+import { refuseUnless, type Session } from '../../handlers';
 import { isSamePerson } from '../../registration/same-person';
 import { ledgerOf, type KeptInvoice } from './ledger';
 
@@ -80,14 +80,15 @@ export function collectsAt(view: EventView, event: KeptEvent, session: Session):
 
 export const collectsFor = (session: Session, teamId: number): boolean =>
   session.treasurer ||
-  (session.manages(teamId) && (!session.member.noPayments || session.world.leads(session.member, teamId))) ||
+  (session.manages(teamId) &&
+    (!session.member.noPayments || session.world.managesTeam(session.member, teamId))) ||
   (!session.member.noPayments && teamsOfSections(session).has(teamId));
 
 const ownLeft = new WeakMap<Session, ReadonlySet<number>>();
 
 /** Whose payments are one's own: also those of children who have left the club while one answered for them. */
 export function answersFor(session: Session, userAccountId: number): boolean {
-  if (session.speaksFor(userAccountId)) return true;
+  if (session.canActFor(userAccountId)) return true;
   const left = ownLeft.get(session) ?? new Set(childrenLeft([session.userId], session));
   ownLeft.set(session, left);
   return left.has(userAccountId);
@@ -96,7 +97,7 @@ export function answersFor(session: Session, userAccountId: number): boolean {
 export function childrenLeft(parents: readonly number[], { world, club, clubRecord }: Session): number[] {
   const left = [...(directoryOf(world).left.get(club)?.values() ?? [])].filter(
     (one) =>
-      guardiansOf(one, clubRecord.addressBookId).some((id) => parents.includes(id)) &&
+      guardianIdsOf(one, clubRecord.addressBookId).some((id) => parents.includes(id)) &&
       !world.membership(club, one.userAccountId),
   );
   // Who was in the club twice still is, and owes nothing twice.
@@ -110,7 +111,7 @@ export function childrenLeft(parents: readonly number[], { world, club, clubReco
 
 /** What members owe is known to them, their parents and those who collect it. */
 export const maySee = (session: Session, userAccountId: number): boolean =>
-  session.speaksFor(userAccountId) || mayAsk(session, userAccountId);
+  session.canActFor(userAccountId) || mayAsk(session, userAccountId);
 
 const sections = new WeakMap<Session, ReadonlySet<number>>();
 
@@ -139,7 +140,7 @@ function inOwnSections(session: Session): Set<number> {
 export function reportedTo(session: Session): (invoice: KeptInvoice) => boolean {
   if (session.treasurer) return () => true;
   const members = session.member.noPayments ? new Set<number>() : inOwnSections(session);
-  insist(members.size, 'Only treasurers can do this');
+  refuseUnless(members.size, 'Only treasurers can do this');
   return isForSome(members);
 }
 
@@ -188,7 +189,7 @@ export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) =
 
 export function billFor(session: Session, kept: KeptInvoice): Invoice {
   const [invoice] = billsFor(session)([kept]);
-  insist(invoice, 'There is no such invoice');
+  refuseUnless(invoice, 'There is no such invoice');
   return invoice;
 }
 
@@ -197,7 +198,7 @@ export const seesInvoice = (session: Session, invoice: KeptInvoice): boolean =>
   seenBy(session)(invoice) || concernsFamily(invoice, session) || mayCollect(session, invoice);
 
 export function insistTreasurer(session: Session): void {
-  insist(session.treasurer, 'Only treasurers can do this');
+  refuseUnless(session.treasurer, 'Only treasurers can do this');
 }
 
 /** Whether the person or their children are charged or covered: either parent may have paid for a child. */

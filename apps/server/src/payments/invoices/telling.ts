@@ -1,12 +1,12 @@
-import { amountDue, isOwed, isPaidHere, titlesOf } from '@common/invoices';
-import { fullName, guardiansOf } from '@common/members';
+import { amountDue, invoiceTitle, isOwed, isPayableInApp } from '@common/invoices';
+import { fullName, guardianIdsOf } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { directoryOf } from '../../contacts/state';
 import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
-import { readersOf, Wording } from '../../letters';
+import { LocaleFormatter, recipientsOf } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
 import { type KeptInvoice, kindOf, knownLedgers } from './ledger';
@@ -21,7 +21,7 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
   const [first] = invoices;
   const payer = first && world.personIn(club, first.userAccountId);
   if (!first || !payer || first.paidTimestamp > -1) return;
-  const wording = Wording.of(clubRecord);
+  const wording = LocaleFormatter.of(clubRecord);
   const money = (amount: number) => wording.money(amount, first.currency);
   const event = eventsOf(world)(club).get(first.eventFixtureId ?? -1);
   const named = event && eventNames[wording.language](event.title);
@@ -41,14 +41,14 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
     first: money(amountDue(first)),
     instalments: invoices.length,
     due: wording.day(first.paymentDueTimestamp),
-    isPaidHere: isPaidHere(first, clubRecord),
+    isPaidHere: isPayableInApp(first, clubRecord),
     link: linkToPay(session),
   };
   const { stripeInvoiceId, currency } = first;
   const stripeInvoice = { stripeInvoiceId, amount: amountDue(first), currency, paidTimestamp: -1 };
-  for (const reader of readersOf(session, [payer.userAccountId])) {
+  for (const reader of recipientsOf(session, [payer.userAccountId])) {
     if (reader.id === userId) continue;
-    reader.write(billLetter, bill);
+    reader.send(billLetter, bill);
     reader.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
   }
 }
@@ -60,7 +60,7 @@ export function tellTaken(
   { world, club, clubRecord }: Session,
 ): void {
   const stripeInvoice = { ...bill, currency: clubRecord.currency };
-  for (const reader of readersOf({ world, club, userId: 0 }, [userAccountId])) {
+  for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
     reader.notify(bill.paidTimestamp > 0 ? 'created' : 'overdue', {
       contentType: 'StripeInvoice',
       stripeInvoice,
@@ -72,7 +72,7 @@ export function tellTaken(
 export const linkToPay = ({ world, club }: Session): string =>
   `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`;
 
-export const whatFor = (invoice: KeptInvoice): string => titlesOf(invoice) || invoice.description;
+export const whatFor = (invoice: KeptInvoice): string => invoiceTitle(invoice) || invoice.description;
 
 /** Those who have them in a list read it anew. The push itself says nothing, so it may reach who sees none of them. */
 export function tellOthers(session: Session): void {
@@ -95,6 +95,8 @@ export function tellOthers(session: Session): void {
   });
   const left = directoryOf(world).left.get(club);
   const others = [...people].filter((id) => !world.membership(club, id));
-  const parents = others.flatMap((id) => guardiansOf(left?.get(id) ?? {}, session.clubRecord.addressBookId));
+  const parents = others.flatMap((id) =>
+    guardianIdsOf(left?.get(id) ?? {}, session.clubRecord.addressBookId),
+  );
   session.push('invoicesChanged', {}, [...readers, ...parents]);
 }

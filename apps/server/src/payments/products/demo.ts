@@ -9,7 +9,7 @@ import type {
 } from '@common/wire/payments/products';
 import { scene, type SceneKind } from '../../demo/scenes';
 import { day } from '../../demo/tools';
-import { File } from '../../handlers';
+import { FileResponse } from '../../handlers';
 import { newMedia } from '../../shared/media';
 import { storageOf } from '../../shared/storage';
 import type { World } from '../../world';
@@ -140,7 +140,7 @@ function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
   const colours: [string, string] = [branding.bgColor ?? '#7b1e3e', branding.highlight ?? '#8fcbec'];
   const folder = `clubs/${dravoVoucherId}/media/product-${kind}`;
   const path = `${folder}/originals/original.jpg`;
-  storageOf(world).promise(path, () => new File('image/svg+xml', scene(kind, 7, colours)));
+  storageOf(world).promise(path, () => new FileResponse('image/svg+xml', scene(kind, 7, colours)));
   return newMedia(world, {
     dravoVoucherId,
     mediaDirectory: folder,

@@ -1,15 +1,15 @@
-import { isAhead, isCancelled, isLiveEvent } from '@common/events';
-import { isArchived, isOnSale, isTicketOrFee, withoutFormerPasses } from '@common/invoices';
+import { isCancelled, isExistingEvent, isUpcoming } from '@common/events';
+import { isArchivedSeason, isOnSale, isTicketOrFee, withoutPreviousPasses } from '@common/invoices';
 import { ageOf } from '@common/members';
-import { isPrice } from '@common/money';
+import { isValidPrice } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
 import { isDeclined } from '../../contacts/state';
-import { isNone } from '../../doors';
+import { isMissingId } from '../../doors';
 import { eventsOf, withThoseBelow } from '../../events/state';
-import { insist, type Named, type Session } from '../../handlers';
+import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import type { Member } from '../../world';
 import { payer as payerDoor, price as priceDoor } from '../doors';
 import { ledgerOf } from '../invoices/ledger';
@@ -30,9 +30,9 @@ export interface Line extends InvoiceItem {
 
 /** As somebody asks for it, or as an invoice that is there already has it. */
 export interface Wished {
-  stripeInvoiceProductId: Named | number;
+  stripeInvoiceProductId: UntrustedId | number;
   /** 0 or less for a guest. */
-  userAccountId: Named | number;
+  userAccountId: UntrustedId | number;
   notes: string;
   amount?: number;
 }
@@ -62,18 +62,18 @@ interface Sale {
  */
 export function offered(items: readonly Wished[], sale: Sale, session: Session): [Line, ...Line[]] {
   const [first, ...others] = items.map((item) => lineOf(item, session));
-  insist(first, 'There is nothing to pay');
+  refuseUnless(first, 'There is nothing to pay');
   const lines: [Line, ...Line[]] = [first, ...others];
   const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
-  insist(session.treasurer || isFree, 'Only treasurers assign this');
+  refuseUnless(session.treasurer || isFree, 'Only treasurers assign this');
   const { payer, event, clubSeasonId, byEvent = false } = sale;
   const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   const isMembers = mayAskFor(session, payer, people);
   const isAsked = byEvent || isMembers;
-  if (!isAsked) insist(session.speaksFor(payer), 'You may not ask this member to pay');
+  if (!isAsked) refuseUnless(session.canActFor(payer), 'You may not ask this member to pay');
   for (const line of lines) {
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
-    insist(session.treasurer || isSame, 'This belongs to another season');
+    refuseUnless(session.treasurer || isSame, 'This belongs to another season');
     if (event) insistAtEvent(line, event, isAsked);
     if (event && byEvent && !isMembers) insistForGuest(line, event);
     if (!isAsked) insistMayBuy(line, { event, clubSeasonId }, session);
@@ -99,7 +99,7 @@ function insistFewFines(
       !replaced.includes(one.stripeInvoiceId),
   );
   const fines = finesIn([...lines, ...known.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)]);
-  insist(!finesIn(lines) || fines <= MOST_FINES, 'Nobody pays so many fines for one event');
+  refuseUnless(!finesIn(lines) || fines <= MOST_FINES, 'Nobody pays so many fines for one event');
 }
 
 function lineOf(
@@ -109,15 +109,15 @@ function lineOf(
   const found = priceDoor(session, stripeInvoiceProductId, 'see');
   const price = found.concession ?? found.product;
   // It may be one of several in a basket.
-  insist(
+  refuseUnless(
     isLive(found.product) && isLive(price),
     `“${nameOf(found.product, found.concession)}” is not on sale now`,
   );
-  const userAccountId = isNone(named) ? 0 : payerDoor(session, named, 'see').userAccountId;
+  const userAccountId = isMissingId(named) ? 0 : payerDoor(session, named, 'see').userAccountId;
   const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
   if (freeAmount.includes(found.product.stripeProductTypeId)) {
     const asked = amount || stripeInvoiceProduct.cost;
-    insist(isPrice(asked) && asked > 0, 'Please enter an amount');
+    refuseUnless(isValidPrice(asked) && asked > 0, 'Please enter an amount');
     Object.assign(stripeInvoiceProduct, { cost: asked, costCash: asked });
   }
   const text = String(notes ?? '').slice(0, 2000);
@@ -126,12 +126,12 @@ function lineOf(
 
 /** Members buy what the event sells, and others ask only for what is sold at events. */
 function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
-  insist(isLiveEvent(event), 'This event was deleted');
+  refuseUnless(isExistingEvent(event), 'This event was deleted');
   const isOff = isCancelled(event) && isTicketOrFee(product.stripeProductTypeId);
-  insist(!isOff, 'The event is cancelled: there is nothing to pay');
-  insist(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
+  refuseUnless(!isOff, 'The event is cancelled: there is nothing to pay');
+  refuseUnless(forEvents.includes(product.stripeProductTypeId), 'This is not sold at events');
   const isSold = event.stripeProductIds?.includes(product.stripeProductId);
-  insist(isAsked || isSold, 'This is not sold at this event');
+  refuseUnless(isAsked || isSold, 'This is not sold at this event');
 }
 
 /**
@@ -142,8 +142,8 @@ function insistForGuest({ product, price, stripeInvoiceProduct }: Line, event: S
   const { stripeProductId, stripeProductTypeId } = product;
   const isPlayers = event.eventType === 'Fixture' && inMatches.includes(stripeProductTypeId);
   const isSold = isPlayers || event.stripeProductIds?.includes(stripeProductId);
-  insist(isSold, 'This is not sold at this event');
-  insist(stripeInvoiceProduct.cost === price.cost, 'Somebody of another team pays the club’s price');
+  refuseUnless(isSold, 'This is not sold at this event');
+  refuseUnless(stripeInvoiceProduct.cost === price.cost, 'Somebody of another team pays the club’s price');
 }
 
 /** Other members come as guests, too. */
@@ -156,9 +156,9 @@ function isForEventAhead(product: Product, { world, club }: Session): boolean {
   const { products } = shopOf(world)(club);
   const sells = ({ stripeProductIds = [] }: SellingEvent) =>
     stripeProductIds.includes(product.stripeProductId) &&
-    withoutFormerPasses(stripeProductIds.flatMap((id) => products.get(id) ?? [])).includes(product);
+    withoutPreviousPasses(stripeProductIds.flatMap((id) => products.get(id) ?? [])).includes(product);
   return [...eventsOf(world)(club).values()].some(
-    (event) => isLiveEvent(event) && isAhead(event) && sells(event),
+    (event) => isExistingEvent(event) && isUpcoming(event) && sells(event),
   );
 }
 
@@ -171,16 +171,16 @@ function insistMayBuy(
   const { product, userAccountId } = line;
   const { world, club } = session;
   const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
-  insist(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
+  refuseUnless(stripeProductTypeId !== ProductType.Fine, 'You may not ask this member to pay');
   const shop = shopOf(world)(club);
   const season = shop.season(product.clubSeasonId);
-  const isRunning = !isArchived(season) || shop.latest(false) === season;
+  const isRunning = !isArchivedSeason(season) || shop.latest(false) === season;
   const isOpen = season.live && (isRunning || !!event || isForEventAhead(product, session));
   const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
-  insist(isSold, `“${product.title}” is not on sale now`);
+  refuseUnless(isSold, `“${product.title}” is not on sale now`);
   const isGuest = bringsGuests(line, event);
-  if (userAccountId <= 0 || (isGuest && !session.speaksFor(userAccountId))) return;
-  insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
+  if (userAccountId <= 0 || (isGuest && !session.canActFor(userAccountId))) return;
+  refuseUnless(session.canActFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const isOn = ({ roles, waiting }: Member) =>
     teams.has(waiting?.teamId ?? 0) ||
@@ -190,16 +190,16 @@ function insistMayBuy(
   // They would pay for what they can't have. Where members bring guests, anybody may come along.
   const isOut = isDeclined(world, buyer);
   const mayHave = !isOut || isGuest || goods.includes(stripeProductTypeId);
-  insist(mayHave, 'The club has declined this person’s request');
+  refuseUnless(mayHave, 'The club has declined this person’s request');
   const isForFamily = goods.includes(stripeProductTypeId);
   const isMeant =
     !teams.size ||
     (isOut && isGuest) ||
     (!!buyer && isOn(buyer)) ||
     // And buy them the shirt of that team.
-    (isForFamily && world.members(club).some((one) => session.speaksFor(one.userAccountId) && isOn(one)));
-  insist(isMeant, 'This is for other teams');
+    (isForFamily && world.members(club).some((one) => session.canActFor(one.userAccountId) && isOn(one)));
+  refuseUnless(isMeant, 'This is for other teams');
   const age = ageOf(world.personIn(club, userAccountId)?.dob);
   const minimumAge = displayOptions?.minimumAge ?? -1;
-  insist(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);
+  refuseUnless(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);
 }

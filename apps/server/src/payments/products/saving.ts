@@ -1,13 +1,19 @@
-import { MOST_INSTALMENTS } from '@common/invoices';
-import { isPrice } from '@common/money';
+import { MAX_INSTALMENTS } from '@common/invoices';
+import { isValidPrice } from '@common/money';
 import type { ClubMedia } from '@common/wire/media';
 import type { Concession, Price, Product, SentConcession, SentProduct } from '@common/wire/payments/products';
 import { productWriters } from '@common/writers';
-import { isIt, isNone } from '../../doors';
-import { type Asked, type Fields, insist, type Named, type Session } from '../../handlers';
+import { isMissingId, matchesId } from '../../doors';
+import {
+  type HandlerRequest,
+  refuseUnless,
+  type Session,
+  type UntrustedId,
+  type WithUntrustedIds,
+} from '../../handlers';
 import { mediaOf } from '../../shared/media';
-import { isTime } from '../../values';
-import { writable } from '../../writing';
+import { isValidTimestamp } from '../../values';
+import { allowedChanges } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { concession as concessionDoor, product as productDoor } from '../doors';
 import { productTypes } from './demo';
@@ -18,42 +24,44 @@ const periods: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', '
 /** In the words of the database, by which the app tells the reasons apart. */
 const titleTaken = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
-export function saveProduct(request: Asked<'saveStripeProduct'>, session: Session): Product {
+export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, session: Session): Product {
   const { stripeProduct: sent, concessions, clubMediaIds } = request;
   const shop = shopOf(session.world)(session.club);
-  const known = isNone(sent.stripeProductId) ? undefined : productDoor(session, sent.stripeProductId, 'see');
-  insist(!known || isLive(known), 'This product was deleted');
+  const known = isMissingId(sent.stripeProductId)
+    ? undefined
+    : productDoor(session, sent.stripeProductId, 'see');
+  refuseUnless(!known || isLive(known), 'This product was deleted');
   // Two may save another price in the same moment.
   const isSeen =
     !known ||
-    isNone(sent.currentStripeInvoiceProductId) ||
-    isIt(sent.currentStripeInvoiceProductId, known.currentStripeInvoiceProductId);
-  insist(isSeen, `“${known?.title}” has just been changed. Please look at it again.`);
+    isMissingId(sent.currentStripeInvoiceProductId) ||
+    matchesId(sent.currentStripeInvoiceProductId, known.currentStripeInvoiceProductId);
+  refuseUnless(isSeen, `“${known?.title}” has just been changed. Please look at it again.`);
   const before = known ?? blankProduct(shop);
   const product: Product = { ...before, ...changed(sent), title: (sent.title ?? before.title).trim() };
   product.costCash = sent.costCash ?? (known ? before.costCash : product.cost);
-  insist(product.title, 'A product needs a title');
-  insist(
+  refuseUnless(product.title, 'A product needs a title');
+  refuseUnless(
     productTypes.some(({ stripeProductTypeId }) => stripeProductTypeId === product.stripeProductTypeId),
     'There is no such kind of product',
   );
   shop.season(product.clubSeasonId);
   const { title, clubSeasonId, instalmentCount, vat } = product;
-  insist(!shop.titled(title, clubSeasonId, before.stripeProductId), titleTaken);
-  insist(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
+  refuseUnless(!shop.titled(title, clubSeasonId, before.stripeProductId), titleTaken);
+  refuseUnless(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
   const isPlan =
-    Number.isInteger(instalmentCount) && instalmentCount > 0 && instalmentCount <= MOST_INSTALMENTS;
-  insist(isPlan, 'The number of instalments is wrong');
+    Number.isInteger(instalmentCount) && instalmentCount > 0 && instalmentCount <= MAX_INSTALMENTS;
+  refuseUnless(isPlan, 'The number of instalments is wrong');
   const { availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp = -1 } = product;
   const times = [availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp];
   const days = product.displayOptions?.fixedInstalmentDates ?? [];
   const isPeriod = product.instalmentPeriod < 400 && periods.includes(product.instalmentPeriodType);
-  insist([...times, ...days].every(isTime) && isPeriod, 'This isn’t a valid date');
+  refuseUnless([...times, ...days].every(isValidTimestamp) && isPeriod, 'This isn’t a valid date');
   const named = [...before.contactLabelIds, ...(before.boughtContactLabelIds ?? [])];
   // A team that has ended since stays named: without any, the product would be for everybody.
   const teams = new Set([...shop.world.teamsOf(shop.club).map(({ teamId }) => teamId), ...named]);
   const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
-  insist(
+  refuseUnless(
     labelIds.every((id) => teams.has(id)),
     'There is no such team',
   );
@@ -79,12 +87,12 @@ export function saveProduct(request: Asked<'saveStripeProduct'>, session: Sessio
 const hasDueDay = ({ requiredDueDate = -1 }: Product) => requiredDueDate > 0;
 
 /** Of the club's library. */
-export function picturesOf(ids: readonly Named[], { world, clubRecord }: Session): ClubMedia[] {
+export function picturesOf(ids: readonly UntrustedId[], { world, clubRecord }: Session): ClubMedia[] {
   const own = [...mediaOf(world).values()].filter(
     ({ dravoVoucherId }) => dravoVoucherId === clubRecord.dravoVoucherId,
   );
   return ids.flatMap((id, orderIndex) => {
-    const item = own.find(({ clubMediaId }) => isIt(id, clubMediaId));
+    const item = own.find(({ clubMediaId }) => matchesId(id, clubMediaId));
     return item ? { ...item, orderIndex } : [];
   });
 }
@@ -103,8 +111,8 @@ function insistAccounts(shop: Shop, product: Product, before: Product): void {
   for (const kind of ['stripeConnectedAccountId', 'goCardlessAccountId'] as const) {
     const [wanted = 0, known = 0] = [product[kind], before[kind]];
     if (wanted === known) continue;
-    insist(!live[kind].includes(known), 'The money for this goes on to the same account');
-    insist(!wanted || live[kind].includes(wanted), 'The club has no such account');
+    refuseUnless(!live[kind].includes(known), 'The money for this goes on to the same account');
+    refuseUnless(!wanted || live[kind].includes(wanted), 'The club has no such account');
   }
 }
 
@@ -138,24 +146,28 @@ function blankProduct(shop: Shop): Product {
 }
 
 /** What the server decides is none of the app's, whatever it sends. */
-function changed({ displayname, ...sent }: Fields<SentProduct>): Partial<Product> {
+function changed({ displayname, ...sent }: WithUntrustedIds<SentProduct>): Partial<Product> {
   const fields = { ...sent, displayName: displayname?.trim() || null } as Partial<Product>;
   // Whoever came so far may make or change it.
-  const own = writable(fields, productWriters, () => true);
+  const own = allowedChanges(fields, productWriters, () => true);
   return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined));
 }
 
-function concessionOf(session: Session, product: Product, sent: Fields<SentConcession>): Concession {
+function concessionOf(
+  session: Session,
+  product: Product,
+  sent: WithUntrustedIds<SentConcession>,
+): Concession {
   const shop = shopOf(session.world)(session.club);
   const known = product.concessionaryProducts.find(({ stripeProductId }) =>
-    isIt(sent.stripeProductId, stripeProductId),
+    matchesId(sent.stripeProductId, stripeProductId),
   );
-  insist(known || isNone(sent.stripeProductId), 'There is no such concession');
+  refuseUnless(known || isMissingId(sent.stripeProductId), 'There is no such concession');
   // A type that the club has deleted since stays, and is known by its name only.
   const { stripeConcessionId: typeId, concessionType: type = '' } = sent;
   const isSame =
     known &&
-    (isIt(typeId, known.concession.stripeConcessionId) ||
+    (matchesId(typeId, known.concession.stripeConcessionId) ||
       [known.concession.concessionType, ''].includes(type.trim()));
   const concession = isSame ? known.concession : typeOf(session, sent);
   const { cost = known?.cost ?? product.cost, displayname } = sent;
@@ -182,28 +194,28 @@ function concessionOf(session: Session, product: Product, sent: Fields<SentConce
 }
 
 /** A new type becomes the whole club's; one with the same name is taken instead. */
-function typeOf(session: Session, { stripeConcessionId, concessionType }: Fields<SentConcession>) {
+function typeOf(session: Session, { stripeConcessionId, concessionType }: WithUntrustedIds<SentConcession>) {
   const shop = shopOf(session.world)(session.club);
   const name = concessionType?.trim();
-  const known = isNone(stripeConcessionId)
+  const known = isMissingId(stripeConcessionId)
     ? [...shop.concessions.values()].find(
         (type) => type.concessionType === name && !((type.deleted ?? -1) > 0),
       )
     : concessionDoor(session, stripeConcessionId, 'see');
   if (known) return { stripeConcessionId: known.stripeConcessionId, concessionType: known.concessionType };
-  insist(name, 'A concession needs a name');
+  refuseUnless(name, 'A concession needs a name');
   const added = { stripeConcessionId: 100 + shop.world.nextId('stripeConcession'), concessionType: name };
   shop.concessions.set(added.stripeConcessionId, { ...added, deleted: -1 });
   return added;
 }
 
-const teamsOf = (ids: readonly Named[] | undefined, { world, club }: Shop): number[] | undefined =>
-  ids && world.teamsOf(club).flatMap(({ teamId }) => (ids.some((id) => isIt(id, teamId)) ? teamId : []));
+const teamsOf = (ids: readonly UntrustedId[] | undefined, { world, club }: Shop): number[] | undefined =>
+  ids && world.teamsOf(club).flatMap(({ teamId }) => (ids.some((id) => matchesId(id, teamId)) ? teamId : []));
 
 function checkPrices(price: Price) {
   const { cost, costCash, instalmentCost = 0, instalmentCostCash = 0 } = price;
-  insist(
-    [cost, costCash, instalmentCost, instalmentCostCash].every(isPrice),
+  refuseUnless(
+    [cost, costCash, instalmentCost, instalmentCostCash].every(isValidPrice),
     'Invalid value for Cost: please enter an amount of 0 or more, with two decimals at most',
   );
 }

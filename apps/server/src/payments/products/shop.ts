@@ -1,4 +1,4 @@
-import { isArchived } from '@common/invoices';
+import { isArchivedSeason } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import type {
@@ -10,7 +10,7 @@ import type {
   RequiredProduct,
 } from '@common/wire/payments/products';
 import { withThoseBelow } from '../../events/state';
-import { insist } from '../../handlers';
+import { refuseUnless } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { demoGroups, demoProducts } from './demo';
 import { demoSeasons } from './seasons';
@@ -48,7 +48,7 @@ export class Shop {
    */
   latest(seesAll: boolean): ClubSeason | undefined {
     const seen = [...this.seasons.values()].filter(({ live }) => live || seesAll);
-    const open = seen.filter((season) => !isArchived(season));
+    const open = seen.filter((season) => !isArchivedSeason(season));
     const live = open.filter((season) => season.live);
     const running = live.filter(
       ({ startTimestamp, endTimestamp, clubSeasonId }) =>
@@ -69,7 +69,7 @@ export class Shop {
 
   season(clubSeasonId: number): ClubSeason {
     const season = this.seasons.get(clubSeasonId);
-    insist(season, 'There is no such season');
+    refuseUnless(season, 'There is no such season');
     return season;
   }
 
@@ -106,7 +106,7 @@ export class Shop {
     }
     const former = this.formerPrices.get(priceId);
     // It may be one of several in a basket.
-    insist(!former, `“${former}” has just been changed. Please look at it again.`);
+    refuseUnless(!former, `“${former}” has just been changed. Please look at it again.`);
     return undefined;
   }
 

@@ -2,7 +2,7 @@ import type { RenderFields } from '@common/wire/vimbly';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import { aside } from '../../aside';
+import { runInBackground } from '../../aside';
 import { Refusal } from '../../handlers';
 import { mediaOf, unreadable } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';
@@ -61,7 +61,7 @@ class Press {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       if (!this.open.size) return;
-      aside(() => worker.terminate());
+      runInBackground(() => worker.terminate());
       this.fail(new Error('The thread that draws didn’t answer'));
     }, this.longest);
     this.timer.unref();

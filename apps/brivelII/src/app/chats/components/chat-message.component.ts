@@ -2,7 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { booleanAttribute, Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { inAppPath, mediaAddress } from '@app/platform/data/addresses';
+import { inAppPath, toMediaUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -13,17 +13,17 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { isPicture } from '@app/shared/data/files/thumbnails';
+import { isImageUrl } from '@app/shared/data/files/thumbnails';
 import { ignoreRelease } from '@app/shared/data/ignore-release';
 import { linkText } from '@app/shared/data/link-text';
 import type { Person } from '@app/shared/data/person';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
-import { isDeletedMessage, isInConversation, mayWriteIn } from '@common/conversations';
+import { canWriteIn, isDeletedMessage, isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import {
@@ -182,11 +182,11 @@ export class ChatMessageComponent {
   });
   private readonly mayAnswer = computed(() => {
     const chat = this.conversation();
-    return this.isIn() && mayWriteIn(chat, this.currentUser().userAccountId) && !isOutbox(chat);
+    return this.isIn() && canWriteIn(chat, this.currentUser().userAccountId) && !isOutbox(chat);
   });
   private hasOptions = false;
   private lastTap = -DOUBLE_CLICK_THRESHOLD;
-  protected readonly isPicture = isPicture;
+  protected readonly isImageUrl = isImageUrl;
   protected readonly deltaX = signal(0);
   protected readonly isDragged = signal(false);
 
@@ -384,7 +384,7 @@ export class ChatMessageComponent {
   protected async openPreview(event: Event, { sketchData }: Attachment): Promise<void> {
     event.stopPropagation();
     const { imageSource = '', title = '' } = sketchData ?? {};
-    const inputs = { imageSource: mediaAddress(imageSource), description: title };
+    const inputs = { imageSource: toMediaUrl(imageSource), description: title };
     await this.modals.open(imagePreview, inputs, { cssClass: 'image-preview-modal' });
   }
 
@@ -393,7 +393,7 @@ export class ChatMessageComponent {
     if (!sketchData) return;
     const { externalFilePath, imageSource = '', title = '' } = sketchData;
     const source = `${Environment.mediaStorage}/${externalFilePath}`;
-    const film = { source, poster: mediaAddress(imageSource), title };
+    const film = { source, poster: toMediaUrl(imageSource), title };
     await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
   }
 
@@ -436,7 +436,7 @@ export class ChatMessageComponent {
   protected async viewDeleted(event: Event): Promise<void> {
     event.stopPropagation();
     const inputs = { message: this.message(), conversation: this.conversation() };
-    const input = await this.modals.open(deletedMessageViewer, inputs, sheet);
+    const input = await this.modals.open(deletedMessageViewer, inputs, bottomSheet);
     const chat = input && (await this.chats.createOrFindConversation(input));
     if (chat) await this.opening.openConversation(chat.conversationId);
   }
@@ -482,13 +482,13 @@ export class ChatMessageComponent {
     await this.modals.open(
       messageInfo,
       { message: this.message(), conversation: this.conversation() },
-      panel,
+      sidePanel,
     );
   }
 
   private async forwardMessage(): Promise<void> {
     const inputs = { forwardMessage: this.message(), fromShare: true };
-    const sent = await this.modals.open(forwardMessage, inputs, { ...sheet, backdropDismiss: false });
+    const sent = await this.modals.open(forwardMessage, inputs, { ...bottomSheet, backdropDismiss: false });
     const [only, ...others] = sent?.messageRecipients ?? [];
     if (only && isChat(only) && !others.length) await this.opening.openConversation(only.conversationId);
   }

@@ -6,8 +6,8 @@ import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens'
 import { LoaderService } from '@app/platform/data/loader.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -72,7 +72,10 @@ export class DisputeMessageComponent {
 
   /** Nothing for who may not see the member's payments. */
   protected readonly loading = resource({
-    params: stable(() => ({ id: disputeIdOf(this.message()), member: this.message().userAccountId })),
+    params: shallowEqualComputed(() => ({
+      id: disputeIdOf(this.message()),
+      member: this.message().userAccountId,
+    })),
     loader: () => this.find().catch(() => undefined),
   });
   protected readonly statement = computed(() => this.loading.value());
@@ -94,7 +97,7 @@ export class DisputeMessageComponent {
     const changed = await this.modals.open(
       autoPayStatementReview,
       { statement, contact, inModal: true },
-      panel,
+      sidePanel,
     );
     if (changed) this.loading.set(changed);
   });

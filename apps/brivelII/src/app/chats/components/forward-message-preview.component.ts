@@ -1,5 +1,5 @@
 import { Component, computed, input } from '@angular/core';
-import { isPicture } from '@app/shared/data/files/thumbnails';
+import { isImageUrl } from '@app/shared/data/files/thumbnails';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -49,7 +49,7 @@ export class ForwardMessagePreviewComponent {
     const { sketchData, sessionData } = file;
     if (file.contentType === 'SessionEntity') {
       const place = sessionData?.resourceLocation;
-      return { picture: place && isPicture(place) ? place : '', icon: 'document-outline' };
+      return { picture: place && isImageUrl(place) ? place : '', icon: 'document-outline' };
     }
     const isVideo = sketchData?.mimeType.includes('video');
     return { picture: sketchData?.imageSource ?? '', icon: isVideo ? 'videocam-outline' : 'image-outline' };

@@ -1,7 +1,7 @@
 import { Component, inject, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { ModalService, bottomSheet } from '@app/shared/modal.service';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { explainDelete } from '../chats.screens';
@@ -57,7 +57,8 @@ export class MessageOptionsComponent {
   };
 
   protected async choose(option: MessageOption): Promise<void> {
-    const isMeant = option !== 'delete' || (await this.modals.open(explainDelete, {}, sheet)) === 'delete';
+    const isMeant =
+      option !== 'delete' || (await this.modals.open(explainDelete, {}, bottomSheet)) === 'delete';
     await this.popovers.dismiss(isMeant ? option : undefined);
   }
 }

@@ -103,7 +103,7 @@ export class SupportToolsComponent {
     const id = this.memberId();
     if (!id) return;
     const field = { type: 'number', placeholder: 'supportTools.accountId', value: id } as const;
-    const typed = await this.alerts.type('supportTools.checkCards', undefined, field, 'supportTools.test');
+    const typed = await this.alerts.prompt('supportTools.checkCards', undefined, field, 'supportTools.test');
     if (typed === undefined) return;
     const asked = Number(typed);
     const result = await this.loader.withLoader(() => this.cards.userCardRegisters(asked));

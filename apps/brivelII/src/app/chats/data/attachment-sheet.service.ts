@@ -19,7 +19,7 @@ import {
   type TargetIds,
 } from '@app/shared/data/attachments/attachment-picker.service';
 import '@app/shared/icons';
-import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
 import { cloudDrive } from '@app/shared/shared.screens';
 import { asMessage, intentId } from '@app/website/data/bot-intents';
 import { BrivelChatBotService } from '@app/website/data/brivel-chat-bot.service';
@@ -147,7 +147,7 @@ export class AttachmentSheetService {
       if (isSent) asked?.();
       return isSent;
     };
-    await this.modals.open(newPoll, { send }, { ...sheet, cssClass: 'poll-form' });
+    await this.modals.open(newPoll, { send }, { ...bottomSheet, cssClass: 'poll-form' });
     await this.chats.takeBackPoll(conversationId);
   }
 
@@ -225,7 +225,7 @@ export class AttachmentSheetService {
       const { displayName } = intent;
       const editIntentId = intentId(intent);
       const blockData = { isBlockEdit: true, blockData: { displayName, intentId: editIntentId } };
-      await this.modals.open(faqChatbot, { editIntentId, blockData }, panel);
+      await this.modals.open(faqChatbot, { editIntentId, blockData }, sidePanel);
     }
   }
 
@@ -268,7 +268,7 @@ export class AttachmentSheetService {
       ofDevice && choice(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click()),
       !!Environment.cloudDrive &&
         choice('attach.drive', 'cloud-outline', async () =>
-          this.picker.fileSelected(ids, (await this.modals.open(cloudDrive, {}, sheet)) ?? []),
+          this.picker.fileSelected(ids, (await this.modals.open(cloudDrive, {}, bottomSheet)) ?? []),
         ),
       inChat &&
         textCallback &&

@@ -204,7 +204,10 @@ export class ChatAttachmentsService {
     } catch (error) {
       if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
       // Signed out elsewhere, or "Refresh": it goes on once the person is in again.
-      if (error instanceof RequestError && (error.reason === 'signedOut' || error.said === signedOutWords))
+      if (
+        error instanceof RequestError &&
+        (error.reason === 'signedOut' || error.serverMessage === signedOutWords)
+      )
         return;
       await this.chats.messageFailed(message);
       void this.toasts.presentRefusal(fileRefusal, 'chat.fileFailed', 'chat.cantSendTitle');

@@ -1,6 +1,6 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { foldText } from '@app/shared/data/words';
-import { isArchived, isDeletedMessage } from '@common/conversations';
+import { normaliseForSearch } from '@app/shared/data/words';
+import { isArchivedConversation, isDeletedMessage } from '@common/conversations';
 import { ChatType, type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { isSent } from './message-merge';
 
@@ -31,7 +31,7 @@ export function unsent({ messages }: Conversation): 'failed' | 'waiting' | undef
 /** Those that the person put away, or the others: who was written to last comes first. */
 export function listed(conversations: readonly Conversation[], archived = false): Conversation[] {
   return conversations
-    .filter((conversation) => isArchived(conversation) === archived)
+    .filter((conversation) => isArchivedConversation(conversation) === archived)
     .sort((one, other) => lastWord(other) - lastWord(one));
 }
 
@@ -56,9 +56,9 @@ type Said = Pick<ConversationMessage, 'message' | 'deleted'> & { statusMessage?:
 
 /** Finds messages with a text. What was deleted says nothing any more, nor does what a chat notes of itself. */
 export function saying(text: string): (message: Said) => boolean {
-  const wanted = foldText(text);
+  const wanted = normaliseForSearch(text);
   return (said) =>
-    !isDeletedMessage(said) && !said.statusMessage && foldText(read(said.message)).includes(wanted);
+    !isDeletedMessage(said) && !said.statusMessage && normaliseForSearch(read(said.message)).includes(wanted);
 }
 
 /** As people read it: no tag is a word of theirs. It is asked of each message, and cleaning one takes long. */

@@ -14,10 +14,10 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { ModalService, sheet } from '@app/shared/modal.service';
-import { wasThere } from '@common/conversations';
-import { firstKnown } from '@common/first-known';
-import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
+import { wasMemberWhenSent } from '@common/conversations';
+import { firstDefinedValue } from '@common/first-known';
+import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
 import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -47,7 +47,7 @@ const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
 /** In this season, which may have a copy of it; nothing when it was deleted. */
 function latestOf(contactLabelId: number, labels: readonly ContactLabel[]): ContactLabel | undefined {
   const label = labels.find((one) => one.contactLabelId === contactLabelId);
-  if (!label || isCurrent(label)) return label && isLive(label) ? label : undefined;
+  if (!label || isInCurrentSeason(label)) return label && isLive(label) ? label : undefined;
   return label.newSeasonId ? latestOf(label.newSeasonId, labels) : undefined;
 }
 
@@ -85,7 +85,7 @@ export class ChatUtilsService {
 
   /** Asks what kind of chat to start, and with whom. Nothing when the person turned back, or goes on elsewhere. */
   async showNewChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
-    const kind = await this.modals.open(newChat, {}, sheet);
+    const kind = await this.modals.open(newChat, {}, bottomSheet);
     return kind && this.startNew(kind, user);
   }
 
@@ -117,7 +117,7 @@ export class ChatUtilsService {
         return undefined;
       case ChatType.SUPPORT: {
         // Right after the start nobody knows yet who runs the club.
-        const isAdministrator = await this.access.may('clubAdmin');
+        const isAdministrator = await this.access.hasAnyRight('clubAdmin');
         // Who waits to be let in sees nobody who runs it.
         const isDecided = isAdministrator || isWaiting(user);
         const wantsSupport = isDecided || (await this.supportQuestion.ask(this.supportContact));
@@ -130,7 +130,11 @@ export class ChatUtilsService {
 
   /** Asks for the name and picture of a team's new chat. */
   async newChatForContactLabel(contactLabel: ContactLabel): Promise<ConversationInput | undefined> {
-    return this.modals.open(newGroupChat, { contactLabel }, this.resolution.isMobileResolution ? {} : sheet);
+    return this.modals.open(
+      newGroupChat,
+      { contactLabel },
+      this.resolution.isMobileResolution ? {} : bottomSheet,
+    );
   }
 
   private async chooseMember(isManager: boolean): Promise<number | undefined> {
@@ -153,7 +157,7 @@ export class ChatUtilsService {
 
   /** Writes to a saved list once more: to who is on its teams by now, and without who has left the club. */
   async writeAgain(user: CurrentUser, { title, sentTo = [], chosen }: Conversation): Promise<void> {
-    const labels = chosen?.teamIds.length ? await firstKnown(this.labels.allContactLabels) : [];
+    const labels = chosen?.teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
     const teams = (chosen?.teamIds ?? []).flatMap((id) => latestOf(id, labels) ?? []);
     // Of a team that is gone, those are left who had it before.
     const isWhole = chosen && teams.length === chosen.teamIds.length;
@@ -185,7 +189,7 @@ export class ChatUtilsService {
     // In a club without teams nobody would ever answer.
     const leads = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isManager);
     if (!leads) return false;
-    return (await firstKnown(this.labels.getTeamsIManage(user.addressLabels, true))).length > 0;
+    return (await firstDefinedValue(this.labels.getTeamsIManage(user.addressLabels, true))).length > 0;
   }
 
   /** The day above the first message of each: "Today", "Tuesday". Empty for the others. */
@@ -225,7 +229,7 @@ export class ChatUtilsService {
   /** Puts the latest message into the list that lacks it, if it was for the person. */
   injectLatestMessage(conversation: Conversation): Conversation {
     const { latestMessage, userConversationData, messages } = conversation;
-    if (!latestMessage || !userConversationData || !wasThere(userConversationData, latestMessage)) {
+    if (!latestMessage || !userConversationData || !wasMemberWhenSent(userConversationData, latestMessage)) {
       return conversation;
     }
     const id = conversation.latestMessageId ?? latestMessage.conversationMessageId;

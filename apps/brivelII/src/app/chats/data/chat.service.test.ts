@@ -6,7 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { isArchived, isDeletedMessage, isInConversation } from '@common/conversations';
+import { isArchivedConversation, isDeletedMessage, isInConversation } from '@common/conversations';
 import type { Conversation, ConversationMessage, PollAnswer, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -163,9 +163,14 @@ it('shows an answer to a poll that waited on the device while the app was closed
   const moved = (answer: PollAnswer) =>
     answer.userAccountId === userAccountId ? { ...answer, pollAnswerOptionId } : answer;
   polls.set(pollQuestionId, { ...poll, edited: Date.now(), pollAnswers: poll.pollAnswers.map(moved) });
-  const { arrivedAlone } = TestBed.inject(WebsocketService);
+  const { completedInBackground } = TestBed.inject(WebsocketService);
   const metadata = { uuid: 'late' };
-  arrivedAlone.next({ method: 'answerPoll', club: 'saltmarsh', metadata, pollAnswer: { pollQuestionId } });
+  completedInBackground.next({
+    method: 'answerPoll',
+    club: 'saltmarsh',
+    metadata,
+    pollAnswer: { pollQuestionId },
+  });
   await vi.advanceTimersByTimeAsync(1000);
   const own = asked()?.pollAnswers.find((answer) => answer.userAccountId === userAccountId);
   expect(own?.pollAnswerOptionId).toBe(pollAnswerOptionId);
@@ -385,7 +390,9 @@ it('follows what the person marks on another device, and counts nothing that the
   const before = chats.unreadTotal.value;
   expect((await onPhone('markUnread', { targetUserAccountId: userAccountId })).newMessages).toBe(1);
   expect(chats.unreadTotal.value).toBe(before + 1);
-  expect(isArchived(await onPhone('toggleArchiveConversation', { overrideToggle: 1 }))).toBe(true);
+  expect(isArchivedConversation(await onPhone('toggleArchiveConversation', { overrideToggle: 1 }))).toBe(
+    true,
+  );
   expect(chats.unreadTotal.value).toBe(before);
 });
 

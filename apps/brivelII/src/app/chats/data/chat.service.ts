@@ -5,7 +5,7 @@ import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError } from '@app/session/data/websocket.service';
 import { isInConversation } from '@common/conversations';
 import { fullName } from '@common/members';
@@ -124,7 +124,7 @@ export class ChatService extends Sending {
   ): Promise<ConversationUser[] | false> {
     const { conversationId } = conversation;
     const request = { ...keyOf(conversation), targetUserAccountId };
-    const answer = await told(
+    const answer = await toastOnError(
       this.toasts,
       this.wss.request('conversationAddUser', request, this.clubOf(conversation)),
     );
@@ -145,7 +145,7 @@ export class ChatService extends Sending {
     targetUserAccountId: number,
   ): Promise<'success' | false> {
     const request = { ...keyOf(conversation), targetUserAccountId };
-    const answer = await told(
+    const answer = await toastOnError(
       this.toasts,
       this.wss.request('conversationRemoveUser', request, this.clubOf(conversation)),
     );
@@ -198,7 +198,7 @@ export class ChatService extends Sending {
 
   async reportConversation(conversationId: number, description: string): Promise<'success' | false> {
     if ((await this.offline.checkNow()).offline) return false;
-    const answer = await told(
+    const answer = await toastOnError(
       this.toasts,
       this.wss.request('reportConversation', { conversationId, description }),
     );
@@ -209,7 +209,7 @@ export class ChatService extends Sending {
     if ((await this.offline.checkNow()).offline) return false;
     const targetUserAccountId = this.user.getCurrentUser().userAccountId;
     const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
     const latest = this.latestIn(conversationId);
     if (conversationId === this.openChatIdSubject.value && latest)
@@ -246,7 +246,7 @@ export class ChatService extends Sending {
       );
     await show({ deleted: Date.now(), deletorId });
     const request = { ...keyOf(conversation), conversationMessageId };
-    const answer = await told(
+    const answer = await toastOnError(
       this.toasts,
       this.wss.request('deleteMessage', request, this.clubOf(conversation)),
     );
@@ -496,7 +496,10 @@ export class ChatService extends Sending {
   ): Promise<boolean> {
     const chat = this.stored.get(conversationId);
     const options = chat && this.clubOf(chat);
-    return !!(await told(this.toasts, this.wss.request(method, { conversationId, ...fields }, options)));
+    return !!(await toastOnError(
+      this.toasts,
+      this.wss.request(method, { conversationId, ...fields }, options),
+    ));
   }
 
   private contactOf(userAccountId: number, own: CurrentUser): Contact | CurrentUser | undefined {
@@ -528,7 +531,7 @@ export class ChatService extends Sending {
     request: () => Promise<{ conversationUser: ConversationUser }>,
   ): Promise<boolean> {
     if ((await this.offline.checkNow()).offline) return false;
-    const answer = await told(this.toasts, request());
+    const answer = await toastOnError(this.toasts, request());
     if (answer) await this.updateUserConversationData(conversationId, answer.conversationUser);
     return !!answer;
   }

@@ -14,7 +14,7 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isArchived } from '@common/conversations';
+import { isArchivedConversation } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import {
   BehaviorSubject,
@@ -290,7 +290,9 @@ export abstract class Conversations {
     if (!clubs.length || !this.stored.isLoaded) return;
     const { list } = this.stored;
     const counted = clubs.map((club) => {
-      const chats = this.utils.conversationClubFilter(list, club).filter((chat) => !isArchived(chat));
+      const chats = this.utils
+        .conversationClubFilter(list, club)
+        .filter((chat) => !isArchivedConversation(chat));
       return { ...club, unreadChatCount: chats.reduce((sum, { newMessages = 0 }) => sum + newMessages, 0) };
     });
     const isChanged = counted.some(
@@ -343,7 +345,7 @@ export abstract class Conversations {
   protected abstract sendWaiting(messages: readonly ConversationMessage[]): void;
 
   private currentClubSubscribe(): void {
-    this.clubs.eachClub.subscribe(() => {
+    this.clubs.currentClubChanges.subscribe(() => {
       if (this.adminLogin) void this.toasts.presentToast('chat.disabledForPrivacy');
       else this.quietly(this.loadStoredChats());
     });

@@ -6,7 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { orWaits } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
 import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';
@@ -32,7 +32,7 @@ export class ForwardService {
   private readAt = 0;
 
   constructor() {
-    inject(ClubService).eachClub.subscribe(() => this.allClubsMembers.next(undefined));
+    inject(ClubService).currentClubChanges.subscribe(() => this.allClubsMembers.next(undefined));
   }
 
   async loadAllMembers(): Promise<void> {
@@ -86,7 +86,7 @@ export class ForwardService {
       return false;
     }
     const sending = this.send(message, people, chats);
-    const result = await orWaits(sending, () => this.loader.isConnected());
+    const result = await resultUnlessOffline(sending, () => this.loader.isConnected());
     if (result === 'waits') void this.toasts.presentToast('sendNotifications.waits');
     return !!result;
   }

@@ -10,8 +10,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isInConversation } from '@common/conversations';
-import { firstKnown } from '@common/first-known';
-import { fullName, isCurrent, isLive, relativeIds } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import { fullName, isInCurrentSeason, isLive, relativeIds } from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { filter, firstValueFrom } from 'rxjs';
@@ -73,10 +73,10 @@ export class JoinTeamService {
 
   private async ask(link: string, ids: number[], messageId?: number): Promise<void> {
     const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
-    const labels = await firstKnown(this.labels.labels);
+    const labels = await firstDefinedValue(this.labels.labels);
     const people = await this.whenKnown(ids);
     const label = labels.find(
-      (known) => known.contactLabelId === contactLabelId && isLive(known) && isCurrent(known),
+      (known) => known.contactLabelId === contactLabelId && isLive(known) && isInCurrentSeason(known),
     );
     const [only, ...others] = people;
     if (!label) return this.toasts.presentToast('chatView.join.gone');

@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import type { Attachment } from '@common/wire/chats';
 
 /** The text of a mail for who reads it without markup. */
@@ -25,6 +25,6 @@ export function linkOf({ contentData, sketchData, sessionData }: Attachment): { 
 
 /** What lies elsewhere is no file of the club, whatever its name says. */
 function onHost(host: string, path: string): string {
-  const isThere = readAddress(path)?.host === new URL(host).host;
+  const isThere = parseUrl(path)?.host === new URL(host).host;
   return isThere ? path : `${host}/${path.replace(/^\/+/, '')}`;
 }

@@ -1,4 +1,4 @@
-import { markupNodes, withTypedSigns } from '@app/platform/data/markup';
+import { escapeTypedBrackets, markupNodes } from '@app/platform/data/markup';
 
 /**
  * What is no text to be marked: comments, web addresses, also without their beginning, e-mail addresses and names such as
@@ -14,7 +14,7 @@ export function typedText(text: string): string {
 
 /** Turns `_text_` into italics and `*text*` into bold, except in addresses and links. */
 export function replaceItalicsIfNotUrlOrEmail(text: string): string {
-  return withTypedSigns(text)
+  return escapeTypedBrackets(text)
     .split(addresses)
     .map((piece, at) => (at % 2 ? piece : marked(marked(piece, '_', 'i'), '*', 'b')))
     .join('');

@@ -1,5 +1,5 @@
 import { escapeMarkup } from '@app/platform/data/markup';
-import { isDeletedMessage, wasThere } from '@common/conversations';
+import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
 import { fullName } from '@common/members';
 import type { Attachment, Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
@@ -67,7 +67,7 @@ export function reachedBy(
       user.userAccountId !== message.userAccountId &&
       user[mark] >= message.conversationMessageId &&
       // Who came later never got it.
-      wasThere(user, message),
+      wasMemberWhenSent(user, message),
   );
 }
 

@@ -1,7 +1,7 @@
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
-import { isMissed, RequestError } from '@app/session/data/request-error';
+import { isWorthReporting, RequestError } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
-import { isDeletedMessage, wasThere } from '@common/conversations';
+import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { filter, firstValueFrom } from 'rxjs';
 import { saying } from './chat-list';
@@ -178,7 +178,7 @@ export abstract class Messages extends MessageContent {
     const own = this.stored.get(conversationId)?.userConversationData;
     const last = messages.at(-1);
     if (!own || !last) return undefined;
-    const seen = messages.filter((message) => wasThere(own, message));
+    const seen = messages.filter((message) => wasMemberWhenSent(own, message));
     const isBefore =
       last.userAccountId !== own.userAccountId &&
       last.sentTimestamp < own.joinedDateTimestamp &&
@@ -273,7 +273,7 @@ export abstract class Messages extends MessageContent {
     } catch (error) {
       // The list of chats may have brought it.
       const known = await this.stored.open(conversationId);
-      if (known || !isMissed(error)) return known;
+      if (known || !isWorthReporting(error)) return known;
       if (!this.router.url.includes('/app/chats/open')) return undefined;
       await this.router.navigateByUrl('/app/chats');
       const isRefused = error instanceof RequestError && error.reason === 'refused';

@@ -9,7 +9,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { ChatUtilsService } from './chat-utils.service';
@@ -55,7 +55,7 @@ export class OpenChatService {
     if (!conversation) return;
     const { conversationId } = conversation;
     if (message) await this.chats.prepareMessage(conversationId, message);
-    if (outside && !(await this.modals.leaveAll())) return;
+    if (outside && !(await this.modals.dismissAll())) return;
     await this.openConversation(conversationId);
   }
 
@@ -102,7 +102,7 @@ export class OpenChatService {
   /** Offers a team's chats, or a new one. */
   async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
     const find = async () =>
-      (await firstKnown(this.chats.getViewConversations())).filter(
+      (await firstDefinedValue(this.chats.getViewConversations())).filter(
         ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
       );
     const known = await find();

@@ -4,10 +4,10 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { POLL_TIME_MESSAGE, type PollAnswer, type PollNews, type PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -60,7 +60,7 @@ export class PollsService {
       this.cache.getSubject('pollById', pollQuestion.pollQuestionId).lastStart = 0;
     });
     // They waited on the device, so nobody has heard the server's answer.
-    this.wss.arrivedAlone
+    this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'answerPoll'))
       .subscribe(({ pollAnswer }) => void this.lookAgain((pollAnswer as PollAnswer).pollQuestionId));
   }
@@ -73,7 +73,7 @@ export class PollsService {
     club: string,
   ): Promise<PollNews | false> {
     const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId }, { club });
-    const news = await told(this.toasts, request);
+    const news = await toastOnError(this.toasts, request);
     if (news) this.saved.next(dirty(news));
     return news;
   }
@@ -96,7 +96,7 @@ export class PollsService {
 
   /** The poll with the answer, which waits on the device for a network. False when it was refused: the person was told. */
   async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
-    const news = await told(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
+    const news = await toastOnError(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
     if (news) this.answered.next(dirty(news));
     return news;
   }
@@ -111,9 +111,9 @@ export class PollsService {
   async checkForPrompt(currentUser: CurrentUser): Promise<void> {
     if (this.alreadyCheckedPrompt) return;
     this.alreadyCheckedPrompt = true;
-    const managed = await firstKnown(this.labels.getTeamsIManage(currentUser.addressLabels, true));
+    const managed = await firstDefinedValue(this.labels.getTeamsIManage(currentUser.addressLabels, true));
     if (!managed.length && !this.rights().clubAdmin) return;
-    if (await firstKnown(this.actions.hasAction(SEEN_POLL_PROMPT))) return;
+    if (await firstDefinedValue(this.actions.hasAction(SEEN_POLL_PROMPT))) return;
     setTimeout(() => this.toShowPrompt.set(true), BEFORE_PROMPT);
   }
 

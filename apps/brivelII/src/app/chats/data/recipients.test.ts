@@ -1,4 +1,4 @@
-import { wordsOf } from '@app/shared/data/words';
+import { searchWordsOf } from '@app/shared/data/words';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
 import { commonSearch, memberFinder, membersReached, personRecipient } from './recipients';
@@ -43,7 +43,7 @@ test('finds members by name, and by team and role together', () => {
   ] as ContactLabel[];
   const people = [named(1, 'Jó', 1, true), named(2, 'Ann', 1), named(3, 'Mateusz', 2, true)];
   const find = memberFinder(labels, 'Managers');
-  const found = (text: string) => find(people, wordsOf(text)).map(({ userAccountId }) => userAccountId);
+  const found = (text: string) => find(people, searchWordsOf(text)).map(({ userAccountId }) => userAccountId);
   expect(found('jo luczak')).toEqual([1]);
   expect(found('otters manager')).toEqual([1]);
   expect(found('otters, coach')).toEqual([1, 2]);

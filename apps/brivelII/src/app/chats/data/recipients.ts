@@ -1,6 +1,6 @@
-import { hasWordBeginning, wordsOf } from '@app/shared/data/words';
+import { hasWordBeginning, searchWordsOf } from '@app/shared/data/words';
 import { isInConversation } from '@common/conversations';
-import { fullName, isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import { fullName, isDeletedMember, isInCurrentSeason, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -83,7 +83,7 @@ export function commonSearch(recipients: readonly Recipient[]): string {
  * in the person's language.
  */
 export function memberFinder(labels: readonly ContactLabel[], manager: string) {
-  const shown = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
+  const shown = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
   const known = new WeakMap<Contact, string[]>();
   const linesOf = (contact: Contact) => {
     const name = fullName(contact);
@@ -92,7 +92,7 @@ export function memberFinder(labels: readonly ContactLabel[], manager: string) {
       const role = clubRole.isManager ? `${clubRole.name} ${manager}` : clubRole.name;
       return label ? `${name} ${label.name} ${role}` : name;
     });
-    const lines = [...new Set([name, ...places])].map((line) => wordsOf(line).join(' '));
+    const lines = [...new Set([name, ...places])].map((line) => searchWordsOf(line).join(' '));
     known.set(contact, lines);
     return lines;
   };

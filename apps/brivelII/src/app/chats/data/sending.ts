@@ -489,9 +489,9 @@ export abstract class Sending extends Messages {
       this.actions.recordOnce('sent1Message');
       return sent;
     } catch (error) {
-      const { reason, said } = error instanceof RequestError ? error : {};
+      const { reason, serverMessage } = error instanceof RequestError ? error : {};
       // Signed out elsewhere: it waits until the person has signed in again.
-      if (reason === 'refused' && said !== signedOutWords) {
+      if (reason === 'refused' && serverMessage !== signedOutWords) {
         await this.messageFailed({ ...message, sendUuid: undefined });
         // The person may have been taken out of it.
         void this.getConversationWs(conversationId);
@@ -658,7 +658,7 @@ export abstract class Sending extends Messages {
         import('@app/shared/modal.service'),
       ]);
       // What is being written may be for the club that this leaves.
-      if (!(await this.injector.get(ModalService).leaveAll())) return;
+      if (!(await this.injector.get(ModalService).dismissAll())) return;
       await this.injector.get(OpenChatService).openConversation(conversationId);
     };
     // "Open" leads into another club then.

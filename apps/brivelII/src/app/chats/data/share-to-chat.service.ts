@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { pictureFile } from '@app/shared/data/files/file-handling.service';
+import { dataUrlToFile } from '@app/shared/data/files/file-handling.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { Conversation } from '@common/wire/chats';
@@ -25,14 +25,14 @@ export class ShareToChatService {
     if (!conversationId) return false;
     const { chat } = await this.chats.getConversation(conversationId);
     if (!chat || !(await this.send(item, chat))) return false;
-    if (await this.modals.leaveAll()) await this.opening.openConversation(conversationId);
+    if (await this.modals.dismissAll()) await this.opening.openConversation(conversationId);
     return true;
   }
 
   private async send({ dataUrl, fileName, text = '' }: SharedItem, chat: Conversation): Promise<boolean> {
     let files: File[];
     try {
-      files = dataUrl ? [pictureFile(dataUrl, fileName)] : [];
+      files = dataUrl ? [dataUrlToFile(dataUrl, fileName)] : [];
     } catch (error) {
       console.warn('Not a picture', error);
       void this.toasts.presentToast('shareToChat.failed');

@@ -1,5 +1,5 @@
 import type { Dated, FolderFile } from '@app/club-folders/data/folder.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import type { Attachment } from '@common/wire/chats';
 import type { SessionFolder } from '@common/wire/club-folders';
@@ -31,7 +31,7 @@ export function cardOf(item: SharingItem) {
   if (isLink(item)) return undefined;
   if (isFolder(item)) return { title: item.folderName, icon: 'folder-outline' };
   const { title, madeDateDisplay: date, width = 0, height = 0 } = item;
-  const picture = 'imageSource' in item && item.imageSource ? mediaAddress(item.imageSource) : undefined;
+  const picture = 'imageSource' in item && item.imageSource ? toMediaUrl(item.imageSource) : undefined;
   return { title, date, picture, icon: 'document-outline', isPortrait: !!height && width <= height };
 }
 

@@ -10,7 +10,7 @@ import { AdminService } from '@app/shared/data/admin.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { wait } from '@common/wait';
 import type { BotFinding, BotOptions, Conversation, ConversationMessage } from '@common/wire/chats';
 import { Subscription } from 'rxjs';
@@ -97,7 +97,7 @@ export class SupportAssistantService {
   async goBot({ userAccountId, message }: ConversationMessage): Promise<void> {
     const sender = userAccountId > 0 ? this.book.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
-    const rows = (await firstKnown(this.attributes.hasAttribute(THREAD))) || [];
+    const rows = (await firstDefinedValue(this.attributes.hasAttribute(THREAD))) || [];
     const [known] = rows
       .filter((row) => row.userAccountId === userAccountId)
       .sort((one, other) => other.edited - one.edited);

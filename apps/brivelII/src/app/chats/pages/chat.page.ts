@@ -26,10 +26,10 @@ import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { isInConversation, mayWriteIn } from '@common/conversations';
+import { canWriteIn, isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { isDeletedMember } from '@common/members';
 import { wait } from '@common/wait';
@@ -241,7 +241,7 @@ export class ChatPage extends NoAlertBannerPage {
   });
   protected readonly onlyReads = computed(() => {
     const chat = this.conversation();
-    return !!chat && !mayWriteIn(chat, this.currentUser().userAccountId);
+    return !!chat && !canWriteIn(chat, this.currentUser().userAccountId);
   });
   /** Stands where others wrote before the person came. */
   protected readonly youJoined = computed(() => {
@@ -463,7 +463,7 @@ export class ChatPage extends NoAlertBannerPage {
     const conversation = this.conversation();
     if (!conversation) return;
     const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
-    if ((await this.modals.open(conversationDetails, inputs, panel)) === 'blocked') await this.leave();
+    if ((await this.modals.open(conversationDetails, inputs, sidePanel)) === 'blocked') await this.leave();
   }
 
   /** The chat is gone from the list, as with somebody who was blocked here or on another device. */

@@ -34,11 +34,11 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { rowHeight } from '@app/shared/data/row-height';
-import { drawn } from '@app/shared/drawn';
+import { renderedSignal } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isArchived } from '@common/conversations';
-import { wait, within } from '@common/wait';
+import { isArchivedConversation } from '@common/conversations';
+import { wait, withTimeout } from '@common/wait';
 import { ChatType, type Conversation } from '@common/wire/chats';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonRefresher } from '@ionic/angular/ion-refresher';
@@ -125,7 +125,7 @@ export class ChatsListPage implements ViewDidEnter {
   /** Everything is fetched afresh. */
   private readonly reloading = signal(false);
   protected readonly updateMessage = signal('');
-  private readonly isDrawn = drawn();
+  private readonly isDrawn = renderedSignal();
   protected readonly conversations = computed(() =>
     this.reloading() || !this.isDrawn() ? undefined : this.known(),
   );
@@ -133,7 +133,7 @@ export class ChatsListPage implements ViewDidEnter {
     () => !this.conversations() || !this.ready() || !!this.updateMessage(),
   );
 
-  private readonly archived = computed(() => (this.conversations() ?? []).filter(isArchived));
+  private readonly archived = computed(() => (this.conversations() ?? []).filter(isArchivedConversation));
   protected readonly archiveMessagesCount = computed(() => this.archived().length);
   protected readonly archiveUnreadCount = computed(() =>
     this.archived().reduce((sum, { newMessages = 0 }) => sum + newMessages, 0),
@@ -365,7 +365,7 @@ export class ChatsListPage implements ViewDidEnter {
     this.reloading.set(true);
     this.updateMessage.set(this.language.text('chatsPage.fullReloadTriggered'));
     const done = this.chats.reSyncAll(news).then(() => wait(NEWS_TIME));
-    await within(done, PATIENCE);
+    await withTimeout(done, PATIENCE);
     this.updateMessage.set('');
     this.reloading.set(false);
   }

@@ -5,7 +5,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
@@ -21,7 +21,7 @@ import { ChatService } from '../data/chat.service';
     <ion-content>
       @let chats = conversations();
       @if (chats === false) {
-        <app-not-loaded role="alert" (again)="complete.reload()" />
+        <app-not-loaded role="alert" (retry)="complete.reload()" />
       } @else if (chats?.length === 0) {
         <div class="empty">
           <h2>{{ 'shareToChat.none' | translate }}</h2>
@@ -53,7 +53,7 @@ export class ChooseChatPage extends ModalScreen<number> {
   protected readonly complete = resource({ loader: () => this.service.isComplete() });
 
   /** Without those in which the person can't write; false when nobody could say which there are. */
-  protected readonly conversations = computed((): Known<Conversation[]> => {
+  protected readonly conversations = computed((): Loadable<Conversation[]> => {
     const known = listed(this.all() ?? []).filter(takesMessages);
     if (known.length) return known;
     if (this.complete.isLoading() || !this.all()) return undefined;

@@ -14,7 +14,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { ToastService } from '@app/platform/data/toast.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
@@ -29,7 +29,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { fullName } from '@common/members';
 import { type Attachment, BROADCAST_CHAT_ID, type WrittenMail } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
@@ -192,7 +192,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     this.attachments().length + this.files().length > 0 ||
     this.written() !== this.subject();
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
       'sendNotifications.leave.header',
       'sendNotifications.leave.message',
@@ -211,7 +211,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
 
   protected async openActionSheet(tap: Event, fileInput: HTMLInputElement): Promise<void> {
     tap.stopPropagation();
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
       kind: 'Attach to Email',
@@ -248,7 +248,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
       this.actions.recordOnce('hasUsedBrivelMail');
       await this.close({ sent: true });
     } catch (error) {
-      if (!(error instanceof ReadableError)) throw error;
+      if (!(error instanceof UserFacingError)) throw error;
       void this.toasts.presentRefusal(refusal, error.message, 'composeEmail.notSent');
     } finally {
       this.sending.set(false);

@@ -30,10 +30,16 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
-import { isArchived, isInConversation, isMuted, isOwnRecord, mayWriteIn } from '@common/conversations';
-import { inCareOf } from '@common/members';
+import { bottomSheet, ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
+import {
+  canWriteIn,
+  isArchivedConversation,
+  isInConversation,
+  isMuted,
+  isSentBroadcastCopy,
+} from '@common/conversations';
+import { dependantIdsOf } from '@common/members';
 import { ChatStatusMessage, ChatType, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -93,7 +99,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     ),
   );
   protected readonly eventCard = resource({
-    params: stable(() => !!this.event() || undefined),
+    params: shallowEqualComputed(() => !!this.event() || undefined),
     loader: eventMapCard,
   });
   private readonly userMap = toSignal(
@@ -139,7 +145,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   /** Who only reads the club's news decides about no more than their own place there. */
   private readonly mayChange = computed(() => {
     const chat = this.conversation();
-    return !!chat && this.takesPart() && mayWriteIn(chat, this.currentUser().userAccountId);
+    return !!chat && this.takesPart() && canWriteIn(chat, this.currentUser().userAccountId);
   });
   protected readonly isOwnGroup = computed(() => {
     const { conversationType, labels } = this.conversation() ?? {};
@@ -149,7 +155,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     const isOpen = this.isOwnGroup() && !((chat?.eventFixtureId ?? 0) > 0);
     // Its broadcasts go to those who were chosen, and none of them reads here.
-    return isOpen && !!chat && !isOwnRecord(chat, chat.conversationUsers);
+    return isOpen && !!chat && !isSentBroadcastCopy(chat, chat.conversationUsers);
   });
   protected readonly mayRename = computed(() => {
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
@@ -170,7 +176,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     if (!chat || !this.takesPart() || chat.conversationType !== 'Group') return false;
     if (chat.labels?.length || (chat.eventFixtureId ?? 0) > 0) return false;
-    const children = inCareOf(this.currentUser(), chat.addressBookId);
+    const children = dependantIdsOf(this.currentUser(), chat.addressBookId);
     const were = chat.conversationUsers.filter(({ userAccountId }) => children.includes(userAccountId));
     return were.length > 0 && !were.some(isInConversation);
   });
@@ -184,7 +190,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   });
   protected readonly isArchived = computed(() => {
     const chat = this.conversation();
-    return !!chat && isArchived(chat);
+    return !!chat && isArchivedConversation(chat);
   });
   protected readonly muteSentence = computed(() => {
     const { silent, muteUntilTimestamp: until = -1 } = this.conversation()?.userConversationData ?? {};
@@ -356,7 +362,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   protected async reportChat(): Promise<void> {
-    await this.modals.open(reportChat, { conversationId: this.conversationId() }, sheet);
+    await this.modals.open(reportChat, { conversationId: this.conversationId() }, bottomSheet);
   }
 
   protected async blockUser(): Promise<void> {
@@ -393,7 +399,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   private async openContactInfoInModal({ userAccountId }: ConversationUser): Promise<void> {
-    await this.modals.open(contactDetail, { contactId: userAccountId }, { ...panel, stack: true });
+    await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
   }
 
   private async removeUserFromChat({ userAccountId, firstName }: ConversationUser): Promise<boolean> {
@@ -417,7 +423,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   /** A guardian stays as long as the child does. */
   private mayBeRemoved({ userAccountId }: ConversationUser): boolean {
     const contact = this.book.getContactSync(userAccountId, true);
-    const children = contact ? inCareOf(contact, this.conversation()?.addressBookId ?? 0) : [];
+    const children = contact ? dependantIdsOf(contact, this.conversation()?.addressBookId ?? 0) : [];
     return !!contact && !this.users().some((user) => children.includes(user.userAccountId));
   }
 

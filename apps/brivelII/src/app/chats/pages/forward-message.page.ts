@@ -31,14 +31,14 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { rowHeight } from '@app/shared/data/row-height';
-import { hasWordBeginning, wordsOf } from '@app/shared/data/words';
+import { hasWordBeginning, searchWordsOf } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { lasting, stable } from '@app/shared/stable';
+import { keepPreviousValue, shallowEqualComputed } from '@app/shared/stable';
 import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -104,7 +104,7 @@ const SENT_SHOWS = 2000;
     ContactLabelIconComponent,
     ContactRowComponent,
     ForwardMessagePreviewComponent,
-    KnownComponent,
+    LoadingStateComponent,
     RecipientChipsComponent,
     TranslatePipe,
   ],
@@ -151,7 +151,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly canAdvanceSearch = computed(() => this.rights.rights().clubAdmin);
   /** Who keeps the club's money can charge all of its members. */
   private readonly reachesAll = computed(
-    () => this.canAdvanceSearch() || (!!this.productTypeId() && this.rights.rights().keepsMoney),
+    () => this.canAdvanceSearch() || (!!this.productTypeId() && this.rights.rights().canManagePayments),
   );
   protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
   private readonly listsPeople = computed(() => this.showSearch() || this.groupType() === 'people');
@@ -174,7 +174,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly sending = signal(false);
 
   protected readonly typed = signal('');
-  private readonly searchTerm = computed(() => wordsOf(this.typed()));
+  private readonly searchTerm = computed(() => searchWordsOf(this.typed()));
   /** Who begins a club alone has nobody to charge or to write to yet. */
   protected readonly canInvite = computed(
     () => this.rights.rights().clubAdmin && (!!this.productTypeId() || !this.contacts().length),
@@ -203,7 +203,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   /** Who looks after others finds more than the people of their own teams. It is asked for once. */
   private readonly loadSectionStarted = signal(false);
   private readonly section = resource({
-    params: stable(() => (this.loadSectionStarted() && this.labels() ? true : undefined)),
+    params: shallowEqualComputed(() => (this.loadSectionStarted() && this.labels() ? true : undefined)),
     loader: () => this.loadMembersFromClubSection(),
   });
   protected readonly showSearchClubMessage = this.section.isLoading;
@@ -279,7 +279,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
         this.forwardMessage() && !this.canAdvanceSearch() ? 'forwardMessage' : 'broadcast',
       ),
   });
-  private readonly offeredTeams = lasting(this.offered.value);
+  private readonly offeredTeams = keepPreviousValue(this.offered.value);
   private readonly myTeams = computed(() => {
     const labels = this.offeredTeams() ?? [];
     const isFlat = this.forwardMessage() && !this.canAdvanceSearch();
@@ -294,7 +294,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (!this.showSearch()) return { recents: chats, people, teams }[this.groupType()]();
 
     const has = (name: string) => {
-      const words = wordsOf(name).join(' ');
+      const words = searchWordsOf(name).join(' ');
       return this.searchTerm().every((word) => hasWordBeginning(words, word));
     };
     const found: Record<GroupType, () => Row[]> = {
@@ -343,7 +343,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     },
   });
   /** How many get the message: with a section there may be far more than were ticked. */
-  protected readonly reached = lasting(this.reach.value);
+  protected readonly reached = keepPreviousValue(this.reach.value);
   protected readonly toggleAllChecked = computed(() =>
     this.people().every((person) => this.isChecked(person)),
   );
@@ -417,7 +417,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected async openFilter(event: Event): Promise<void> {
     if (
       !this.currentFilters().some(({ name }) => isPaymentFilter(name)) &&
-      (await this.rights.may('keepsMoney'))
+      (await this.rights.hasAnyRight('canManagePayments'))
     ) {
       const more = paymentFilters.map((name) => ({ name, checked: false }));
       this.currentFilters.update((filters) => [...filters, ...more]);

@@ -37,7 +37,7 @@ const SHORTEST = 3;
         } @else if (searching()) {
           <ion-spinner name="crescent" />
         } @else if (failed() && !page().number) {
-          <app-not-loaded role="alert" (again)="again()" />
+          <app-not-loaded role="alert" (retry)="again()" />
         } @else if (!rows().length) {
           <p class="soft">{{ 'gifSearch.nothing' | translate }}</p>
         } @else {
@@ -55,7 +55,7 @@ const SHORTEST = 3;
             </div>
           </cdk-virtual-scroll-viewport>
           @if (failed()) {
-            <app-not-loaded role="alert" (again)="again()" />
+            <app-not-loaded role="alert" (retry)="again()" />
           }
         }
       </div>

@@ -1,7 +1,7 @@
 import { Component, computed, input } from '@angular/core';
-import { hidesPictures } from '@app/platform/data/addresses';
+import { hasBlockedImages } from '@app/platform/data/addresses';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { parsed } from '@app/shared/data/pasted';
+import { parseHtml } from '@app/shared/data/pasted';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -68,7 +68,7 @@ export class MailPreviewPage extends ModalScreen<'send' | 'test'> {
   readonly sendMessage = input<string>();
 
   protected readonly hidesPictures = computed(() =>
-    hidesPictures(parsed(this.html()).querySelectorAll('img')),
+    hasBlockedImages(parseHtml(this.html()).querySelectorAll('img')),
   );
 
   /** A mail program has a font of its own, too. */

@@ -7,7 +7,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { isInConversation, wasThere } from '@common/conversations';
+import { isInConversation, wasMemberWhenSent } from '@common/conversations';
 import { fullName } from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -44,7 +44,7 @@ const MANY = 100;
         [usersMap]="usersMap()"
       />
       @if (isLost()) {
-        <app-not-loaded (again)="sentToMany.reload()" />
+        <app-not-loaded (retry)="sentToMany.reload()" />
       }
       @for (group of groups(); track group.title) {
         @if (group.people.length) {
@@ -121,7 +121,7 @@ export class MessageInfoComponent extends ModalScreen<void> {
       (user) =>
         !reached.has(user) &&
         isInConversation(user) &&
-        wasThere(user, this.message()) &&
+        wasMemberWhenSent(user, this.message()) &&
         user.userAccountId !== this.currentUser().userAccountId,
     );
     const { conversationMessageId: id } = this.message();

@@ -21,7 +21,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ConnectionBannerService } from '@app/home/data/connection-banner.service';
 import { MassDeleteService } from '@app/member/data/mass-delete.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { webAddressOf } from '@app/platform/data/addresses';
+import { toWebUrl } from '@app/platform/data/addresses';
 import { UploadError } from '@app/platform/data/background-uploader.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -43,13 +43,13 @@ import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
-import { fullName, guardiansOf } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import { fullName, guardianIdsOf } from '@common/members';
 import { wait } from '@common/wait';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -222,7 +222,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly webAddress = linkedSignal(() => this.suggestedLink() ?? '');
   protected readonly teamToJoin = signal<ContactLabel | undefined>(undefined);
   protected readonly isUnsoundAddress = computed(
-    () => !!this.webAddress().trim() && !webAddressOf(this.webAddress()),
+    () => !!this.webAddress().trim() && !toWebUrl(this.webAddress()),
   );
   protected readonly showNotification = signal(true);
   protected readonly copyViaEmail = signal(false);
@@ -274,7 +274,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       : event
         ? internalLink(`calendar/events/${event.eventFixtureId}`, event.title)
         : value === 'webAddress'
-          ? webAddressOf(this.webAddress())
+          ? toWebUrl(this.webAddress())
           : value === 'joinTeam'
             ? team && internalLink(`join:team:${team.contactLabelId}`, name(value, { name: team.name }))
             : internalLink(ourUrl, name(value));
@@ -349,7 +349,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       showSearchTerm: this.showSearchTerm(),
       fromShare: !!this.sharingItem(),
     };
-    const chosen = await this.modals.open(chooseRecipients, inputs, { ...sheet, backdropDismiss: false });
+    const chosen = await this.modals.open(chooseRecipients, inputs, {
+      ...bottomSheet,
+      backdropDismiss: false,
+    });
     if (!chosen) return;
     this.recipients.set(chosen.recipients);
     this.showSearchTerm.set(chosen.showSearchTerm);
@@ -385,7 +388,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   private hasSent = false;
 
-  protected override leftWith(): boolean {
+  protected override resultOnDismiss(): boolean {
     return this.hasSent;
   }
 
@@ -400,7 +403,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     !this.isMassDelete() &&
     (this.isWritten() || !!this.preText() || this.attachments().length + this.files().length > 0);
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
       'sendNotifications.leave.header',
       'sendNotifications.leave.message',
@@ -412,7 +415,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected async onCancel(): Promise<void> {
     const isPage = !this.isModal() && !this.adminSource();
     // The way out of a page is guarded already.
-    if (!isPage && !(await this.mayLeave())) return;
+    if (!isPage && !(await this.canLeave())) return;
     if (this.isModal()) {
       if (this.isInForm && (await this.stack?.canGoBack())) await this.stack?.pop();
       else await this.close();
@@ -451,7 +454,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   }
 
   protected async previewEmail(): Promise<void> {
-    const files = await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID));
+    const files = await firstDefinedValue(this.picker.getChatFiles(BROADCAST_CHAT_ID));
     const names = [
       ...files.map(({ name }) => name),
       ...[...this.sharedFiles(), ...this.attachments()].map(({ contentData }) => contentData?.title ?? ''),
@@ -466,7 +469,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   }
 
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheets.openActionSheet({
       kind: 'Upload to Chat',
@@ -532,7 +535,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const find = (id: number) => this.book.getContactSync(id, true);
     const contact = find(userAccountId);
     if (!contact?.address.contactAccount) return false;
-    const guardians = guardiansOf(contact, contact.addressBookId);
+    const guardians = guardianIdsOf(contact, contact.addressBookId);
     return guardians.every((id) => !!find(id)?.address.contactAccount);
   }
 
@@ -586,7 +589,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private async notify(userAccountIds: number[], isTest: boolean): Promise<void> {
     const { eventFixtureId } = this.event() ?? {};
     const link = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
-    const address = webAddressOf(this.webAddress());
+    const address = toWebUrl(this.webAddress());
     const isAddress = this.selectedLink().value === 'webAddress' && address;
     const text = this.messageText().trim() + (isAddress ? `\n${address}` : '');
     this.step.set('sending');

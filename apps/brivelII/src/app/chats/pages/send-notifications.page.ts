@@ -1,6 +1,6 @@
 import { Component, inject, viewChild } from '@angular/core';
 import { ManageService } from '@app/manage-club/data/manage.service';
-import { givenUp } from '@app/platform/data/reload';
+import { ignoreUnsavedChanges } from '@app/platform/data/reload';
 import { PushNotificationsComponent } from './push-notifications.page';
 
 /** The composer as a tool of the club's administration. What stands in an address never fills it in. */
@@ -19,7 +19,7 @@ export class SendNotificationsPage {
   async canDeactivate(): Promise<boolean> {
     const composer = this.composer();
     const leaves = await composer.canDeactivate();
-    if (leaves) givenUp(composer);
+    if (leaves) ignoreUnsavedChanges(composer);
     return leaves;
   }
 }

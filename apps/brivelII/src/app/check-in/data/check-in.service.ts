@@ -3,7 +3,7 @@ import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CheckInData, CheckInLocationData, CheckInReportRow } from '@common/wire/check-in';
 import type { CurrentUser } from '@common/wire/session';
@@ -64,7 +64,7 @@ export class CheckInService {
       // What a manager ticks off waits for the network, also over a restart.
       const patience = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: PATIENCE };
       const request = this.wss.request('kestroCheckIn', { checkInData }, patience);
-      const answer = await told(this.toasts, request);
+      const answer = await toastOnError(this.toasts, request);
       return answer && answer.checkIn;
     }
     const path = `/brivel/Kestro/CheckIn.do?dec=none&checkInData=${encodeURIComponent(JSON.stringify(checkInData))}`;

@@ -1,5 +1,5 @@
 import { plain } from '@app/payments/invoices/data/row-search';
-import { givenBirthday, inCareOf } from '@common/members';
+import { birthdayOrEmpty, dependantIdsOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** One person on the governing body's list, and who that is in the club. */
@@ -172,7 +172,7 @@ function personIn(
   });
   const people = [...new Set([...named, ...(byName.get(headed) ?? [])])];
   const isBornThen = ({ dob }: Contact) =>
-    !isDate(birthday) || !givenBirthday(dob) || sameDay(givenBirthday(dob), birthday);
+    !isDate(birthday) || !birthdayOrEmpty(dob) || sameDay(birthdayOrEmpty(dob), birthday);
   const sameName = people.filter(isBornThen);
   // A family may share one address.
   const both = mailed.find((member) => people.includes(member));
@@ -182,8 +182,8 @@ function personIn(
   if (!alone || more.length || !isBornThen(alone)) return undefined;
   // The address may be a parent's, but no child has the parent's birthday.
   const name = plain(alone.firstName);
-  const isParent = inCareOf(alone, alone.addressBookId).length > 0;
-  if (isParent && isDate(birthday) && givenBirthday(alone.dob)) return alone;
+  const isParent = dependantIdsOf(alone, alone.addressBookId).length > 0;
+  if (isParent && isDate(birthday) && birthdayOrEmpty(alone.dob)) return alone;
   const words = names.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
   return !words.length || words.some((word) => (isParent ? word === name : word.startsWith(name.charAt(0))))
     ? alone

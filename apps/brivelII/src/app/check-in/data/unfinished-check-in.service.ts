@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { isOpenedAnew } from '@app/platform/data/opened-anew';
+import { isNewNavigation } from '@app/platform/data/opened-anew';
 import type { CheckInRecord, PersonValues } from './check-in-record';
 
 const key = 'checkIn';
@@ -28,7 +28,7 @@ interface Kept extends UnfinishedCheckIn {
 /** Phones drop a page while somebody looks up a number: what was typed outlives that, and a reload, in the same tab. */
 @Injectable({ providedIn: 'root' })
 export class UnfinishedCheckInService {
-  private left = isOpenedAnew() ? undefined : read();
+  private left = isNewNavigation() ? undefined : read();
 
   /** `at` says where, and who is signed in. */
   take(at: string): UnfinishedCheckIn | undefined {

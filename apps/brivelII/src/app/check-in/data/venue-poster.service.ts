@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { toMediaUrl, toProxyUrl } from '@app/platform/data/addresses';
 import { FilesService } from '@app/platform/data/files.service';
-import { fittingSize, printable } from '@app/shared/data/printed-text';
+import { fittingFontSize, toPrintableText } from '@app/shared/data/printed-text';
 import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';
 import type { EventVenue } from '@common/wire/events';
@@ -43,8 +43,8 @@ export class VenuePosterService {
     const page = poster.getPage(0);
     const font = await poster.embedFont(StandardFonts.Helvetica);
     const write = (text: string, x: number, y: number, wished: number) => {
-      const own = printable(text, font);
-      const size = fittingSize(own, font, { size: wished, maxWidth: page.getWidth() - x - MARGIN });
+      const own = toPrintableText(text, font);
+      const size = fittingFontSize(own, font, { size: wished, maxWidth: page.getWidth() - x - MARGIN });
       page.drawText(own, { x, y, size, font, color: rgb(...INK) });
     };
     const draw = async (address: string, place: typeof LOGO) => {
@@ -56,7 +56,7 @@ export class VenuePosterService {
     write(venue.venueName, 226, 490, 12);
     const { groupIcon, branding } = club;
     if (branding.showLogo !== false && groupIcon && !isStockImage(groupIcon)) {
-      await attempt(async () => draw(await pngOf(proxyAddress(mediaAddress(groupIcon))), LOGO));
+      await attempt(async () => draw(await pngOf(toProxyUrl(toMediaUrl(groupIcon))), LOGO));
     }
     await attempt(async () => {
       await draw(code, CODE);

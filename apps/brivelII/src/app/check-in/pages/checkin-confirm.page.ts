@@ -151,7 +151,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     if (this.stack) await this.steps.back(this.stack);
   }
 
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     this.checkIns.clearInEventCheckIn();
     return true;
   }

@@ -18,7 +18,7 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import type { CheckInLocationData } from '@common/wire/check-in';
 import type { CurrentUser } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -111,7 +111,7 @@ export class CheckinMainComponent {
       if (!data) return await this.sayInvalid();
       // Whom a parent brings to that club is known there. Who isn't in it stays where they are.
       this.account.clubService.nextCurrentClub(data.club.club);
-      const eventFixtures = data.eventFixtures.filter(isLiveEvent);
+      const eventFixtures = data.eventFixtures.filter(isExistingEvent);
       const location = { ...data, eventFixtures };
       this.checkIns.setLocationData(location);
       this.location.set(location);

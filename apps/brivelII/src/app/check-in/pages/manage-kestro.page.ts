@@ -18,7 +18,7 @@ import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -26,12 +26,12 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { steppedBack } from '@app/shared/data/way-back';
-import { foldText } from '@app/shared/data/words';
+import { tryGoBack } from '@app/shared/data/way-back';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel, sheet } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { fullName, isLive } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
@@ -110,7 +110,7 @@ export class ManageKestroPage {
   protected readonly eventId = computed(() => Number(this.eventFixtureId()) || 0);
 
   private readonly venues = resource({
-    params: stable(() => this.currentClub().club),
+    params: shallowEqualComputed(() => this.currentClub().club),
     loader: () => this.events.getEventFixtureAddresses(),
   });
   private readonly coded = computed(() => {
@@ -119,7 +119,7 @@ export class ManageKestroPage {
   });
   /** Who came stays on the list also after the last code was taken away. */
   private readonly hadCheckIns = resource({
-    params: stable(() => (this.coded()?.length === 0 ? this.currentClub().club : undefined)),
+    params: shallowEqualComputed(() => (this.coded()?.length === 0 ? this.currentClub().club : undefined)),
     loader: async () => {
       const found = await this.kcs.getCheckInData('', -1, -1);
       // The list says itself that it couldn't be loaded.
@@ -195,12 +195,14 @@ export class ManageKestroPage {
     () => this.applied().start !== this.startDate() || this.applied().end !== this.endDate(),
   );
 
-  private readonly asked = stable((): Parameters<KestroCheckInsService['getCheckInData']> | undefined => {
-    const [location, eventId] = [this.currentLocation(), this.eventId()];
-    if (eventId) return ['', -1, -1, eventId];
-    const { start, end } = this.applied();
-    return location && [location.kestroUrl ?? '', start, this.endOf(end)];
-  });
+  private readonly asked = shallowEqualComputed(
+    (): Parameters<KestroCheckInsService['getCheckInData']> | undefined => {
+      const [location, eventId] = [this.currentLocation(), this.eventId()];
+      if (eventId) return ['', -1, -1, eventId];
+      const { start, end } = this.applied();
+      return location && [location.kestroUrl ?? '', start, this.endOf(end)];
+    },
+  );
   private readonly loaded = resource({
     params: this.asked,
     loader: ({ params }) => this.kcs.getCheckInData(...params),
@@ -219,9 +221,9 @@ export class ManageKestroPage {
     const ids = new Set(this.isTold() ? this.places().map(({ userAccountId }) => userAccountId) : []);
     // Whoever checks in without signing in is a visitor, of whom only the name is known.
     const invited = this.members()?.filter(({ userAccountId }) => ids.has(userAccountId)) ?? [];
-    const names = new Set(invited.map((member) => foldText(fullName(member))));
+    const names = new Set(invited.map((member) => normaliseForSearch(fullName(member))));
     const isInvited = ({ userAccountId, name }: CheckInReportRow) =>
-      userAccountId ? ids.has(userAccountId) : names.has(foldText(name));
+      userAccountId ? ids.has(userAccountId) : names.has(normaliseForSearch(name));
     return rows
       .map((row) => ({ ...row, checked: isInvited(row) }))
       .sort((one, other) => other.checkInTime - one.checkInTime);
@@ -255,7 +257,7 @@ export class ManageKestroPage {
     try {
       await this.loader.withLoader(() => this.print(what));
     } catch (error) {
-      if (error instanceof ReadableError) throw error;
+      if (error instanceof UserFacingError) throw error;
       console.warn('The poster could not be made', error);
       void this.toasts.presentToast('manageClub.kestro.noPoster');
     }
@@ -282,7 +284,7 @@ export class ManageKestroPage {
 
   protected async back(): Promise<void> {
     if (!this.eventId()) return void (await this.navigation.navigateBack('/app/manage'));
-    if (await steppedBack(this.router, this.navigation)) return;
+    if (await tryGoBack(this.router, this.navigation)) return;
     await this.navigation.navigateBack('/app/manage/kestro');
   }
 
@@ -327,7 +329,7 @@ export class ManageKestroPage {
 
   protected async showUser({ userAccountId }: CheckInReportRow): Promise<void> {
     if (userAccountId)
-      await this.modals.open(contactDetail, { contactId: userAccountId }, { ...panel, stack: true });
+      await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
   }
 
   protected async showEvent(eventFixtureId: number): Promise<void> {
@@ -338,13 +340,13 @@ export class ManageKestroPage {
     await this.modals.open(
       checkInSigns,
       { showEhParticipation: this.showEhParticipation() },
-      { ...sheet, at: event },
+      { ...bottomSheet, at: event },
     );
   }
 
   protected async showUninvited(): Promise<void> {
     const inputs = { rows: this.uninvited(), showDownload: this.mayManage() };
-    if (await this.modals.open(incorrectCheckIns, inputs, panel))
+    if (await this.modals.open(incorrectCheckIns, inputs, sidePanel))
       await this.downloadTrackTrace(this.uninvited());
   }
 
@@ -400,7 +402,7 @@ export class ManageKestroPage {
 
   protected async download(): Promise<void> {
     const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
-    const kind = await this.modals.open(chooseReport, inputs, sheet);
+    const kind = await this.modals.open(chooseReport, inputs, bottomSheet);
     if (kind === 'marketing') await this.downloadMarketing();
     else if (kind) await this.downloadTrackTrace(undefined, kind === 'trackTraceEH' ? 'forEH' : undefined);
   }
@@ -415,7 +417,7 @@ export class ManageKestroPage {
     const recipientUserAccounts = members.flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
     this.say('notified', recipientUserAccounts.length);
     const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
-    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, panel);
+    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, sidePanel);
   }
 
   private async downloadTrackTrace(

@@ -117,7 +117,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     if (this.didUpdate) this.centre.clearMembers();
   }
 
-  protected override leftWith(): boolean {
+  protected override resultOnDismiss(): boolean {
     return this.didUpdate;
   }
 

@@ -9,7 +9,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { createFolder, lockFolder, moveToFolder, type NewFolder } from '../club-folders.screens';
 import { lockLabels, lostLocks, nameOf } from './folder-view';
@@ -66,7 +66,7 @@ export class FolderEditingService {
 
   private async updateName(folder: SessionFolder, value = folder.folderName): Promise<void> {
     const field = { value, attributes: { maxlength: 120 } };
-    const name = await this.alerts.type('clubFolders.rename', undefined, field, 'Save');
+    const name = await this.alerts.prompt('clubFolders.rename', undefined, field, 'Save');
     if (!name || name === folder.folderName) return;
     const renamed = await this.showLoading('clubFolders.renaming', () =>
       this.folders.updateFolder(folder.sessionFolderId, name),
@@ -111,7 +111,7 @@ export class FolderEditingService {
       await this.folders.locksAround(newFolderId),
     ];
     if (!before || !there) return false;
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     const after = isFolder(thing) && thing.contactLabelIds.length ? [...there, thing] : there;
     const lost = lostLocks(before, after, labels);
     if (!lost.length) return true;

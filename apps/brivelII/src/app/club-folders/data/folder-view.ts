@@ -1,4 +1,4 @@
-import { isLive, labelsById, withLabelsBelow } from '@common/members';
+import { isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import type { ContactLabel } from '@common/wire/contacts';
 import { type Dated, type FolderFile, isFolder } from './folder.service';
@@ -55,7 +55,7 @@ export function lostLocks(
 ): SessionFolder[] {
   const byId = labelsById(labels);
   return before.filter((lock) => {
-    const meant = withLabelsBelow(lock.contactLabelIds, byId);
+    const meant = withDescendantLabels(lock.contactLabelIds, byId);
     return !after.some(({ contactLabelIds }) => contactLabelIds.every((id) => meant.has(id)));
   });
 }

@@ -3,7 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { toldUntilRead } from '@app/session/data/told';
+import { stickyToastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import {
   AttachmentPickerService,
@@ -39,8 +39,8 @@ export class FolderService {
   private readonly picker = inject(AttachmentPickerService);
 
   /** By folder id. */
-  readonly folderData = inject(ClubService).hold<ReadonlyMap<number, FolderContents>>();
-  private readonly top = inject(ClubService).hold<SessionFolder>();
+  readonly folderData = inject(ClubService).createClubState<ReadonlyMap<number, FolderContents>>();
+  private readonly top = inject(ClubService).createClubState<SessionFolder>();
 
   constructor() {
     // Pictures and videos change once more when they are ready to be shown.
@@ -91,7 +91,7 @@ export class FolderService {
   async locksAround(folderId: number): Promise<SessionFolder[] | false> {
     const locks: SessionFolder[] = [];
     for (let id = folderId; id > 0;) {
-      const found = await toldUntilRead(this.toasts, 'folder-refused', this.findFolder(id));
+      const found = await stickyToastOnError(this.toasts, 'folder-refused', this.findFolder(id));
       if (!found) return false;
       if (found.folder?.contactLabelIds.length) locks.push(found.folder);
       id = found.folder?.parentSessionFolderId ?? 0;
@@ -231,7 +231,7 @@ export class FolderService {
   }
 
   private ask<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
-    return toldUntilRead(this.toasts, 'folder-refused', this.wss.request(method, fields));
+    return stickyToastOnError(this.toasts, 'folder-refused', this.wss.request(method, fields));
   }
 
   private keep(folderId: number, contents: FolderContents): void {

@@ -17,7 +17,7 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubSwitchService } from '@app/home/data/club-switch.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -254,7 +254,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
         filter((id) => id > 0 && id === this.currentFolderId()),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.search.runAnew());
+      .subscribe(() => void this.search.runLatest());
 
     const observer = new ResizeObserver(([entry]) => {
       const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };
@@ -322,7 +322,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     if (!folder) return;
     await this.editing.createFolder(folder);
     // Somebody else may have deleted this one.
-    void this.search.runAnew();
+    void this.search.runLatest();
   }
 
   /** Those of the file input, or those that were dropped. They are uploaded while the person goes on. */
@@ -331,7 +331,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const folder = this.currentFolder();
     if (!folder || !this.canAdd() || !this.folders.fileSelected(folder.sessionFolderId, picked).length)
       return;
-    void this.folders.upload(folder.sessionFolderId).then(() => this.search.runAnew());
+    void this.folders.upload(folder.sessionFolderId).then(() => this.search.runLatest());
     void this.showUploads.run(folder.sessionFolderId);
   }
 
@@ -347,7 +347,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     if (!item || !folder || !contents) return;
     await this.editing.change(action, item, folder, contents);
     // Somebody else may have been quicker.
-    if (action !== 'share') void this.search.runAnew();
+    if (action !== 'share') void this.search.runLatest();
   }
 
   private enter(): void {
@@ -416,7 +416,7 @@ function placeOf(folderName: string, sessionFolderId: number): SessionFolder {
 
 const withPicture = (media: CustomPractice): CustomPractice => ({
   ...media,
-  imageSource: media.externalFilePath && mediaAddress(media.imageSource),
+  imageSource: media.externalFilePath && toMediaUrl(media.imageSource),
 });
 
 const withoutExtension = <File extends FolderFile>(file: File): File => ({

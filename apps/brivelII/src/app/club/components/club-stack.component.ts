@@ -21,7 +21,7 @@ export class ClubStackComponent {
   constructor() {
     // A team that lies on the page belongs to the club before.
     inject(ClubService)
-      .eachClub.pipe(skip(1), takeUntilDestroyed())
+      .currentClubChanges.pipe(skip(1), takeUntilDestroyed())
       .subscribe(() => void this.leavePages());
   }
 

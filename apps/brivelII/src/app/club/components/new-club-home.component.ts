@@ -1,8 +1,8 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, ElementRef, inject, input, output, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { shownPicture } from '@app/platform/data/addresses';
-import { isShown } from '@app/platform/data/is-shown';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
+import { isElementVisible } from '@app/platform/data/is-shown';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -81,7 +81,7 @@ export class NewClubHomeComponent {
 
   protected picture({ bannerImageUrl }: SitePage): string {
     const address = bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
-    return address ? shownPicture(address) : '';
+    return address ? toSafeImageUrl(address) : '';
   }
 
   /** The others are a swipe away. */
@@ -106,7 +106,7 @@ export class NewClubHomeComponent {
     this.failed.set(!isKnown);
     if (!isKnown) this.reports.set([]);
     this.ready.emit('GO');
-    await this.rewards.checkRewards(club, () => isShown(this.element));
+    await this.rewards.checkRewards(club, () => isElementVisible(this.element));
   }
 
   /** False when nobody could tell: then what is shown stays. */

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,
@@ -34,7 +34,7 @@ export class ClubFixturesService {
   readonly failed = new BehaviorSubject(false);
 
   /** What the device has, and each change. Asks the server anew each time. */
-  readonly sections: Observable<Known<FixSection[]>> = combineLatest([
+  readonly sections: Observable<Loadable<FixSection[]>> = combineLatest([
     this.teams.followed.pipe(distinctUntilChanged((one, other) => idsOf(one).join() === idsOf(other).join())),
     this.again,
   ]).pipe(
@@ -55,7 +55,7 @@ export class ClubFixturesService {
     ),
   );
 
-  private load(contactLabelIds: number[]): Observable<Known<EventFixture[]>> {
+  private load(contactLabelIds: number[]): Observable<Loadable<EventFixture[]>> {
     const now = Date.now();
     const asked = contactLabelIds.length
       ? this.events.getClubEvents(now - BACK, now + AHEAD, ['Fixture'], contactLabelIds)

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import type { CurrentUser } from '@common/wire/session';
 import { competitions } from '../club.screens';
 
@@ -9,6 +9,6 @@ export class CompUtilsService {
 
   /** Opens the club's competitions, and answers when they are closed. */
   async manage(currentUser: CurrentUser): Promise<void> {
-    await this.modals.open(competitions, { currentUser }, panel);
+    await this.modals.open(competitions, { currentUser }, sidePanel);
   }
 }

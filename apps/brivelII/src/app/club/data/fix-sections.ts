@@ -1,4 +1,4 @@
-import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { isCancelled, isExistingEvent, startOf } from '@common/events';
 import { scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -19,7 +19,7 @@ export function fixSections(
   now = Date.now(),
 ): FixSection[] {
   const matches = [...events]
-    .filter((event) => event.eventType === 'Fixture' && isLiveEvent(event) && !isCancelled(event))
+    .filter((event) => event.eventType === 'Fixture' && isExistingEvent(event) && !isCancelled(event))
     .sort((one, other) => startOf(one) - startOf(other));
   const results = matches
     .filter((event) => startOf(event) < now && !!scoreText(event.homeScore) && !!scoreText(event.awayScore))

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { delay } from 'rxjs';
 import { newClubPrompt } from '../club.screens';
 
@@ -13,7 +13,8 @@ export class NewClubPromptService {
     // Who makes or joins a club is led there by then.
     account.newClub.pipe(delay(1000)).subscribe((club) => {
       const isThere = account.clubService.getCurrentClub().club === club.club;
-      if (!isThere && location.pathname.startsWith('/app')) void modals.open(newClubPrompt, { club }, sheet);
+      if (!isThere && location.pathname.startsWith('/app'))
+        void modals.open(newClubPrompt, { club }, bottomSheet);
     });
   }
 }

@@ -5,8 +5,8 @@ import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewar
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
-import { isOfAge } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import { isAdultMember } from '@common/members';
 import type { RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAction } from '@common/wire/sign-up';
@@ -54,10 +54,10 @@ export class RewardsPromptService {
     if (!onPhone || !hasBegun(scheme)) return;
     const [member] = await this.book.getMissingContact(userAccountId);
     // Nobody asks children to shop.
-    if (!member || !isOfAge(member) || !asksMembers(scheme, member.registered)) return;
+    if (!member || !isAdultMember(member) || !asksMembers(scheme, member.registered)) return;
     const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
     if (hasKindred) return;
-    const seen = await firstKnown(this.actions.hasAction(SEEN));
+    const seen = await firstDefinedValue(this.actions.hasAction(SEEN));
     // An answer that comes late finds them elsewhere; they are asked the next time.
     if (isSeen() && asksAgain(seen, scheme.boostStartDate)) await this.openBrivelRewardsModal();
   }

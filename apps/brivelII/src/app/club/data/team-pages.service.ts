@@ -3,9 +3,9 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import type { StackPage } from '@app/shared/modal.service';
+import type { PageLoader } from '@app/shared/modal.service';
 import { allTeams, teamPage, teamsList } from '@app/team/team.screens';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 
@@ -24,7 +24,7 @@ export class TeamPagesService {
   }
 
   async openById(contactLabelId: number): Promise<void> {
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const label = labels.find((known) => known.contactLabelId === contactLabelId);
     if (label) await this.open(label);
     else await this.toast.presentToast('clubPage.teamError');
@@ -40,7 +40,7 @@ export class TeamPagesService {
 
   private async show<Inputs extends object>(
     address: string,
-    page: StackPage<Inputs> | undefined,
+    page: PageLoader<Inputs> | undefined,
     inputs: Inputs,
   ): Promise<void> {
     if (page && (await this.push(page, inputs))) return;

@@ -3,18 +3,18 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { competitionForm } from '@app/events/events.screens';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import type { Competition } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-competitions-manager',
-  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'clubPage.competitions' | translate" />
     <ion-content>
@@ -35,12 +35,12 @@ import { TranslatePipe } from '@ngx-translate/core';
           }
         </ion-list>
       }
-      <app-known
+      <app-loading-state
         icon="trophy"
-        none="clubPage.noCompetitions"
-        help="clubPage.noCompetitionsText"
-        [of]="known()"
-        (again)="competitions.loadAgain()"
+        emptyTitle="clubPage.noCompetitions"
+        emptyText="clubPage.noCompetitionsText"
+        [value]="known()"
+        (retry)="competitions.loadAgain()"
       />
     </ion-content>
   `,
@@ -69,6 +69,6 @@ export class CompetitionsManagerComponent extends ModalScreen<void> {
   }
 
   protected async editComp({ competitionId }: Competition): Promise<void> {
-    await this.modals.open(competitionForm, { competitionId }, panel);
+    await this.modals.open(competitionForm, { competitionId }, sidePanel);
   }
 }

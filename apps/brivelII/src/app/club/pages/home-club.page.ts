@@ -8,8 +8,8 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
-import { pagePart } from '@app/shared/data/page-part';
-import { drawn } from '@app/shared/drawn';
+import { lazySignal } from '@app/shared/data/page-part';
+import { renderedSignal } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { RefresherCustomEvent } from '@ionic/angular';
@@ -63,7 +63,7 @@ export class HomeClubComponent {
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly calendar = pagePart(async () => this.calendarSlot?.());
+  protected readonly calendar = lazySignal(async () => this.calendarSlot?.());
 
   protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
   private readonly clubCode = computed(() => this.currentClub().club);
@@ -75,7 +75,7 @@ export class HomeClubComponent {
   protected readonly calendarInputs = computed(() => ({ contactLabelIds: this.teamIdsToLoad() }));
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   /** Some officers look after other things than teams. */
-  protected readonly setsUpClub = computed(() => this.rights().setsUpClub);
+  protected readonly canSetUpClub = computed(() => this.rights().canSetUpClub);
   protected readonly heading = computed(() => {
     // Only the wide page speaks of a school.
     const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL_SPORT;
@@ -85,7 +85,7 @@ export class HomeClubComponent {
 
   /** What it shows is built anew for each club, and when this changes. */
   private readonly build = signal(0);
-  private readonly isDrawn = drawn();
+  private readonly isDrawn = renderedSignal();
   protected readonly builds = computed(() =>
     this.isDrawn() ? [`${this.currentClub().club} ${this.build()}`] : [],
   );
@@ -138,7 +138,7 @@ export class HomeClubComponent {
     adminOptions: [
       'newArticle',
       'pages',
-      ...(this.setsUpClub() ? (['matchReports', 'teams'] as const) : []),
+      ...(this.canSetUpClub() ? (['matchReports', 'teams'] as const) : []),
       'competitions',
     ],
   }));

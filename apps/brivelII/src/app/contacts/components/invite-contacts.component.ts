@@ -13,7 +13,7 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JoinLinkService } from '../data/join-link.service';
@@ -64,7 +64,7 @@ export class InviteContactsComponent {
   /** The club lets in whom it wants to. */
   protected readonly waits = computed(() => this.currentClub().registrationSettings?.waitingRoom !== false);
   protected readonly code = resource({
-    params: stable(() => ({ label: this.contactLabel(), club: this.currentClub().club })),
+    params: shallowEqualComputed(() => ({ label: this.contactLabel(), club: this.currentClub().club })),
     loader: ({ params: { label } }) => this.links.code(label),
   });
 

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { firstValueFrom } from 'rxjs';
 import { addMemberOptions, invitePhoneContacts } from '../contacts.screens';
@@ -17,7 +17,7 @@ export class AddContactService {
 
   /** Offers the ways to do so, for a team or the whole club, and tells of each member who was added. */
   async showOptions(contactLabel?: ContactLabel, onAdded?: (contact: Contact) => void): Promise<void> {
-    const way = await this.modals.open(addMemberOptions, { contactLabel }, sheet);
+    const way = await this.modals.open(addMemberOptions, { contactLabel }, bottomSheet);
     const added =
       way === 'fromContacts'
         ? await this.modals.open(invitePhoneContacts, { contactLabel })
@@ -32,11 +32,11 @@ export class AddContactService {
     const [{ createPlayer }, managed] = await Promise.all([
       import('@app/vimbly/vimbly.screens'),
       firstValueFrom(
-        this.labels.getTeamsIManage(addressLabels, false, undefined, this.rights().keepsMembers),
+        this.labels.getTeamsIManage(addressLabels, false, undefined, this.rights().canManageMembers),
       ),
     ]);
     const teamsList = managed.filter(({ displayTeam }) => displayTeam);
-    const look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
+    const look = { ...bottomSheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
     const answer = await this.modals.open(createPlayer, { newMember: true, contactLabel, teamsList }, look);
     return answer && 'added' in answer ? [answer.added as Contact] : [];
   }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LogOutService } from '@app/session/data/log-out.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError } from '@app/session/data/websocket.service';
 import { EmailService } from '@app/shared/data/email.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
@@ -46,7 +46,8 @@ export class AddressBookService extends AddressBook {
   private readonly actions = inject(UserActionService);
   private readonly feedback = inject(FeedbackService);
   private readonly emails = inject(EmailService);
-  private readonly activity = this.clubs.hold<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
+  private readonly activity =
+    this.clubs.createClubState<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
 
   /** Adds somebody to the club. False when nobody was added. Says how it went, or has `tell` say it. */
   async inviteUser(
@@ -60,7 +61,7 @@ export class AddressBookService extends AddressBook {
     const invited = { ...person, address: { inactive, ...person.address } };
     const request = this.wss.request('inviteUser', { ...invited, contactLabelId, clubRoleId });
     const toasts = { presentToast: async (message: string) => void tell(message, '') };
-    const answer = await told(toasts, request, ({ message }) =>
+    const answer = await toastOnError(toasts, request, ({ message }) =>
       this.feedback.sendFeedback('ERROR invite contacts error', message),
     );
     if (!answer) return false;
@@ -92,7 +93,7 @@ export class AddressBookService extends AddressBook {
   /** Puts a child into somebody's care. */
   async addGuardian(dependantUserId: number, guardianUserId: number): Promise<void> {
     const link = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Guardian' };
-    if (!(await told(this.toasts, this.wss.request('addUserRelation', link)))) return;
+    if (!(await toastOnError(this.toasts, this.wss.request('addUserRelation', link)))) return;
     await this.getMissingContactList([dependantUserId, guardianUserId]);
   }
 
@@ -116,7 +117,7 @@ export class AddressBookService extends AddressBook {
       answer = await this.wss.request('resendInvite', { targetUserAccountId, contactLabelId, clubRoleId });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (!error.said.includes('did not seem to be a phone')) {
+      if (!error.serverMessage.includes('did not seem to be a phone')) {
         return this.toasts.presentToast(error.message);
       }
       return this.toasts.presentToast(text('noPhone'), text('error'));
@@ -131,7 +132,7 @@ export class AddressBookService extends AddressBook {
   /** False when the server refused, which the person was told. `sameAs` is who stays of somebody who is there twice. */
   async markAsDeleted(targetUserAccountId: number, sameAs?: number): Promise<Contact | false> {
     const fields = { targetUserAccountId, ...(sameAs && { sameAs }) };
-    const answer = await told(this.toasts, this.wss.request('deleteContact', fields));
+    const answer = await toastOnError(this.toasts, this.wss.request('deleteContact', fields));
     if (!answer) return false;
     const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const now = Date.now();
@@ -183,7 +184,7 @@ export class AddressBookService extends AddressBook {
     { persisted = false } = {},
   ): Promise<Contact[] | false> {
     const options = persisted ? { persisted, club: this.currentClub.club } : {};
-    const answer = await told(this.toasts, this.wss.request('updateProfile', update, options));
+    const answer = await toastOnError(this.toasts, this.wss.request('updateProfile', update, options));
     if (!answer) return false;
     if (answer.toConfirm) {
       const isOwn = update.targetUserAccountId === this.user.getCurrentUser().userAccountId;
@@ -229,14 +230,17 @@ export class AddressBookService extends AddressBook {
 
   /** Makes a member an administrator of the club, or takes that away. */
   async clubAdmin(targetUserAccountId: number, action: 'add' | 'remove'): Promise<'success' | false> {
-    const answer = await told(this.toasts, this.wss.request('clubAdmin', { targetUserAccountId, action }));
+    const answer = await toastOnError(
+      this.toasts,
+      this.wss.request('clubAdmin', { targetUserAccountId, action }),
+    );
     if (!answer) return false;
     await this.take([answer.contact]);
     return 'success';
   }
 
   connectedDevices(targetUserAccountId: number) {
-    return told(this.toasts, this.wss.request('connectedDevices', { targetUserAccountId }));
+    return toastOnError(this.toasts, this.wss.request('connectedDevices', { targetUserAccountId }));
   }
 
   /** The member's events between two times, or false. */
@@ -246,7 +250,7 @@ export class AddressBookService extends AddressBook {
     to: number,
   ): Promise<EventFixture[] | false> {
     const request = this.wss.request('getContactsAttendance', { targetUserAccountId, from, to });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     return answer && answer.eventFixtures;
   }
 
@@ -265,7 +269,7 @@ export class AddressBookService extends AddressBook {
   /** A new credential for a link that signs a member in, which ends by itself. Only those who may have it are told. */
   async credentialFor(userAccountId: number, purpose: LinkPurpose): Promise<string | undefined> {
     const request = this.wss.request('userActivity', { userAccountIds: [userAccountId], purpose });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     return (answer && answer.userData[0]?.identifier) || undefined;
   }
 
@@ -321,11 +325,11 @@ export class AddressBookService extends AddressBook {
     return 'unknownError';
   }
 
-  private async explainRefusal({ message: refusal, said }: RequestError): Promise<void> {
-    const timedOut = said.includes('Requested Address is not owned');
+  private async explainRefusal({ message: refusal, serverMessage }: RequestError): Promise<void> {
+    const timedOut = serverMessage.includes('Requested Address is not owned');
     this.feedback.sendFeedback(
-      timedOut ? `UPDATE PROFILE ERROR HANDLED : ${said}` : `UPDATE PROFILE : ${said}`,
-      said,
+      timedOut ? `UPDATE PROFILE ERROR HANDLED : ${serverMessage}` : `UPDATE PROFILE : ${serverMessage}`,
+      serverMessage,
     );
     const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
     await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
@@ -336,7 +340,7 @@ export class AddressBookService extends AddressBook {
   private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {
     // Nobody waits for it.
     const quiet = { presentToast: async () => undefined };
-    const answer = await told(quiet, this.wss.request('userActivity', { userAccountIds }));
+    const answer = await toastOnError(quiet, this.wss.request('userActivity', { userAccountIds }));
     if (!answer) return [];
     const lastActive = new Map(answer.userData.map((row) => [row.userAccountId, row.lastActive]));
     this.stored.show((contact) => {
@@ -385,7 +389,7 @@ export class AddressBookService extends AddressBook {
       // The answer holds wherever the person is by then.
       const options = { persisted: !isQuiet, club: this.currentClub.club };
       const request = this.wss.request('updateBrivelSettings', fields, options);
-      const answer = await told(toasts, request);
+      const answer = await toastOnError(toasts, request);
       return answer ? answer.brivelSettings : isQuiet && brivelSettings;
     };
     return this.saveSettings(change, send, isAtOnce);

@@ -4,7 +4,7 @@ import { LogOutService } from '@app/session/data/log-out.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { hasPlace, isDeletedMember } from '@common/members';
+import { isDeletedMember, isInAddressBook } from '@common/members';
 import type { Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { directoryOf } from '../../../../../server/src/contacts/state';
@@ -186,7 +186,7 @@ it('knows everybody, though the server has no address of some, or the device had
   const book = await open(device);
   expect(book.getViewAddressBook().length).toBeGreaterThan(100);
   const found = ['Bo', 'Noor'].map((name) => named(book.getViewAddressBook(), name)!);
-  expect(found.map(hasPlace)).toEqual([false, true]);
+  expect(found.map(isInAddressBook)).toEqual([false, true]);
 
   const stored = await device.store.getCollectionData(StoreCollection.CONTACTS);
   await device.store.updateStore({

@@ -5,7 +5,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { isMissed } from '@app/session/data/request-error';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -73,14 +73,14 @@ export abstract class AddressBook {
   /** The club's members; undefined until they are known. */
   readonly viewAddressBook: Observable<Contact[] | undefined> = this.stored.contacts;
 
-  private readonly ready = this.clubs.hold<boolean>();
-  private readonly fullReady = this.clubs.hold<boolean>();
-  private readonly complete = this.clubs.hold<boolean>();
+  private readonly ready = this.clubs.createClubState<boolean>();
+  private readonly fullReady = this.clubs.createClubState<boolean>();
+  private readonly complete = this.clubs.createClubState<boolean>();
   /** True while somebody looks at the list of members. */
   readonly awaited = new BehaviorSubject(false);
   /** A screen of the current club needs everybody. */
-  private readonly hurried = this.clubs.hold<boolean>();
-  private readonly clubUpdate = this.clubs.hold<ClubRecord>();
+  private readonly hurried = this.clubs.createClubState<boolean>();
+  private readonly clubUpdate = this.clubs.createClubState<ClubRecord>();
 
   /** True while `viewAddressBook` holds the club's members. */
   readonly addressBookReady = flag(this.ready);
@@ -99,7 +99,7 @@ export abstract class AddressBook {
   private syncing?: { club: string; at: number; changes: Promise<Contact[] | undefined> };
 
   /** People who were asked for but don't belong into the book, such as former members in a chat. */
-  private readonly strangers = this.clubs.hold<Map<number, Contact>>();
+  private readonly strangers = this.clubs.createClubState<Map<number, Contact>>();
   private readonly asked = new Map<number, number>();
   private readonly missing = new Set<number>();
   private fetching = false;
@@ -117,14 +117,14 @@ export abstract class AddressBook {
   private loadedAdministrators = false;
 
   constructor() {
-    this.clubs.eachClub.subscribe(() => {
+    this.clubs.currentClubChanges.subscribe(() => {
       this.asked.clear();
       this.missing.clear();
       this.arrived.clear();
       this.lastSyncTime = -1;
       this.quietly(this.initStoredContacts());
     });
-    this.basics.again.subscribe(() => {
+    this.basics.retry.subscribe(() => {
       if (this.basics.family.value === false) this.quietly(this.askForFamily());
     });
     this.arrivals
@@ -360,7 +360,7 @@ export abstract class AddressBook {
       return await this.ask(userAccountIds, atOnce);
     } catch (error) {
       const unknown = this.familyIds().filter((id) => !this.stored.get(id));
-      if (isMissed(error) && unknown.some((id) => userAccountIds.includes(id)))
+      if (isWorthReporting(error) && unknown.some((id) => userAccountIds.includes(id)))
         this.basics.family.next(false);
       return this.giveUp(error) ?? [];
     }
@@ -505,7 +505,7 @@ export abstract class AddressBook {
       if (syncTimestamp === -1) await this.store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime);
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
-      const isOut = error instanceof RequestError && error.said.includes('no active address link');
+      const isOut = error instanceof RequestError && error.serverMessage.includes('no active address link');
       if (isOut) this.quietly(this.user.getFreshUserDetails());
       else if (club === this.currentClub.club && !this.complete.value) this.failures.next(club);
       return this.giveUp(error);

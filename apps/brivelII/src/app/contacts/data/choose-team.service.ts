@@ -3,10 +3,10 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { ModalService, sheet } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive } from '@common/members';
-import { keepsFixtures } from '@common/rights';
+import { canManageAllEvents } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { chooseTeams } from '../contacts.screens';
@@ -62,7 +62,7 @@ export class ChooseTeamService {
       hasOldDeletedGroups: !!options.deletedCLinProduct?.length,
       title: options.title ?? titleFor(options.eventType),
     };
-    return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : sheet);
+    return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : bottomSheet);
   }
 
   /** Whether there is anybody to invite. Who has no team hears how to get one before they fill in a form. */
@@ -73,8 +73,8 @@ export class ChooseTeamService {
 
   /** Says that there are no teams, and lets who sets up the club make one. */
   private async makeFirst(): Promise<boolean> {
-    const { clubAdmin, setsUpClub } = this.rights();
-    if (!setsUpClub) {
+    const { clubAdmin, canSetUpClub } = this.rights();
+    if (!canSetUpClub) {
       void this.toasts.presentToast(clubAdmin ? 'chooseTeam.noneInClub' : 'chooseTeam.none');
       return false;
     }
@@ -100,9 +100,9 @@ export class ChooseTeamService {
     { eventType, contactLabelIds = [] }: TeamOptions,
   ): Promise<ContactLabel[]> {
     const { addressLabels } = user;
-    const mayInviteAll = eventType === 'Social' || keepsFixtures(user);
+    const mayInviteAll = eventType === 'Social' || canManageAllEvents(user);
     const isAdministrator = this.rights().clubAdmin || (purpose === 'event' && mayInviteAll);
-    const managed = await firstKnown(
+    const managed = await firstDefinedValue(
       this.labels.getTeamsIManage(addressLabels, true, undefined, isAdministrator),
     );
     const chosen = contactLabelIds.filter((id) => !managed.some((label) => label.contactLabelId === id));
@@ -113,7 +113,7 @@ export class ChooseTeamService {
       ...managed.map(({ contactLabelId }) => contactLabelId),
       ...(isForChat ? (addressLabels ?? []).filter(isLive).map(({ contactLabelId }) => contactLabelId) : []),
     ]);
-    const tree = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
+    const tree = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
     // A team may also be a group that newcomers join.
     return tree.filter(
       (label) => mine.has(label.contactLabelId) && (label.displayTeam || !label.displayRegistration),

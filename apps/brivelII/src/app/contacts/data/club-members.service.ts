@@ -20,8 +20,8 @@ export class ClubMembersService {
   private readonly stored = inject(StoredContactsService);
   private readonly toasts = inject(ToastService);
 
-  private readonly all = this.clubs.hold<Contact[]>();
-  private readonly asked = this.clubs.hold<number>();
+  private readonly all = this.clubs.createClubState<Contact[]>();
+  private readonly asked = this.clubs.createClubState<number>();
 
   /** Undefined until they are known. */
   readonly members: Observable<Contact[] | undefined> = this.all;

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -31,7 +31,9 @@ async function open() {
 
 it('shows a change to a member in the address book and in the table of all members at once', async () => {
   const { world, userAccountId, book, members, labels, inBoth, asked } = await open();
-  const label = (await firstKnown(labels.currentContactLabels)).find(({ name }) => name === 'Veterans');
+  const label = (await firstDefinedValue(labels.currentContactLabels)).find(
+    ({ name }) => name === 'Veterans',
+  );
   if (!label) throw new Error('The team is gone');
   const { contactLabelId } = label;
   const isOnTeam = () =>

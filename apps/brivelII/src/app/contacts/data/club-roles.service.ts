@@ -6,9 +6,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { guardiansOf, isLive } from '@common/members';
+import { guardianIdsOf, isLive } from '@common/members';
 import { wait } from '@common/wait';
 import type {
   AddressLabel,
@@ -45,8 +45,8 @@ export class ClubRolesService {
   private readonly labels = inject(ContactLabelService);
 
   private readonly isFramed = inject(MemoryWarningService).inIframe();
-  private readonly held = this.clubs.hold<ClubRole[]>();
-  private readonly asked = this.clubs.hold<number>();
+  private readonly held = this.clubs.createClubState<ClubRole[]>();
+  private readonly asked = this.clubs.createClubState<number>();
 
   constructor() {
     // Inside a page of the older web app that page knows them.
@@ -84,7 +84,7 @@ export class ClubRolesService {
     isManager,
   }: Omit<ClubRole, 'clubRoleId'>): Promise<ClubRole | false> {
     const request = this.wss.request('createClubRole', { name, isPlayer, isManager });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
     await this.keep([answer.clubRole]);
     return answer.clubRole;
@@ -114,7 +114,7 @@ export class ClubRolesService {
   }
 
   private async label(asked: Request<'labelUser'>): Promise<AddressLabel | false> {
-    const answer = await told(this.toasts, this.wss.request('labelUser', asked));
+    const answer = await toastOnError(this.toasts, this.wss.request('labelUser', asked));
     if (!answer) return false;
     await this.place([{ ...answer.addressLabel, userAccountId: asked.targetUserId }]);
     if (asked.clubRoleId === -1) await this.keep([answer.addressLabel.clubRole]);
@@ -123,7 +123,7 @@ export class ClubRolesService {
 
   async unLabelUser(targetUserId: number, contactLabelId: number, addressLabelId: number): Promise<boolean> {
     const request = this.wss.request('unLabelUser', { targetUserId, contactLabelId, addressLabelId });
-    if (!(await told(this.toasts, request))) return false;
+    if (!(await toastOnError(this.toasts, request))) return false;
     await this.book.changePlaces(targetUserId, (places) =>
       places.filter((place) => place.addressLabelId !== addressLabelId),
     );
@@ -132,7 +132,7 @@ export class ClubRolesService {
 
   /** Switches a team's notifications or messages for a member. */
   async updateTeamNotifications(fields: Request<'updateTeamNotifications'>): Promise<AddressLabel[] | false> {
-    const answer = await told(this.toasts, this.wss.request('updateTeamNotifications', fields));
+    const answer = await toastOnError(this.toasts, this.wss.request('updateTeamNotifications', fields));
     if (!answer) return false;
     await this.place(answer.addressLabels);
     return answer.addressLabels;
@@ -170,7 +170,7 @@ export class ClubRolesService {
     const guardian = roles.find((role) => !role.isPlayer && !role.isManager && role.name === 'Guardian');
     if (guardian) {
       const beside = this.labelForGuardians(label, club);
-      const missing = guardiansOf(member, addressBookId).filter(
+      const missing = guardianIdsOf(member, addressBookId).filter(
         (id) => this.book.getContactSync(id) && !this.isOn(id, beside),
       );
       await Promise.all(

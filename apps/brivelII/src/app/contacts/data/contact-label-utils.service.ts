@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
-import { isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
+import { isDeletedMember, isInCurrentSeason, isLive, labelsById, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import type { Reply, Request } from '@common/wire/wire';
@@ -93,7 +93,7 @@ export class ContactLabelUtilsService {
 
   /** The members who would be on no label without this one. False when that could not be asked. */
   async checkEmpty(contactLabelId: number, labels: ContactLabel[]): Promise<Contact[] | false> {
-    const current = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
+    const current = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
     const members = await this.members.getMembers();
     return (
       members &&
@@ -114,9 +114,9 @@ export class ContactLabelUtilsService {
       return await this.wss.request('getTeamCalendar', fields);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      const notReady = error.said.includes('Team has no ics file');
+      const notReady = error.serverMessage.includes('Team has no ics file');
       void this.toasts.presentToast(notReady ? 'events.calNotReady' : 'events.UnknownError');
-      if (!notReady) this.feedback.sendFeedback('ERR r_getTeamCalendar', error.said);
+      if (!notReady) this.feedback.sendFeedback('ERR r_getTeamCalendar', error.serverMessage);
       return false;
     }
   }

@@ -1,20 +1,20 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import {
   countsAsActive,
-  isCurrent,
   isDeletedMember,
+  isInCurrentSeason,
   isLabelManager,
   isLive,
   isWaiting,
   labelsById,
   managerLabelIds,
-  managesAny,
+  managesAnyLabel,
   relativeIds,
 } from '@common/members';
-import { seesAllDetails } from '@common/rights';
-import { within } from '@common/wait';
+import { canSeeAllDetails } from '@common/rights';
+import { withTimeout } from '@common/wait';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
@@ -47,10 +47,13 @@ type Member = Pick<
 @Injectable({ providedIn: 'root' })
 export class ContactLabelService extends ContactLabels {
   private readonly language = inject(LanguageService);
-  private readonly waitingList = this.clubs.hold<{ at: number; answer: Promise<Contact[] | false> }>();
+  private readonly waitingList = this.clubs.createClubState<{
+    at: number;
+    answer: Promise<Contact[] | false>;
+  }>();
 
   /** Who waits for the signed-in person to be let in, again whenever somebody came or was let in. */
-  readonly whoWaits: Observable<Contact[]> = this.clubs.eachClub.pipe(
+  readonly whoWaits: Observable<Contact[]> = this.clubs.currentClubChanges.pipe(
     switchMap(() =>
       this.waitingList.pipe(
         filter((held) => !held),
@@ -143,7 +146,7 @@ export class ContactLabelService extends ContactLabels {
     contactLabelId?: number,
     strict = false,
   ): Observable<boolean> {
-    if (!strict || seesAllDetails(member ?? {})) return of(true);
+    if (!strict || canSeeAllDetails(member ?? {})) return of(true);
     const asked = targetAddressLabels?.filter(isLive).map((place) => place.contactLabelId) ?? [
       contactLabelId ?? 0,
     ];
@@ -156,7 +159,7 @@ export class ContactLabelService extends ContactLabels {
           const label = byId.get(id);
           return label && isLive(label);
         });
-        return managesAny(managed, live, byId);
+        return managesAnyLabel(managed, live, byId);
       }),
       distinctUntilChanged(),
     );
@@ -189,7 +192,7 @@ export class ContactLabelService extends ContactLabels {
     const held = this.waitingList.value;
     if (held && Date.now() - held.at < WAITING_LIST_HOLDS) return held.answer;
     const request = this.wss.request('waitingUsers', { accepted, contactLabels });
-    const answer = told(this.toasts, request).then((reply) => {
+    const answer = toastOnError(this.toasts, request).then((reply) => {
       if (!reply) return false;
       const left = reply.waitingUsers.filter(({ userAccountId }) => {
         const known = this.book.getContactSync(userAccountId, true);
@@ -267,7 +270,7 @@ export class ContactLabelService extends ContactLabels {
     return this.getTeamsIManage(member.addressLabels, true).pipe(
       map((labels) =>
         labels
-          .filter((label) => isCurrent(label) && label.displayAddressBook)
+          .filter((label) => isInCurrentSeason(label) && label.displayAddressBook)
           .map(({ contactLabelId }) => contactLabelId),
       ),
       distinctUntilChanged((one, other) => one.join() === other.join()),
@@ -280,7 +283,7 @@ export class ContactLabelService extends ContactLabels {
       : of(undefined);
     return defer(async () => {
       if (Date.now() - this.book.lastSyncTime > 5000) {
-        await within(this.book.wsSyncAddressBook(true), 3000);
+        await withTimeout(this.book.wsSyncAddressBook(true), 3000);
       }
     }).pipe(
       switchMap(() => combineLatest([this.othersKnown(), all])),

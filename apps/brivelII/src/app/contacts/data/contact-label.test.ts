@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { firstValueFrom, type Observable, take } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -24,7 +24,7 @@ async function open(name: string, options = {}) {
   const list = TestBed.inject(ContactsListService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
-  const current = await firstKnown(labels.currentContactLabels);
+  const current = await firstDefinedValue(labels.currentContactLabels);
   const labelNamed = (wanted: string) => current.find(({ name: known }) => known === wanted) as ContactLabel;
   return { device, labels, roles, list, labelNamed, current };
 }
@@ -35,9 +35,9 @@ const names = async (labels: Observable<ContactLabel[]>) =>
 it('keeps the labels on the device, and asks again only once the club has changed', async () => {
   const { device, labels } = await open('Noor Haddad');
   expect(device.asked('getContactLabels')).toHaveLength(1);
-  expect((await firstKnown(labels.allContactLabels)).some(({ archiveSeasonId }) => archiveSeasonId)).toBe(
-    true,
-  );
+  expect(
+    (await firstDefinedValue(labels.allContactLabels)).some(({ archiveSeasonId }) => archiveSeasonId),
+  ).toBe(true);
   const { world, store } = device;
 
   const again = await open('Noor Haddad', { world, store });
@@ -147,7 +147,7 @@ it('lists teams of one’s own, one’s children’s and the club’s, and the m
     'teamsPage.allTeams',
   ]);
 
-  const members = await firstKnown(list.viewContacts);
+  const members = await firstDefinedValue(list.viewContacts);
   const lastNames = members.map(({ lastName }) => lastName);
   expect(lastNames).toEqual([...lastNames].sort(new Intl.Collator().compare));
   expect(members.some(({ firstName }) => firstName === 'Laila')).toBe(false);
@@ -188,7 +188,7 @@ it('puts members on teams and takes off the very role that was meant', async () 
 
   const place = await roles.addLabel(userAccountId, contactLabelId, -1, { name: 'Kit washer' });
   expect(placesOf()).toEqual(['Kit washer']);
-  expect(await firstKnown(roles.watchClubRoles())).toContainEqual(
+  expect(await firstDefinedValue(roles.watchClubRoles())).toContainEqual(
     expect.objectContaining({ name: 'Kit washer', isPlayer: false }),
   );
   const contact = book.getContactSync(userAccountId);
@@ -235,7 +235,7 @@ it('says that the teams couldn’t be loaded, and asks once more when told to', 
   expect([basics.labels.value, basics.family.value]).toEqual([false, true]);
   expect(await firstValueFrom(labels.currentContactLabels)).toBeUndefined();
 
-  basics.again.next();
+  basics.retry.next();
   await vi.advanceTimersByTimeAsync(100);
   expect(await firstValueFrom(basics.hasFailed)).toBe(false);
   expect(await firstValueFrom(labels.currentContactLabels)).not.toHaveLength(0);

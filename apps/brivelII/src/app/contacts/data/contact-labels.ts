@@ -3,16 +3,16 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
-import { isMissed } from '@app/session/data/request-error';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { PushToSheetService } from '@app/shared/data/push-to-sheet.service';
-import { firstKnown } from '@common/first-known';
-import { isCurrent, labelsById } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import { isInCurrentSeason, labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { debounceTime, distinctUntilChanged, filter, map, type Observable, Subject } from 'rxjs';
@@ -46,7 +46,7 @@ export abstract class ContactLabels {
 
   constructor() {
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
-    this.basics.again.subscribe(() => {
+    this.basics.retry.subscribe(() => {
       if (!this.stored.list) this.quietly(this.fetch());
     });
     this.wanted.pipe(debounceTime(500)).subscribe(() => this.quietly(this.fetch()));
@@ -74,7 +74,7 @@ export abstract class ContactLabels {
   }
 
   async allContactLabelsAsMap(): Promise<Map<number, ContactLabel>> {
-    const labels = await firstKnown(this.allContactLabels);
+    const labels = await firstDefinedValue(this.allContactLabels);
     if (!labels.length) throw new Error('The club has no teams or groups');
     return labelsById(labels);
   }
@@ -131,7 +131,7 @@ export abstract class ContactLabels {
    * sent whole. False when that failed, which the person was told.
    */
   async refresh(): Promise<boolean> {
-    return (await told(this.toasts, this.fetch())) !== false;
+    return (await toastOnError(this.toasts, this.fetch())) !== false;
   }
 
   /**
@@ -143,7 +143,7 @@ export abstract class ContactLabels {
     before?: Partial<ContactLabel>,
   ): Promise<ContactLabel | false> {
     const request = { ...sendable(fields), ...(before && { before: sendable(before) }) };
-    const answer = await told(this.toasts, this.wss.request('saveUpdateContactLabel', request));
+    const answer = await toastOnError(this.toasts, this.wss.request('saveUpdateContactLabel', request));
     if (!answer) return false;
     await this.mergeContactLabels([...(answer.contactLabels ?? []), answer.contactLabel]);
     return answer.contactLabel;
@@ -151,7 +151,7 @@ export abstract class ContactLabels {
 
   async reorderContactLabel(place: Request<'reorderContactLabel'>): Promise<boolean> {
     const { contactLabelId, parentContactLabelId, orderIndex } = place;
-    const answer = await told(
+    const answer = await toastOnError(
       this.toasts,
       this.wss.request('reorderContactLabel', { contactLabelId, parentContactLabelId, orderIndex }),
     );
@@ -160,7 +160,10 @@ export abstract class ContactLabels {
   }
 
   async deleteContactLabel(contactLabelId: number): Promise<'Success' | 'hasChildLabels' | false> {
-    const answer = await told(this.toasts, this.wss.request('deleteContactLabel', { contactLabelId }));
+    const answer = await toastOnError(
+      this.toasts,
+      this.wss.request('deleteContactLabel', { contactLabelId }),
+    );
     if (!answer) return false;
     if (answer.childLabels?.length) return 'hasChildLabels';
     const deleted = new Set(answer.deletedContactLabelIds);
@@ -171,7 +174,7 @@ export abstract class ContactLabels {
 
   async updateShowMembershipSeason(contactLabelId: number, clubSeasonId: number): Promise<void> {
     const request = this.wss.request('showMembershipSeason', { contactLabelId, clubSeasonId });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     if (answer) await this.mergeContactLabels([answer.contactLabel]);
   }
 
@@ -194,7 +197,7 @@ export abstract class ContactLabels {
     if (!this.stored.list) this.basics.labels.next(undefined);
     const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
     const { contactLabels } = await asked.catch((error) => {
-      if (!this.stored.list && isMissed(error)) this.basics.labels.next(false);
+      if (!this.stored.list && isWorthReporting(error)) this.basics.labels.next(false);
       throw error;
     });
     await this.mergeContactLabels(contactLabels);
@@ -212,7 +215,7 @@ export abstract class ContactLabels {
   }
 
   private currentOf(all: ContactLabel[]): ContactLabel[] {
-    if (this.current?.all !== all) this.current = { all, labels: all.filter(isCurrent) };
+    if (this.current?.all !== all) this.current = { all, labels: all.filter(isInCurrentSeason) };
     return this.current.labels;
   }
 

@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
-import { ageOf, fullName, isCurrent, isLive, labelsById } from '@common/members';
+import { ageOf, fullName, isInCurrentSeason, isLive, labelsById } from '@common/members';
 import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
@@ -149,7 +149,7 @@ interface Shown {
 /** The labels that people are shown by. */
 function shownLabels(labels: ContactLabel[], addressBookId: number): Map<number, Shown> {
   const shown = labels.filter(
-    (label) => label.addressBookId === addressBookId && isLive(label) && isCurrent(label),
+    (label) => label.addressBookId === addressBookId && isLive(label) && isInCurrentSeason(label),
   );
   return new Map(
     shown.map(({ contactLabelId, name, displayTeam, displayRegistration }, place) => [

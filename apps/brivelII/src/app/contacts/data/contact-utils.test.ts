@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { ageOf, countsAsActive, isAdult, isDeletedMember, isOfAge } from '@common/members';
+import { ageOf, countsAsActive, isAdult, isAdultMember, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -22,7 +22,7 @@ it('counts years to today, or to the day that decides who is a junior', () => {
   expect([ageOf('15/06/2008', cutOff), ageOf('15/06/2008', 0)]).toEqual([17, 18]);
   expect([isAdult('Unknown'), isAdult(17), isAdult(18)]).toEqual([true, false, true]);
   const child = { dob: '', addressBookId: 1, guardians: { 1: { 7: { userAccountId: 7 } } } };
-  expect([isOfAge(child), isOfAge({ ...child, guardians: {} })]).toEqual([false, true]);
+  expect([isAdultMember(child), isAdultMember({ ...child, guardians: {} })]).toEqual([false, true]);
 });
 
 it('tells live members from deleted ones, and active ones from those who wait for it', () => {

@@ -1,6 +1,6 @@
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
-import { readPhone } from '@app/shared/data/phone-value';
-import { foldText } from '@app/shared/data/words';
+import { parsePhone } from '@app/shared/data/phone-value';
+import { normaliseForSearch } from '@app/shared/data/words';
 
 /** Somebody who may be invited. */
 export interface PhoneContact {
@@ -22,7 +22,7 @@ export function phoneContacts(contacts: readonly DeviceContact[], country: strin
     const { name, phoneNumbers = [], displayName = '', nickname = '' } = contact;
     const whole = displayName || name?.formatted || nickname;
     const [first = '', ...others] = whole.trim().split(/\s+/);
-    const numbers = phoneNumbers.flatMap(({ value }) => readPhone(value, country) ?? []);
+    const numbers = phoneNumbers.flatMap(({ value }) => parsePhone(value, country) ?? []);
     const number = numbers[0]?.number ?? phoneNumbers[0]?.value ?? '';
     return {
       firstName: name?.givenName || first,
@@ -37,6 +37,6 @@ export function phoneContacts(contacts: readonly DeviceContact[], country: strin
 
 /** By last name, as an address book is sorted. */
 export function searchDeviceContacts(contacts: readonly DeviceContact[], text: string): DeviceContact[] {
-  const wanted = foldText(text.trim());
-  return contacts.filter(({ name }) => foldText(name?.familyName ?? '').includes(wanted));
+  const wanted = normaliseForSearch(text.trim());
+  return contacts.filter(({ name }) => normaliseForSearch(name?.familyName ?? '').includes(wanted));
 }

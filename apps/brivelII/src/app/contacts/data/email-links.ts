@@ -1,4 +1,4 @@
-import { fullName, refusedToBeNamed } from '@common/members';
+import { fullName, hasRefusedToBeNamed } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** Who has an e-mail address. */
@@ -42,7 +42,7 @@ export async function linkEmailsIn(
   for (const { link, email } of links) {
     const member = members.get(email);
     if (member) {
-      const name = refusedToBeNamed(member) ? undefined : fullName(member);
+      const name = hasRefusedToBeNamed(member) ? undefined : fullName(member);
       link.textContent = words(name);
       link.className = 'antiSpamEmail';
       link.setAttribute('href', '#');

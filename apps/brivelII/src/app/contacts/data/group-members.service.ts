@@ -6,7 +6,15 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { ageGroupOf, fullName, inCareOf, isCurrent, isLive, isWaiting, labelsById } from '@common/members';
+import {
+  ageGroupOf,
+  dependantIdsOf,
+  fullName,
+  isInCurrentSeason,
+  isLive,
+  isWaiting,
+  labelsById,
+} from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { AddressBookService } from './address-book.service';
 import { ClubRolesService } from './club-roles.service';
@@ -45,7 +53,7 @@ export class GroupMembersService {
     }
     void this.toasts.presentRefusal('onlyTeam', 'allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
     const section = byId.get(byId.get(contactLabelId)?.parentSectionContactLabelId ?? 0);
-    if (section && isCurrent(section) && (await this.confirmMove(section))) {
+    if (section && isInCurrentSeason(section) && (await this.confirmMove(section))) {
       void this.toasts.dismiss('onlyTeam');
       await this.loader.withLoader(() => this.moveTo(section, contact, here), undefined, {
         spinner: 'bubbles',
@@ -56,7 +64,7 @@ export class GroupMembersService {
   /** Who coached their child's team goes on being there for the child. */
   private staysAsParent(contact: Contact, here: AddressLabel[]): boolean {
     if (here.some(({ clubRole }) => clubRole.name === 'Guardian')) return false;
-    const children = inCareOf(contact, contact.addressBookId).flatMap(
+    const children = dependantIdsOf(contact, contact.addressBookId).flatMap(
       (id) => this.book.getContactSync(id) ?? [],
     );
     return children.some(

@@ -1,4 +1,4 @@
-import { guardiansOf } from '@common/members';
+import { guardianIdsOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 type Known = Pick<Contact, 'address' | 'guardians'>;
@@ -6,7 +6,7 @@ type Known = Pick<Contact, 'address' | 'guardians'>;
 /** Who never opened the app is written to by nobody; for a child its parents are. */
 export function hears(person: Known | undefined, find: (id: number) => Known | undefined): boolean {
   if (!person?.address.contactAccount) return true;
-  return guardiansOf(person, person.address.addressBookId).some(
+  return guardianIdsOf(person, person.address.addressBookId).some(
     (id) => find(id)?.address.contactAccount === false,
   );
 }

@@ -1,6 +1,6 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { nextTask } from '@app/platform/data/next-task';
-import { foldText } from '@app/shared/data/words';
+import { yieldToBrowser } from '@app/platform/data/next-task';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { ageGroupOf, fullName, isLive } from '@common/members';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
@@ -79,7 +79,7 @@ export function memberSearch(teams: (contact: Contact) => string) {
     if (text === undefined) {
       const { firstName, lastName, email, dravoVouchers = [] } = contact;
       const titles = dravoVouchers.map(({ title = '' }) => title);
-      text = foldText(
+      text = normaliseForSearch(
         [
           fullName({ firstName, lastName }),
           // Some languages write both in one, the surname first.
@@ -96,7 +96,7 @@ export function memberSearch(teams: (contact: Contact) => string) {
   return {
     find: (contacts: Contact[], term: string): Contact[] => {
       if (!term.trim()) return contacts;
-      const words = foldText(term).split(/\s+/).filter(Boolean);
+      const words = normaliseForSearch(term).split(/\s+/).filter(Boolean);
       const id = Number(term);
       const digits = /^[+\d\s()-]+$/.test(term) ? digitsOf(term) : '';
       return contacts.filter(
@@ -109,7 +109,7 @@ export function memberSearch(teams: (contact: Contact) => string) {
     /** Reads everybody before the first letter is typed. */
     prepare: async (contacts: readonly Contact[]): Promise<void> => {
       for (let start = 0; start < contacts.length; start += SLICE) {
-        await nextTask();
+        await yieldToBrowser();
         for (const contact of contacts.slice(start, start + SLICE)) textOf(contact);
       }
     },

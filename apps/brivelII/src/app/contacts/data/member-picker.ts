@@ -1,5 +1,5 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { Environment } from '@common/environment';
 import { fullName, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -92,7 +92,7 @@ export function search(
 
   const listed = new Set(found.map(({ userAccountId }) => userAccountId));
   const elsewhere = allMembers.filter(
-    (contact) => !listed.has(contact.userAccountId) && nameHas(contact, foldText(wanted)),
+    (contact) => !listed.has(contact.userAccountId) && nameHas(contact, normaliseForSearch(wanted)),
   );
   const present = elsewhere.filter(({ userAccountId }) => excluded.has(userAccountId));
   const others = elsewhere.filter(({ userAccountId }) => !excluded.has(userAccountId));
@@ -116,17 +116,17 @@ export function matches(
     return ({ isAdmin, dravoVouchers = [] }) =>
       !!isAdmin && !!demoClub && dravoVouchers.some(({ club }) => club.includes(demoClub));
   }
-  const wanted = foldText(text);
+  const wanted = normaliseForSearch(text);
   const id = Number(text);
   return (contact) =>
     contact.userAccountId === id ||
     nameHas(contact, wanted) ||
-    foldText(teamsOf(contact)).includes(wanted) ||
+    normaliseForSearch(teamsOf(contact)).includes(wanted) ||
     !!contact.dravoVouchers?.some(({ club }) => club.toLowerCase().includes(wanted));
 }
 
 export function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
-  const name = foldText(fullName({ firstName, lastName }));
+  const name = normaliseForSearch(fullName({ firstName, lastName }));
   // Lists may show the surname first.
   return wanted.split(/\s+/).every((word) => name.includes(word));
 }

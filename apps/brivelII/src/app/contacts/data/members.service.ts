@@ -4,11 +4,11 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { orWaits } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
 import { Environment } from '@common/environment';
-import { isCurrent, isLive, labelsById } from '@common/members';
+import { isInCurrentSeason, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
@@ -32,7 +32,7 @@ export class MembersService {
   async getMembers(): Promise<Contact[] | false> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const request = this.wss.request('getMembers', { addressBookId }, { noDuplicates: true });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     return answer && answer.contacts.map(withAddress);
   }
 
@@ -43,13 +43,13 @@ export class MembersService {
   ): Promise<boolean> {
     const sent = { ...message, userAccountIds };
     const request = this.wss.request('sendDirectMessage', sent, { timeLimit: PATIENCE });
-    return !!(await told(this.toasts, request));
+    return !!(await toastOnError(this.toasts, request));
   }
 
   /** Mails members a page that is ready made. False when nobody got it. */
   async sendEmailTemplate(mail: Request<'sendEmailTemplate'>): Promise<number[] | false> {
     const request = this.wss.request('sendEmailTemplate', mail, { timeLimit: PATIENCE_FOR_MAIL });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     return (answer && answer.emailedUserAccountIds) || false;
   }
 
@@ -63,7 +63,9 @@ export class MembersService {
     known?: Contact[],
   ): Promise<{ allMembers: Contact[]; membersInSection: Contact[] } | false> {
     const asked = this.getMembers();
-    const found = known?.length ? await orWaits(asked, () => this.loader.isConnected()) : await asked;
+    const found = known?.length
+      ? await resultUnlessOffline(asked, () => this.loader.isConnected())
+      : await asked;
     const allMembers = found === 'waits' ? known : found;
     if (!allMembers) return false;
     if (!sectionIds.length) return { allMembers, membersInSection: allMembers };
@@ -71,7 +73,7 @@ export class MembersService {
       labels.filter(
         (label) =>
           isLive(label) &&
-          isCurrent(label) &&
+          isInCurrentSeason(label) &&
           [label.contactLabelId, label.parentSectionContactLabelId].some((id) => sectionIds.includes(id)),
       ),
     );

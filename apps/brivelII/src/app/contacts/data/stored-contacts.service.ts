@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { nextTask } from '@app/platform/data/next-task';
+import { yieldToBrowser } from '@app/platform/data/next-task';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
@@ -8,26 +8,26 @@ import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import {
+  dependantIdsOf,
   fullName,
-  guardiansOf,
-  inCareOf,
-  isCurrent,
+  guardianIdsOf,
   isDeletedMember,
+  isInCurrentSeason,
   isLive,
   isWaiting,
   managerLabelIds,
-  readPosition,
+  parsePosition,
   relativeIds,
 } from '@common/members';
 import {
+  canManageAllEvents,
+  canManagePayments,
+  canSeeAllDetails,
+  canSeeAllFixtures,
   isOfficer,
   isTreasurer,
-  keepsFixtures,
-  keepsMoney,
-  seesAllDetails,
-  seesFixtures,
 } from '@common/rights';
-import { seesNothing, shownWith } from '@common/sight';
+import { NOTHING_VISIBLE, visibleContact } from '@common/sight';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
@@ -49,7 +49,7 @@ export class StoredContactsService {
   private readonly labels = inject(StoredLabelsService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
-  private readonly held = this.clubs.hold<Contact[]>();
+  private readonly held = this.clubs.createClubState<Contact[]>();
   private readonly changedRights = new Subject<void>();
   private readonly changedTeams = new Subject<void>();
   private index?: { list: Contact[]; byId: Map<number, Contact> };
@@ -77,8 +77,8 @@ export class StoredContactsService {
   /** Whether who keeps the money was sent the members while they weren't told yet what AutoPay takes. */
   async lacksMoney(): Promise<boolean> {
     const viewer = this.viewer([]);
-    const isTold = keepsMoney(viewer) || keepsBooks(viewer);
-    if (!isTold || seesAllDetails(viewer)) return false;
+    const isTold = canManagePayments(viewer) || keepsBooks(viewer);
+    if (!isTold || canSeeAllDetails(viewer)) return false;
     return !(await this.store.getClubSyncTime(SyncTimeKey.wholeAddressBookTime));
   }
 
@@ -114,7 +114,7 @@ export class StoredContactsService {
       const { club } = this.clubs.getCurrentClub();
       const isLong = incoming.length > BATCH;
       // Reading so long an answer took its time already.
-      if (isLong) await nextTask();
+      if (isLong) await yieldToBrowser();
       this.stayIn(club);
       const known = this.list;
       const { userAccountId } = this.account.getCurrentUser();
@@ -127,7 +127,7 @@ export class StoredContactsService {
       const latest = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
       const arriving = [...latest.values()].map((contact) => prepared(contact, sight));
       const merged = await this.merging.cpStoreAndImage(known, arriving);
-      if (isLong) await nextTask();
+      if (isLong) await yieldToBrowser();
       this.stayIn(club);
       await this.keep(merged, known);
     });
@@ -221,7 +221,7 @@ export class StoredContactsService {
     const changed = kept.filter((contact) => !unchanged.has(contact));
     if (changed.length > BATCH) {
       const { club } = this.clubs.getCurrentClub();
-      await nextTask();
+      await yieldToBrowser();
       this.stayIn(club);
     }
     const ids = new Set(kept.map(({ userAccountId }) => userAccountId));
@@ -269,7 +269,7 @@ export class StoredContactsService {
 
   private pastLabels(createdBefore: number): Set<number> {
     const past = (this.labels.list ?? []).filter(
-      (label: ContactLabel) => !isCurrent(label) && label.createdDateTimestamp < createdBefore,
+      (label: ContactLabel) => !isInCurrentSeason(label) && label.createdDateTimestamp < createdBefore,
     );
     return new Set(past.map(({ contactLabelId }) => contactLabelId));
   }
@@ -304,11 +304,11 @@ function prepared(contact: Contact, { everything, manager, money, near }: Sight)
   let named = contact.fullName ? contact : { ...contact, fullName: fullName(contact) };
   const { address } = contact;
   if (typeof address.position === 'string') {
-    named = { ...named, address: { ...address, position: readPosition(address.position) } };
+    named = { ...named, address: { ...address, position: parsePosition(address.position) } };
   }
   return everything || manager || near.has(contact.userAccountId)
     ? named
-    : shownWith({ ...seesNothing, money }, named);
+    : visibleContact({ ...NOTHING_VISIBLE, money }, named);
 }
 
 /**
@@ -332,18 +332,22 @@ function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {
 /** The person and those whom they answer for, or who answer for them. */
 function family(viewer: Contact | CurrentUser): Set<number> {
   const { userAccountId, addressBookId = 0 } = viewer;
-  return new Set([userAccountId, ...inCareOf(viewer, addressBookId), ...guardiansOf(viewer, addressBookId)]);
+  return new Set([
+    userAccountId,
+    ...dependantIdsOf(viewer, addressBookId),
+    ...guardianIdsOf(viewer, addressBookId),
+  ]);
 }
 
 function rightsOf(viewer: Contact | CurrentUser): string {
   const managed = [...managerLabelIds(viewer.addressLabels)].sort();
   return JSON.stringify([
     isWaiting(viewer),
-    seesAllDetails(viewer),
+    canSeeAllDetails(viewer),
     keepsBooks(viewer),
-    keepsMoney(viewer),
-    keepsFixtures(viewer),
-    seesFixtures(viewer),
+    canManagePayments(viewer),
+    canManageAllEvents(viewer),
+    canSeeAllFixtures(viewer),
     managed,
     [...family(viewer)].sort(),
   ]);

@@ -1,7 +1,7 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -106,8 +106,8 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
     return teams.filter((team) => this.isPickable(team) || parents.has(team.contactLabelId));
   });
   protected readonly shown = computed(() => {
-    const wanted = foldText(this.typed().trim());
-    return this.offered().filter(({ name }) => foldText(name).includes(wanted));
+    const wanted = normaliseForSearch(this.typed().trim());
+    return this.offered().filter(({ name }) => normaliseForSearch(name).includes(wanted));
   });
 
   protected isPickable({ displayTeam }: ContactLabel): boolean {

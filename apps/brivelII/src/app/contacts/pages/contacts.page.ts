@@ -23,16 +23,16 @@ import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { SkipListComponent } from '@app/shared/components/skip-list.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { listWayBack } from '@app/shared/data/way-back';
+import { createListBackHandler } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { fullName, isLive } from '@common/members';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -62,7 +62,7 @@ const BIG_PULL = 1.8;
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactRowComponent,
-    KnownComponent,
+    LoadingStateComponent,
     NgTemplateOutlet,
     ShirtNumberComponent,
     SkipListComponent,
@@ -111,7 +111,7 @@ export class ContactsPage {
   protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
   /** It leads back to where it was opened from. A phone has no tab for it. */
   protected readonly hasWayBack = this.router.url.includes('/s/contacts') || !this.isWide;
-  protected readonly back = listWayBack(() =>
+  protected readonly back = createListBackHandler(() =>
     this.isWide || this.groupId() ? '/app/contacts' : '/app/dashboard',
   );
 
@@ -140,7 +140,7 @@ export class ContactsPage {
   });
 
   /** Who brings people into the club where the whole club is listed. */
-  protected readonly canInvite = computed(() => !this.groupId() && this.rights().keepsMembers);
+  protected readonly canInvite = computed(() => !this.groupId() && this.rights().canManageMembers);
 
   private readonly filter = computed(() => this.utils.setFirstContactsFilter(this.currentUser()));
   /** The members of this list in their order; undefined while they load. */
@@ -259,7 +259,7 @@ export class ContactsPage {
         .getViewAddressBook()
         .map(({ userAccountId, lastEditedTimestamp }) => [userAccountId, lastEditedTimestamp]),
     );
-    const changed = await within(this.book.wsSyncAddressBook(!this.doingBigPull()), PATIENCE);
+    const changed = await withTimeout(this.book.wsSyncAddressBook(!this.doingBigPull()), PATIENCE);
     await target.complete();
     this.doingBigPull.set(false);
     if (!changed) return;
@@ -275,7 +275,7 @@ export class ContactsPage {
   }
 
   protected async sortOptions(): Promise<void> {
-    const filter = await this.modals.open(contactsFilter, { filter: this.filter() }, sheet);
+    const filter = await this.modals.open(contactsFilter, { filter: this.filter() }, bottomSheet);
     if (filter) await this.book.saveContactsFilter(filter);
   }
 

@@ -114,15 +114,15 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     return !!phone || Object.values(texts).some((text) => text.trim());
   }
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     this.addTyped();
     const count = this.chosen().length;
-    if (!count) return super.mayLose();
+    if (!count) return super.confirmDiscard();
     const text = (key: string) => this.language.text(`addMember.leave.${key}`, { count });
     return this.alerts.confirm(text('header'), text('message'), text('yes'));
   }
 
-  protected override leftWith(): Contact[] {
+  protected override resultOnDismiss(): Contact[] {
     return this.added;
   }
 

@@ -16,14 +16,14 @@ import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -49,7 +49,7 @@ const SHOWN = 30;
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactRowComponent,
-    KnownComponent,
+    LoadingStateComponent,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -101,7 +101,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   );
 
   private readonly section = resource({
-    params: stable(() => (this.bySection() && this.known().labels ? true : undefined)),
+    params: shallowEqualComputed(() => (this.bySection() && this.known().labels ? true : undefined)),
     loader: async () => {
       const { labels = [], club, contacts } = untracked(this.known);
       const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);

@@ -23,8 +23,8 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
-import { deadlinePassed, freePlacesLeft, isAhead, isCancelled, isSelected } from '@common/events';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
+import { deadlinePassed, freePlacesLeft, isCancelled, isSelected, isUpcoming } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
@@ -102,7 +102,7 @@ export class AvailabilityViewComponent {
   protected readonly answer = computed(() => this.place()?.responseType ?? undefined);
   /** The day for which that was said, if it is on another one now: then the person is asked anew. */
   protected readonly answeredFor = computed(() =>
-    this.answer() && !this.isOver() && !this.cancelled() ? this.place()?.answeredFor : undefined,
+    this.answer() && !this.hasEnded() && !this.cancelled() ? this.place()?.answeredFor : undefined,
   );
   protected readonly eventFull = computed(() => freePlacesLeft(this.event()) === 0);
   protected readonly options = computed(() => answers[this.event().eventType]);
@@ -111,19 +111,21 @@ export class AvailabilityViewComponent {
   );
   protected readonly toConfirm = computed(() => {
     const isConfirmed = (this.place()?.acknowledgedSelection ?? -1) > 0;
-    return this.inTeam() && !isConfirmed && !this.isOver() && !!this.event().publishOptions?.confirmSelection;
+    return (
+      this.inTeam() && !isConfirmed && !this.hasEnded() && !!this.event().publishOptions?.confirmSelection
+    );
   });
   protected readonly takesNote = computed(
     () =>
       !!this.event().publishOptions?.noteOnAvailable &&
       !!this.answer() &&
       !this.answeredFor() &&
-      !this.isOver() &&
+      !this.hasEnded() &&
       !this.cancelled(),
   );
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly needsPayment = computed(
-    () => !!this.event().requiresPrepayment && !this.answer() && !this.place()?.paid && !this.isOver(),
+    () => !!this.event().requiresPrepayment && !this.answer() && !this.place()?.paid && !this.hasEnded(),
   );
   protected readonly needResponse = computed(
     () =>
@@ -131,7 +133,7 @@ export class AvailabilityViewComponent {
       !this.inTeam() &&
       !this.event().requiresPrepayment &&
       !this.answer() &&
-      !this.isOver() &&
+      !this.hasEnded() &&
       !this.eventFull(),
   );
   protected readonly isClosed = computed(
@@ -143,7 +145,7 @@ export class AvailabilityViewComponent {
     () =>
       this.isClosed() &&
       !this.cancelled() &&
-      isAhead(this.event(), this.dates.now()) &&
+      isUpcoming(this.event(), this.dates.now()) &&
       !this.event().requiresPrepayment,
   );
   protected readonly showsAnswers = computed(
@@ -153,13 +155,13 @@ export class AvailabilityViewComponent {
         ((this.inOpenEvent() || !!this.answeredFor()) &&
           !!this.answer() &&
           !this.inTeam() &&
-          !this.isOver())),
+          !this.hasEnded())),
   );
   /** What the person said is on its way: until then the question keeps its place. */
   protected readonly isAwaited = computed(() => {
     const { eventUsersData, eventUserStatus, requiresPrepayment } = this.event();
     const isUnknown = !this.place() && !eventUsersData && !(this.isMe() && eventUserStatus === null);
-    return isUnknown && !requiresPrepayment && !this.isClosed() && !this.isOver();
+    return isUnknown && !requiresPrepayment && !this.isClosed() && !this.hasEnded();
   });
   /** The question takes a row of its own; a sign stands beside the event. */
   protected readonly isRow = computed(() => {
@@ -179,7 +181,7 @@ export class AvailabilityViewComponent {
   constructor() {
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
-      const isUnknown = !eventUsersData && !this.place() && !this.isOver();
+      const isUnknown = !eventUsersData && !this.place() && !this.hasEnded();
       if (isUnknown) untracked(() => this.events.getEventUserStats(eventFixtureId));
     });
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -211,7 +213,7 @@ export class AvailabilityViewComponent {
     await this.modals.open(
       availabilityPopover,
       { event: this.event(), contactArray: [this.contact()] },
-      sheet,
+      bottomSheet,
     );
   }
 
@@ -222,7 +224,7 @@ export class AvailabilityViewComponent {
   protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
     keepFromCard(tap);
     const place = this.place();
-    if (!place || this.isOver() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
+    if (!place || this.hasEnded() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
       return;
     const isAllowed = responseType || this.answer() === 'Yes' || this.inTeam();
     const isStuck = !isAllowed && (await this.isFull());
@@ -249,7 +251,7 @@ export class AvailabilityViewComponent {
     keepFromCard(tap);
     const value = this.place()?.responseMessage ?? '';
     const attributes = { maxlength: 200 };
-    const note = await this.alerts.type('event.note', undefined, { value, attributes }, 'Save');
+    const note = await this.alerts.prompt('event.note', undefined, { value, attributes }, 'Save');
     // Somebody else may have answered for the person meanwhile.
     const place = this.place();
     if (!place || note === undefined || note.trim() === value) return;
@@ -285,7 +287,7 @@ export class AvailabilityViewComponent {
       await (await this.popovers.getTop())?.dismiss();
       const child = this.isMe() ? undefined : this.child().name;
       const inputs = { event, managers: await this.managers(), forSelection, child };
-      await this.modals.open(eventManagers, inputs, sheet);
+      await this.modals.open(eventManagers, inputs, bottomSheet);
       return false;
     }
     if (!forSelection) return true;
@@ -342,8 +344,8 @@ export class AvailabilityViewComponent {
   }
 
   /** Its day has passed in the club's zone. */
-  protected isOver(): boolean {
-    return this.utils.isOver(this.event());
+  protected hasEnded(): boolean {
+    return this.utils.hasEnded(this.event());
   }
 }
 

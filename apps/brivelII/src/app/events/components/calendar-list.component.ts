@@ -18,7 +18,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateSuffixPipe } from '@app/platform/pipes/date-suffix.pipe';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { LongList } from '@app/shared/long-list';
+import { VirtualList } from '@app/shared/long-list';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -93,7 +93,7 @@ export class CalendarListComponent {
     const rows = calendarRows(this.events(), this.startOfToday(), this.dates, this.headings());
     return this.isTable() ? rows.filter(({ kind }) => kind !== 'month' && kind !== 'day') : rows;
   });
-  protected readonly list = new LongList<CalendarRow>({
+  protected readonly list = new VirtualList<CalendarRow>({
     rows: this.rows,
     key: ({ key }) => (this.isTable() ? `table ${key}` : key),
     height: ({ kind }) => (this.isTable() && kind === 'event' ? TABLE_ROW : HEIGHTS[kind]),

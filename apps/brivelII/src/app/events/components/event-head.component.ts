@@ -10,7 +10,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { calcEvContactLabels, endOf, isCancelled, isLiveEvent } from '@common/events';
+import { calcEvContactLabels, endOf, isCancelled, isExistingEvent } from '@common/events';
 import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -37,7 +37,7 @@ export class EventHeadComponent {
   readonly event = input.required<EventFixture>();
 
   protected readonly endOf = endOf;
-  protected readonly gone = computed(() => !isLiveEvent(this.event()));
+  protected readonly gone = computed(() => !isExistingEvent(this.event()));
   protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly teamsSentence = computed(() =>

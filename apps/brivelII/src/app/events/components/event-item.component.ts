@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Params } from '@angular/router';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -21,15 +21,15 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import {
-  answerNow,
-  answersUntil,
+  currentResponse,
   deadlinePassed,
   isCancelled,
+  isExistingEvent,
   isFullFor,
-  isLiveEvent,
   isSelected,
+  responseDeadline,
 } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -108,9 +108,11 @@ export class EventItemComponent {
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly labels = this.rights.allLabels;
   /** Or deleted, while it is open somewhere. */
-  protected readonly cancelled = computed(() => isCancelled(this.eventAt()) || !isLiveEvent(this.eventAt()));
+  protected readonly cancelled = computed(
+    () => isCancelled(this.eventAt()) || !isExistingEvent(this.eventAt()),
+  );
   protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
-  protected readonly isPast = computed(() => this.utils.isOver(this.eventAt()));
+  protected readonly isPast = computed(() => this.utils.hasEnded(this.eventAt()));
   protected readonly manages = computed(() => this.rights.manages(this.eventAt()));
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt(), this.dates.now()));
   protected readonly link = computed(() =>
@@ -136,7 +138,7 @@ export class EventItemComponent {
     return this.people().map((person) => {
       const place = places.get(person.userAccountId);
       // Who has a ticket comes.
-      const answer = answerNow(place) ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
+      const answer = currentResponse(place) ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
       const inTeam = eventType === 'Fixture' && isSelected(place);
       const isConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
       return {
@@ -164,12 +166,12 @@ export class EventItemComponent {
     const isAsked = this.family().some(({ person, answer }) => {
       const mine = this.isMe(person) ? eventUserStatus : undefined;
       const user = mine ?? eventUsersData?.data.find((one) => one.userAccountId === person.userAccountId);
-      const response = answer ?? answerNow(mine);
+      const response = answer ?? currentResponse(mine);
       // Who never answered can't any more once it is full.
       return (response === 'Maybe' || (!response && !isFullFor(event, user))) && !isSelected(user);
     });
     const isOpen = isAsked || this.manages();
-    const isDue = answersUntil(event) && !this.isPast();
+    const isDue = responseDeadline(event) && !this.isPast();
     return isOpen && isDue && !this.cancelled() && !this.onHomePage();
   });
   private readonly askedForCounts = signal(false);
@@ -187,7 +189,7 @@ export class EventItemComponent {
   );
   protected readonly image = computed(() => {
     const { imageUrl, imageData } = this.eventAt();
-    return this.noImage() || this.onHomePage() ? '' : imageData || (imageUrl && mediaAddress(imageUrl));
+    return this.noImage() || this.onHomePage() ? '' : imageData || (imageUrl && toMediaUrl(imageUrl));
   });
   protected readonly isDemo = computed(() => isDemoVenue(this.eventAt().locationAddress));
   protected readonly hasFees = computed(
@@ -230,7 +232,7 @@ export class EventItemComponent {
     await this.modals.open(
       availabilityPopover,
       { event: this.eventAt(), contactArray: this.people() },
-      sheet,
+      bottomSheet,
     );
   }
 

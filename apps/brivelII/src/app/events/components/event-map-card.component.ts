@@ -7,7 +7,7 @@ import { EventScoreComponent } from '@app/shared/components/event-score.componen
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { isCancelled, isSelected } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
@@ -67,7 +67,7 @@ export class EventMapCardComponent {
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );
   /** As on every card, until its day is over. */
-  private readonly isOpen = computed(() => !this.utils.isOver(this.event()) && !isCancelled(this.event()));
+  private readonly isOpen = computed(() => !this.utils.hasEnded(this.event()) && !isCancelled(this.event()));
 
   protected readonly photo = computed(() => {
     const { imageUrl } = this.event();
@@ -104,7 +104,7 @@ export class EventMapCardComponent {
   /** Over the chat or list in which the card stands. */
   protected async open(): Promise<void> {
     const { eventFixtureId } = this.event();
-    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, panel);
+    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, sidePanel);
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {

@@ -1,12 +1,12 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
 import { SiteNewsService } from '@app/website/data/site-news.service';
@@ -33,7 +33,11 @@ export class EventReportComponent {
 
   private readonly id = computed(() => this.view.event()?.eventFixtureId);
   private readonly page = resource({
-    params: stable(() => ({ id: this.id(), club: this.view.currentClub(), visits: this.reports.visits() })),
+    params: shallowEqualComputed(() => ({
+      id: this.id(),
+      club: this.view.currentClub(),
+      visits: this.reports.visits(),
+    })),
     loader: async ({ params: { id, club } }) => (id ? this.pages.loadPage(reportUrl(id), club) : undefined),
   });
   protected readonly linkedArticle = computed(() => {
@@ -63,7 +67,7 @@ export class EventReportComponent {
   }
 
   protected banner({ bannerImageUrl }: SitePage): string {
-    return bannerImageUrl && shownPicture(bannerImageUrl);
+    return bannerImageUrl && toSafeImageUrl(bannerImageUrl);
   }
 
   protected async readReport(content: SitePage): Promise<void> {

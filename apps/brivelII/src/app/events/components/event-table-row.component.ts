@@ -6,7 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { answerNow, calcEvContactLabels, isCancelled } from '@common/events';
+import { calcEvContactLabels, currentResponse, isCancelled } from '@common/events';
 import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
@@ -70,7 +70,7 @@ export class EventTableRowComponent {
     const place = person
       ? eventUsersData?.data.find(({ userAccountId }) => userAccountId === person.userAccountId)
       : eventUserStatus;
-    return answerNow(place);
+    return currentResponse(place);
   });
   protected readonly marks = marks;
 

@@ -9,9 +9,9 @@ import { PassService } from '@app/payments/products/data/pass.service';
 import { passCard } from '@app/payments/products/products.screens';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { isCancelled } from '@common/events';
-import { withoutFormerPasses } from '@common/invoices';
+import { withoutPreviousPasses } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -108,7 +108,7 @@ export class EventTicketsComponent {
   );
   protected readonly tickets = resource({
     // One text, so that a change of the event which leaves its tickets alone loads nothing.
-    params: stable(() =>
+    params: shallowEqualComputed(() =>
       [
         this.event().eventFixtureId,
         this.event().stripeProductIds?.join(),
@@ -162,10 +162,10 @@ export class EventTicketsComponent {
   protected readonly offeredPasses = computed(() => {
     const state = this.state();
     const isWanted = !!state && this.needing().length > 0 && placesLeft(this.event(), state.paidCount) !== 0;
-    return isWanted ? withoutFormerPasses(this.passesOnSale()) : [];
+    return isWanted ? withoutPreviousPasses(this.passesOnSale()) : [];
   });
   private readonly dateLoader = resource({
-    params: stable(
+    params: shallowEqualComputed(
       () =>
         this.passesOnSale()
           .map(({ stripeProductId }) => stripeProductId)
@@ -182,7 +182,7 @@ export class EventTicketsComponent {
     this.dateLoader.hasValue() ? this.dateLoader.value() : new Map<number, EventFixture[]>(),
   );
   private readonly cardLoader = resource({
-    params: stable(() => this.passesOnSale().length || undefined),
+    params: shallowEqualComputed(() => this.passesOnSale().length || undefined),
     loader: () => passCard(),
   });
   protected readonly card = computed(() =>

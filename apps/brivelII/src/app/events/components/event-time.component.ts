@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, output, viewChild } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { typesWithKeys } from '@app/platform/data/keyboard-at-hand';
+import { hasPhysicalKeyboard } from '@app/platform/data/keyboard-at-hand';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonInput } from '@ionic/angular/ion-input';
@@ -64,7 +64,7 @@ export class EventTimeComponent {
       const input = await this.field()?.getInputElement();
       input?.focus();
       // Phones open their clock. Over the field of who has keys it would take what they type.
-      if (typesWithKeys()) return;
+      if (hasPhysicalKeyboard()) return;
       try {
         input?.showPicker();
       } catch {

@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isAhead, isCancelled, startOf } from '@common/events';
+import { isCancelled, isUpcoming, startOf } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -79,14 +79,14 @@ export class KestroCheckInFromEventComponent {
   protected readonly isToday = computed(() => {
     const event = this.event();
     const [start, today] = [startOf(event), this.dates.startOfToday()];
-    const isOn = start < today ? !this.utils.isOver(event) : !this.dates.daysLeft(start);
+    const isOn = start < today ? !this.utils.hasEnded(event) : !this.dates.daysLeft(start);
     return !isCancelled(event) && isOn;
   });
 
   /** Nobody is asked to come to what is over or off. */
   protected readonly isShown = computed(() => {
     const event = this.event();
-    const isExpected = this.isToday() || (isAhead(event, this.dates.now()) && !isCancelled(event));
+    const isExpected = this.isToday() || (isUpcoming(event, this.dates.now()) && !isCancelled(event));
     return !!this.names() || (isExpected && !!this.availabilityViewsRequired().length);
   });
 

@@ -12,10 +12,10 @@ import {
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isSelected } from '@common/events';
-import { isSame } from '@common/merge-changes';
+import { isDeepEqual } from '@common/merge-changes';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -57,7 +57,7 @@ export class NewEditStatComponent {
     return userAccountId ? this.book.getContactSync(userAccountId) : undefined;
   });
   /** Something in it isn't confirmed yet. */
-  readonly isChanged = computed(() => !isSame(this.draft(), this.stat()));
+  readonly isChanged = computed(() => !isDeepEqual(this.draft(), this.stat()));
   protected readonly isReady = computed(() => !!this.draft().userAccountId || !!this.draft().opposition);
 
   protected addDescription(): void {
@@ -88,7 +88,7 @@ export class NewEditStatComponent {
     // The form may have been opened before the invited people were known.
     const invited = known?.data ?? (await this.events.invitedTo(eventFixtureId));
     const eventUsers = invited.filter((user) => user.player || isSelected(user));
-    const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, panel);
+    const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, sidePanel);
     if (who) this.change({ userAccountId: undefined, opposition: undefined, ...who });
   });
 

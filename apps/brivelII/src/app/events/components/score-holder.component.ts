@@ -3,9 +3,17 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { calcSportCode } from '@common/events';
-import { CRICKET, cricketScore, hasScore, inningsText, outcomeOf, scoreText, sportOf } from '@common/scores';
+import {
+  CRICKET,
+  hasScore,
+  inningsText,
+  outcomeOf,
+  parseCricketScore,
+  scoreText,
+  sportOf,
+} from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -56,7 +64,7 @@ export class ScoreHolderComponent {
   protected readonly noScore = computed(() => !hasScore(this.event()));
   protected readonly calcResult = computed(() => this.scores.sentence(this.event()));
   protected readonly resultCss = computed(() => outcomeOf(this.event()) ?? '');
-  protected readonly override = computed(() => cricketScore(this.event().homeScore)?.override);
+  protected readonly override = computed(() => parseCricketScore(this.event().homeScore)?.override);
   /** The league's platform says so in the notes. */
   protected readonly isAbandoned = computed(
     () => this.isCricket() && !!this.event().notes?.includes('Abandoned'),
@@ -70,8 +78,9 @@ export class ScoreHolderComponent {
     const ours = this.texts.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
     const isAway = homeFixture === 'Away';
     const text = (score: typeof homeScore) =>
-      this.isCricket() ? inningsText(cricketScore(score)) : scoreText(score);
-    const overs = (score: typeof homeScore) => (this.isCricket() ? cricketScore(score)?.overs : undefined);
+      this.isCricket() ? inningsText(parseCricketScore(score)) : scoreText(score);
+    const overs = (score: typeof homeScore) =>
+      this.isCricket() ? parseCricketScore(score)?.overs : undefined;
     const sides = [
       { name: isAway ? theirs : ours, score: text(homeScore), overs: overs(homeScore), isLocal: !isAway },
       { name: isAway ? ours : theirs, score: text(awayScore), overs: overs(awayScore), isLocal: isAway },
@@ -83,7 +92,7 @@ export class ScoreHolderComponent {
   protected async addResult(addsStat = false, firstStat?: MatchStatistic): Promise<void> {
     const before = this.event();
     const inputs = { event: before, addsStat, firstStat };
-    const result = await this.modals.open(fixtureResult, inputs, panel);
+    const result = await this.modals.open(fixtureResult, inputs, sidePanel);
     if (!result) return;
     // Others may have gone on writing while it was open.
     this.event.set(withChange(this.event(), resultChange(before, result)));
@@ -92,7 +101,7 @@ export class ScoreHolderComponent {
   }
 
   protected updateOverideResult(override: ResultOverride | undefined): void {
-    const homeScore = JSON.stringify({ ...cricketScore(this.event().homeScore), override });
+    const homeScore = JSON.stringify({ ...parseCricketScore(this.event().homeScore), override });
     this.event.set({ ...this.event(), homeScore });
     this.scoreChange.emit({ prop: 'override' });
   }

@@ -25,10 +25,10 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLabelManager, labelsById } from '@common/members';
-import { keepsFixtures } from '@common/rights';
+import { canManageAllEvents } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -148,7 +148,7 @@ export class SectionEventsListComponent {
       this.section.eventTypes.set(this.isClubFixtures() ? ['Fixture'] : []);
       if (!this.club()) return;
       this.section.window.set(undefined);
-      untracked(() => void this.loadNow.runAnew());
+      untracked(() => void this.loadNow.runLatest());
     });
     effect(() => {
       const [labels, currentUser] = [this.labels(), this.rights.currentUser()];
@@ -157,7 +157,7 @@ export class SectionEventsListComponent {
       const byId = labelsById(this.rights.allLabels() ?? labels);
       this.toolbar.emit({
         title: byId.get(id)?.name ?? '',
-        viewIsManager: keepsFixtures(currentUser) || isLabelManager(currentUser, [id], byId),
+        viewIsManager: canManageAllEvents(currentUser) || isLabelManager(currentUser, [id], byId),
         clubSectionsIManage: clubSectionsIManage(currentUser, labels),
         contactLabels: labels,
         currentUser,
@@ -253,7 +253,7 @@ export class SectionEventsListComponent {
     if (!id) return;
     tap.preventDefault();
     tap.stopPropagation();
-    void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, sheet);
+    void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, bottomSheet);
   }
 
   /** The list keeps its place while more comes. */

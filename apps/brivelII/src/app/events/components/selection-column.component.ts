@@ -19,7 +19,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { LongList } from '@app/shared/long-list';
+import { VirtualList } from '@app/shared/long-list';
 import { isSelected } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -139,7 +139,7 @@ export class SelectionColumnComponent {
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   /** Until somebody looks further down, those who come first are in sight, also while the club's members still come. */
   private readonly isMoved = signal(false);
-  protected readonly list = new LongList<Item>({
+  protected readonly list = new VirtualList<Item>({
     rows: this.items,
     key: ({ key }) => key,
     height: ({ row }) => (row ? PERSON : HEADING),

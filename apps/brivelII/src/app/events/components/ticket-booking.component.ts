@@ -34,13 +34,13 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { PaymentPlanService } from '@app/shared/data/payment-plan.service';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled } from '@common/events';
-import { amountAsked, isOwnWish } from '@common/invoices';
+import { canWithdrawOrder, chargedAmount } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -102,8 +102,8 @@ export class TicketBookingComponent {
   /** Somebody booked or paid. */
   readonly changed = output();
 
-  protected readonly amountAsked = amountAsked;
-  protected readonly isOwnWish = isOwnWish;
+  protected readonly chargedAmount = chargedAmount;
+  protected readonly canWithdrawOrder = canWithdrawOrder;
   protected readonly optionName = optionName;
   protected readonly isConcession = isConcession;
   /** The invoice whose payment is on its way. */
@@ -133,7 +133,7 @@ export class TicketBookingComponent {
   protected readonly free = computed(() => placesLeft(this.event(), this.state().paidCount));
   /** Nobody pays for it any more. */
   protected readonly cancelled = computed(() => isCancelled(this.event()));
-  protected readonly isOver = computed(() => this.utils.isOver(this.event()) || this.cancelled());
+  protected readonly hasEnded = computed(() => this.utils.hasEnded(this.event()) || this.cancelled());
   protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
   protected readonly subTotal = computed(() =>
     sumOf(this.booked().map(({ ticketProduct }) => ticketProduct.cost)),
@@ -157,7 +157,7 @@ export class TicketBookingComponent {
   protected readonly typing = signal(0);
   protected readonly filteredContacts = computed<Contact[]>(() => {
     const row = this.rows().find(({ key }) => key === this.typing());
-    const name = foldText(row?.name.trim() ?? '');
+    const name = normaliseForSearch(row?.name.trim() ?? '');
     if (name.length < ENOUGH || row?.userAccountId) return [];
     const taken = new Set([
       this.currentUser().userAccountId,
@@ -172,7 +172,7 @@ export class TicketBookingComponent {
         ({ firstName, lastName, userAccountId }) =>
           !taken.has(userAccountId) &&
           [fullName({ firstName, lastName }), `${firstName}${lastName}`].some((full) =>
-            foldText(full).includes(name),
+            normaliseForSearch(full).includes(name),
           ),
       )
       .slice(0, 5);

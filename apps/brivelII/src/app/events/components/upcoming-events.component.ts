@@ -26,14 +26,14 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { drawn } from '@app/shared/drawn';
+import { renderedSignal } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
-import { watchWhole } from '@app/shared/whole-in-sight';
-import { answerNow, isLiveEvent, isSelected, startOf } from '@common/events';
-import { labelsById, managerLabelIds, managesAny, relativeIds } from '@common/members';
+import { watchFullyVisible } from '@app/shared/whole-in-sight';
+import { currentResponse, isExistingEvent, isSelected, startOf } from '@common/events';
+import { labelsById, managerLabelIds, managesAnyLabel, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -129,7 +129,7 @@ export class UpcomingEventsComponent {
     if (!events || isEarly) return undefined;
     const team = this.contactLabelId();
     const live = events.filter(
-      (event) => isLiveEvent(event) && (!team || event.contactLabelIds.includes(team)),
+      (event) => isExistingEvent(event) && (!team || event.contactLabelIds.includes(team)),
     );
     const shown = this.utils.filterDraftEvents(live, me);
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
@@ -145,7 +145,9 @@ export class UpcomingEventsComponent {
     if (!this.upcoming() || !relativeIds(me.dependants, club.addressBookId).length) return [];
     const coming = (this.all() ?? []).filter(
       (event) =>
-        isLiveEvent(event) && startOf(event) >= this.today() && startOf(event) < this.today() + LATER * DAY,
+        isExistingEvent(event) &&
+        startOf(event) >= this.today() &&
+        startOf(event) < this.today() + LATER * DAY,
     );
     return coming
       .slice(0, LOOKED_INTO)
@@ -183,7 +185,7 @@ export class UpcomingEventsComponent {
     const until = this.today() + (this.daysAhead() ?? NEAR) * DAY;
     const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
     return (this.all() ?? []).filter(
-      (event) => isLiveEvent(event) && isSoon(event) && !isSample(event) && !this.utils.isOver(event),
+      (event) => isExistingEvent(event) && isSoon(event) && !isSample(event) && !this.utils.hasEnded(event),
     );
   });
   /** Who runs a club plans events in which neither they nor their children take part. */
@@ -193,9 +195,9 @@ export class UpcomingEventsComponent {
     const managed = managerLabelIds(this.rights.currentUser().addressLabels);
     const labels = labelsById(this.rights.allLabels() ?? []);
     const page = this.contactLabelId();
-    const isHere = (teams: number[]) => !page || managesAny(new Set([page]), teams, labels);
+    const isHere = (teams: number[]) => !page || managesAnyLabel(new Set([page]), teams, labels);
     return this.soon().filter(
-      ({ contactLabelIds: teams }) => managesAny(managed, teams, labels) && isHere(teams),
+      ({ contactLabelIds: teams }) => managesAnyLabel(managed, teams, labels) && isHere(teams),
     ).length;
   });
 
@@ -220,7 +222,7 @@ export class UpcomingEventsComponent {
     }));
   });
   /** What lies below a phone's window is drawn after what the person sees. */
-  protected readonly isWhole = drawn(() => !this.isLoading());
+  protected readonly isWhole = renderedSignal(() => !this.isLoading());
   /** On home others stand below, which come into sight once they can stay where they are. */
   protected readonly isFilling = computed(() => {
     const isHome = !this.clubEvents() && !this.contactLabelId() && !this.inChatId();
@@ -234,7 +236,7 @@ export class UpcomingEventsComponent {
   );
 
   protected readonly slides = computed(() =>
-    slidesOf((this.clubEvents() ?? []).filter(isLiveEvent), this.today()),
+    slidesOf((this.clubEvents() ?? []).filter(isExistingEvent), this.today()),
   );
   protected readonly title = computed(() => {
     const { slides, first } = this.slides();
@@ -267,7 +269,7 @@ export class UpcomingEventsComponent {
       const row = [first, ...slides.map(({ eventFixtureId }) => eventFixtureId)].join();
       if (slider !== placed.slider || row !== placed.row) this.slideTo(first, 'instant');
       placed = { slider, row };
-      onCleanup(watchWhole(slider, (first, last) => this.inSight.set({ first, last })));
+      onCleanup(watchFullyVisible(slider, (first, last) => this.inSight.set({ first, last })));
     });
     const firstView = inject(FirstViewService);
     effect(() => {
@@ -310,7 +312,7 @@ export class UpcomingEventsComponent {
 
   /** Whether somebody of the family comes, once all of them have answered or were picked. */
   protected answerOf({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
-    const answers = people.map(({ place }) => (isSelected(place) ? 'Yes' : answerNow(place)));
+    const answers = people.map(({ place }) => (isSelected(place) ? 'Yes' : currentResponse(place)));
     if (!answers.every(Boolean)) return 'maybe';
     if (answers.includes('Yes')) return 'yes';
     return answers.includes('Maybe') ? 'maybe' : 'no';
@@ -321,12 +323,12 @@ export class UpcomingEventsComponent {
   }
 
   protected lookAgain(): void {
-    this.basics.again.next();
+    this.basics.retry.next();
     void this.events.wsEventFixtures();
   }
 
   protected async upcomingEventsModal(userAccountId: number): Promise<void> {
-    await this.modals.open(upcomingEventsPage, { selection: userAccountId }, panel);
+    await this.modals.open(upcomingEventsPage, { selection: userAccountId }, sidePanel);
   }
 
   /** Only the row moves: the page stays where the person reads it. */

@@ -6,7 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { type Look, ModalService, panel, sheet } from '@app/shared/modal.service';
+import { type ModalStyle, bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { editEvent, multipleFixtures, newEvent, oneOrMany } from '../events.screens';
@@ -14,7 +14,7 @@ import { EventRightsService } from './event-rights.service';
 import { blankEvent, blankFixtures } from './new-events';
 
 /** As large as a form needs it, in the middle of a wide window. */
-const centred: Look = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+const centred: ModalStyle = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
 
 /** Starts new events, and opens the form of those that are there. */
 @Injectable({ providedIn: 'root' })
@@ -33,7 +33,7 @@ export class AddEditEventService {
   async addEvent(): Promise<void> {
     this.actions.record('tappedAddEventButton');
     if (!this.rights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
-    const chosen = await this.modals.open(newEvent, {}, sheet);
+    const chosen = await this.modals.open(newEvent, {}, bottomSheet);
     if (!chosen) return;
     const user = this.account.getCurrentUser();
     if (chosen.eventType !== 'Fixture') {
@@ -48,8 +48,8 @@ export class AddEditEventService {
   }
 
   async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {
-    const voucherAdmin = this.inClub().keepsFixtures;
-    const count = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, sheet);
+    const voucherAdmin = this.inClub().canManageAllEvents;
+    const count = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, bottomSheet);
     if (count === 'one') {
       this.actions.record('hasViewedCreateSingle');
       await this.startFixture(theTeam);
@@ -91,7 +91,7 @@ export class AddEditEventService {
     how: { sendReminders?: boolean; sendPrompts?: boolean } = {},
   ): Promise<void> {
     const id = externalEvent?.eventFixtureId ?? eventFixtureId;
-    const look = id > 0 ? { ...panel, backdropDismiss: false } : centred;
+    const look = id > 0 ? { ...sidePanel, backdropDismiss: false } : centred;
     await this.modals.open(editEvent, { eventFixtureId: id, externalEvent, ...how }, look);
   }
 

@@ -1,5 +1,5 @@
-import { answerNow, isDrafted, isSelected } from '@common/events';
-import { isComing } from '@common/invoices';
+import { currentResponse, isDraftSelected, isSelected } from '@common/events';
+import { isPaymentExpected } from '@common/invoices';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { InviteSummary } from './invite-summary';
@@ -31,7 +31,8 @@ export function countAttendance(
   const paid = paidPlaces(event);
   // Who isn't in the address book yet is invited all the same.
   const invited = [...known, ...missing];
-  const answered = (answer: ResponseType) => invited.filter((user) => answerNow(user) === answer).length;
+  const answered = (answer: ResponseType) =>
+    invited.filter((user) => currentResponse(user) === answer).length;
   const silent = invited.filter((user) => !answerIn(event, user)).length;
   const isMatch = event.eventType === 'Fixture';
   // Who drives a team to its match isn't one more to play, as its team sheet says, too.
@@ -39,7 +40,7 @@ export function countAttendance(
   return {
     selected,
     invited: invited.length,
-    signedOut: isMatch ? 0 : invited.filter(isDrafted).length,
+    signedOut: isMatch ? 0 : invited.filter(isDraftSelected).length,
     attended: isMatch ? 0 : selected,
     paid,
     going: answered('Yes'),
@@ -59,7 +60,9 @@ export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): n
   const places = (invoices: Invoice[]) =>
     invoices.reduce((sum, { stripeInvoiceItems }) => sum + stripeInvoiceItems.length, 0);
   const isKept = ({ refundedTimestamp }: Invoice) => !(refundedTimestamp > 0);
-  return places(summary.paidInvoices.filter(isKept)) + places(summary.owingInvoices.filter(isComing));
+  return (
+    places(summary.paidInvoices.filter(isKept)) + places(summary.owingInvoices.filter(isPaymentExpected))
+  );
 }
 
 /**

@@ -7,10 +7,10 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import type { SocketRequest } from '@app/session/data/request-queue';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { orWaits } from '@app/shared/data/or-waits';
-import { foldText } from '@app/shared/data/words';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
-import { calcEvContactLabels, isDrafted, isSelected } from '@common/events';
+import { calcEvContactLabels, isDraftSelected, isSelected } from '@common/events';
 import { fullName } from '@common/members';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -155,7 +155,7 @@ export class AttendanceRegisterService {
           eventUser,
           whichEvent,
           isPresent: wanted.get(`in_${key}`) ?? this.isThere(event, eventUser),
-          isSignedOut: wanted.get(`out_${key}`) ?? isDrafted(eventUser),
+          isSignedOut: wanted.get(`out_${key}`) ?? isDraftSelected(eventUser),
           name: this.nameOf(eventUser),
           isUnsent: unsent.has(`${this.isSignOuts() ? 'out' : 'in'}_${key}`),
         };
@@ -163,10 +163,10 @@ export class AttendanceRegisterService {
     });
   });
   readonly shown = computed(() => {
-    const term = foldText(this.search().trim());
+    const term = normaliseForSearch(this.search().trim());
     const found = term
       ? this.rows().filter(({ eventUser: { contact } }) =>
-          foldText(`${contact?.firstName} ${contact?.lastName}`).includes(term),
+          normaliseForSearch(`${contact?.firstName} ${contact?.lastName}`).includes(term),
         )
       : this.rows().filter(({ isPresent }) => !this.isSignOuts() || isPresent);
     const key = (row: RegisterRow) =>
@@ -231,7 +231,7 @@ export class AttendanceRegisterService {
     const before = new Set(this.kestroData());
     const request = this.kestro.getCheckInData('', -1, -1, id);
     // Without a network people can still be checked in, and the list comes later.
-    const answer = await orWaits(request, () => this.loader.isConnected());
+    const answer = await resultUnlessOffline(request, () => this.loader.isConnected());
     if (answer === 'waits') this.kestroData.update((rows) => rows ?? []);
     const checkIns = await request;
     // Without them one can still check people in: who is there already stays so.

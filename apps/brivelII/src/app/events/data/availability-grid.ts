@@ -1,4 +1,4 @@
-import { isDrafted, isSelected } from '@common/events';
+import { isDraftSelected, isSelected } from '@common/events';
 import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -37,7 +37,7 @@ export function membersByDate(
     );
   const isPicked = ({ userAccountId }: Contact) => {
     const place = now.get(userAccountId);
-    return ticked.includes(userAccountId) || isSelected(place) || isDrafted(place);
+    return ticked.includes(userAccountId) || isSelected(place) || isDraftSelected(place);
   };
   const isIn = (contact: Contact) => !isWaiting(contact) && (plays(contact) || isPicked(contact));
   return contacts.filter(isIn).map((contact) => ({
@@ -57,8 +57,8 @@ export function draftChange(
     const eventUser = place(member);
     if (!eventUser || isSelected(eventUser)) continue;
     const isTicked = checked.has(eventUser.userAccountId);
-    if (isTicked && !isDrafted(eventUser)) change.addToDraft.push({ eventUser });
-    if (!isTicked && isDrafted(eventUser)) {
+    if (isTicked && !isDraftSelected(eventUser)) change.addToDraft.push({ eventUser });
+    if (!isTicked && isDraftSelected(eventUser)) {
       change.removeFromDraft.push({ contact: member.contact, eventUser });
     }
   }

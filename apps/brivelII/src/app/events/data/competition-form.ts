@@ -1,4 +1,4 @@
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import { CRICKET } from '@common/scores';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -69,5 +69,5 @@ function webAddress(text: string): string {
   const typed = text.trim();
   if (!typed) return '';
   const address = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(typed) ? typed : `https://${typed}`;
-  return /^https?:$/.test(readAddress(address)?.protocol ?? '') ? address : '';
+  return /^https?:$/.test(parseUrl(address)?.protocol ?? '') ? address : '';
 }

@@ -7,11 +7,11 @@ import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown, type Known } from '@common/first-known';
-import { within } from '@common/wait';
+import { firstDefinedValue, type Loadable } from '@common/first-known';
+import { withTimeout } from '@common/wait';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { Reply, Request } from '@common/wire/wire';
 import { auditTime, combineLatest, filter, firstValueFrom, map, type Observable } from 'rxjs';
@@ -39,12 +39,12 @@ export class CompetitionsService {
   private readonly eums = inject(EventUserMapService);
 
   /** The deleted ones too. */
-  private readonly held = this.clubs.hold<Competition[]>();
+  private readonly held = this.clubs.createClubState<Competition[]>();
   /** The club's first list could not be had. */
-  private readonly failed = this.clubs.hold<boolean>();
+  private readonly failed = this.clubs.createClubState<boolean>();
   private lastFetch?: { club: string; at: number };
   /** Named by events, and asked for since the app was opened: the server may not have them either. */
-  private readonly sought = this.clubs.hold<Set<number>>();
+  private readonly sought = this.clubs.createClubState<Set<number>>();
 
   /** The live ones; undefined until they are known. */
   readonly watchCompetitions: Observable<Competition[] | undefined> = this.held.pipe(
@@ -52,7 +52,7 @@ export class CompetitionsService {
   );
 
   /** The same for a list of them, which says when they couldn't be loaded and offers to `loadAgain`. */
-  readonly listed: Observable<Known<Competition[]>> = combineLatest([
+  readonly listed: Observable<Loadable<Competition[]>> = combineLatest([
     this.watchCompetitions,
     this.failed,
   ]).pipe(map(([live, failed]) => live ?? (failed ? false : undefined)));
@@ -88,7 +88,7 @@ export class CompetitionsService {
 
   /** When they can't be had, what needs them does without. */
   async getAllComps(): Promise<Competition[]> {
-    return (await within(firstKnown(this.watchCompetitions), PATIENCE)) ?? this.live;
+    return (await withTimeout(firstDefinedValue(this.watchCompetitions), PATIENCE)) ?? this.live;
   }
 
   async allCompetitionsAsMap(): Promise<Map<number, Competition>> {
@@ -105,7 +105,7 @@ export class CompetitionsService {
   async latest(competition: Competition): Promise<Competition | false> {
     const { competitionId } = competition;
     if (competitionId === -1) return competition;
-    const answer = await told(this.toasts, this.wss.request('allCompetitions', {}));
+    const answer = await toastOnError(this.toasts, this.wss.request('allCompetitions', {}));
     return answer && (answer.competitions.find((one) => one.competitionId === competitionId) ?? competition);
   }
 

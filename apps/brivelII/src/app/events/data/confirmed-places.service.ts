@@ -12,7 +12,7 @@ const HOLDS = 60_000;
  */
 @Injectable({ providedIn: 'root' })
 export class ConfirmedPlacesService {
-  private readonly places = inject(ClubService).hold<{ since: number; place: EventUser }[]>();
+  private readonly places = inject(ClubService).createClubState<{ since: number; place: EventUser }[]>();
 
   add(place: EventUser): void {
     const since = Date.now();

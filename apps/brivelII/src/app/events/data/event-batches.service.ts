@@ -7,7 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { wait } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService, type SaveManner } from './event-fixture.service';
@@ -98,8 +98,8 @@ export class EventBatchesService {
   async updateEventContactLabels(): Promise<void> {
     const [season, events, labels] = await Promise.all([
       this.cps.getCurrentClubSeason(),
-      firstKnown(this.events.viewEvents),
-      firstKnown(this.labels.allContactLabels),
+      firstDefinedValue(this.events.viewEvents),
+      firstDefinedValue(this.labels.allContactLabels),
     ]);
     if (!season) return;
     const moves = movesToSeason(events, labels, season.startTimestamp);

@@ -4,7 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isAhead, isAnnounced, isCancelled, isLiveEvent } from '@common/events';
+import { isCancelled, isExistingEvent, isUpcoming, isVisibleToInvitees } from '@common/events';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import { breath, EventBatchesService } from './event-batches.service';
 import { besidesDay, type EventEdits } from './event-edits';
@@ -120,8 +120,8 @@ export class EventChangesService {
         other.eventType === eventType &&
         (eventType !== 'Fixture' || sharesTeam(before, other)) &&
         concerns(other) &&
-        isLiveEvent(other) &&
-        isAhead(other),
+        isExistingEvent(other) &&
+        isUpcoming(other),
     );
     const following = others.filter((other) => other.startDate > startDate);
     if (!others.length) return [];
@@ -219,7 +219,9 @@ export class EventChangesService {
     const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
     if (!others) return false;
     const isExpected =
-      !isCancelled(event) && isAhead(event) && isAnnounced(event, event.eventUsersData?.data ?? []);
+      !isCancelled(event) &&
+      isUpcoming(event) &&
+      isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
     const paid = await this.fees.paidFor([event, ...others]);
     // Nobody deletes it without hearing of the money.
     if (paid === false) return false;

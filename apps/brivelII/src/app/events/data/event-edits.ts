@@ -1,7 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { hasAllSections, isNewMemberGroup } from '@common/events';
-import { isSame } from '@common/merge-changes';
-import { joinResult, joinStatistics } from '@common/scores';
+import { isDeepEqual } from '@common/merge-changes';
+import { mergeResult, mergeStatistics } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
@@ -29,7 +29,7 @@ export function withEdits(event: EventFixture, edits: EventEdits): EventFixture 
 export function realEdits(stored: EventFixture, edits: EventEdits): EventEdits {
   const edited = withEdits(stored, edits);
   const names = Object.keys(edits) as (keyof EventFixture)[];
-  const left = names.filter((name) => !isSame(edited[name], stored[name]));
+  const left = names.filter((name) => !isDeepEqual(edited[name], stored[name]));
   return Object.fromEntries(left.map((name) => [name, edits[name]]));
 }
 
@@ -58,7 +58,7 @@ export function settingEdits(before: EventFixture, after: EventFixture): EventEd
   for (const name of optionsOf) {
     const known = new Map(Object.entries(before[name] ?? {}));
     const changed = Object.entries(after[name] ?? {}).filter(
-      ([key, value]) => !isSame(value, known.get(key)),
+      ([key, value]) => !isDeepEqual(value, known.get(key)),
     );
     if (changed.length) edits[name] = Object.fromEntries(changed);
   }
@@ -70,18 +70,18 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
   const moved = { ...edits };
   for (const name of lists) {
     const [own, known = [], now = []] = [edits[name], before[name], after[name]];
-    if (!own || isSame(known, now)) continue;
+    if (!own || isDeepEqual(known, now)) continue;
     const added = own.filter((id) => !known.includes(id) && !now.includes(id));
     moved[name] = [...now.filter((id) => own.includes(id) || !known.includes(id)), ...added];
   }
-  const result = joinResult(after, before, { ...before, ...edits });
+  const result = mergeResult(after, before, { ...before, ...edits });
   for (const name of ['homeScore', 'awayScore', 'homeFixture'] as const) {
-    if (isSame(result[name], after[name])) delete moved[name];
+    if (isDeepEqual(result[name], after[name])) delete moved[name];
     else Object.assign(moved, { [name]: result[name] });
   }
   const [noted = [], known = []] = [after.statistics, before.statistics];
-  if (edits.statistics && !isSame(known, noted)) {
-    moved.statistics = joinStatistics(noted, known, edits.statistics);
+  if (edits.statistics && !isDeepEqual(known, noted)) {
+    moved.statistics = mergeStatistics(noted, known, edits.statistics);
   }
   return moved;
 }

@@ -21,8 +21,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { amountAsked, isOwed, isReceived, withoutFormerPasses } from '@common/invoices';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { chargedAmount, isOwed, isPaymentReceived, withoutPreviousPasses } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
@@ -79,7 +79,7 @@ export class EventFeesService {
   private readonly ticketSignals = new Map<number, BehaviorSubject<TicketSignal>>();
 
   constructor() {
-    this.clubs.switching.subscribe(() => {
+    this.clubs.beforeClubChange.subscribe(() => {
       this.products.set(undefined);
       this.currentSeason.set(undefined);
       this.allClubSeasons.set([]);
@@ -141,7 +141,7 @@ export class EventFeesService {
     const [only] = wasJustMade && products.length === 1 ? products : [];
     const chosen = only
       ? { selectedProductIds: [only.stripeProductId] }
-      : await this.modals.open(chooseProduct, { products, productTypeId, event }, panel);
+      : await this.modals.open(chooseProduct, { products, productTypeId, event }, sidePanel);
     if (!chosen) return undefined;
     const stripeProductIds = chosen.selectedProductIds;
     // Some may have been made only now.
@@ -212,7 +212,7 @@ export class EventFeesService {
 
   /** Lets an administrator make a product, and loads them all again. */
   async createProduct(productInput?: ProductInput): Promise<void> {
-    await this.modals.open(productEditor, { productInput }, panel);
+    await this.modals.open(productEditor, { productInput }, sidePanel);
     await this.initProducts();
   }
 
@@ -275,9 +275,12 @@ export class EventFeesService {
     );
     if (summaries.includes(false)) return false;
     const known = summaries.flatMap((summary) => summary || []);
-    const received = known.flatMap(({ paidInvoices }) => paidInvoices).filter(isReceived);
+    const received = known.flatMap(({ paidInvoices }) => paidInvoices).filter(isPaymentReceived);
     if (!received.length) return '';
-    const amount = this.money.format(sumOf(received.map(amountAsked)), this.clubs.getCurrentClub().currency);
+    const amount = this.money.format(
+      sumOf(received.map(chargedAmount)),
+      this.clubs.getCurrentClub().currency,
+    );
     return this.language.text('events.editEvent.paidText', { count: received.length, amount });
   }
 
@@ -341,7 +344,7 @@ export class EventFeesService {
         possibleProducts,
         targetUserAccountIds: people ?? [],
       },
-      panel,
+      sidePanel,
     );
   }
 
@@ -371,7 +374,7 @@ export class EventFeesService {
           .filter((member) => !this.eventRights.collectsFrom(member))
           .map(({ userAccountId }) => userAccountId),
       );
-      await this.modals.open(donationFine, { products, eventUser, memberList, event, guests }, panel);
+      await this.modals.open(donationFine, { products, eventUser, memberList, event, guests }, sidePanel);
       return;
     }
     const [message, yes] = this.isAdministrator ? ['create', 'createNow'] : ['contact', 'contactNow'];
@@ -443,7 +446,7 @@ export class EventFeesService {
     const found = ids.length ? await this.cps.getStripeProduct(ids) : [];
     // Another price must not stand in for one that only couldn't be read.
     if (!found) return false;
-    const linked = withoutFormerPasses(found);
+    const linked = withoutPreviousPasses(found);
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
     if (!isMatch && !ids.length) return this.chooseTickets(event);
     if (linked.length || !isMatch) return linked.slice(0, 1);
@@ -509,7 +512,7 @@ export class EventFeesService {
       'manageClub.products.defineClubSeasonExplain',
       'Continue',
     );
-    return explained ? this.modals.open(seasonEditor, {}, panel) : undefined;
+    return explained ? this.modals.open(seasonEditor, {}, sidePanel) : undefined;
   }
 
   /** Limited places and payment at a later time don't go together. */

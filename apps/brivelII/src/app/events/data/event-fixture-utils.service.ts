@@ -9,22 +9,22 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
-import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
 import { lightOrDark, toHex } from '@common/colours';
 import { Environment } from '@common/environment';
 import {
   calcBackgroundImage,
   calcEvContactLabels,
   calcSportCode,
-  isAnnounced,
-  isAskedAs,
-  isDrafted,
-  isOver,
+  canManageEvent,
+  hasEnded,
+  isDraftSelected,
+  isInvitedRole,
   isSelected,
-  managesEvent,
+  isVisibleToInvitees,
 } from '@common/events';
-import { hasPlace, inCareOf, isLive, isWaiting, labelsById } from '@common/members';
-import { cricketScore, isCricketMatch, isPlayed } from '@common/scores';
+import { dependantIdsOf, isInAddressBook, isLive, isWaiting, labelsById } from '@common/members';
+import { hasMatchResult, isCricketMatch, parseCricketScore } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -87,7 +87,7 @@ export class EventFixtureUtilsService {
   constructor() {
     this.book.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
     inject(ContactLabelService).currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
-    this.clubs.switching.subscribe(() => this.filterEventsSubject.next(undefined));
+    this.clubs.beforeClubChange.subscribe(() => this.filterEventsSubject.next(undefined));
   }
 
   get currentClub(): ClubRecord {
@@ -100,8 +100,8 @@ export class EventFixtureUtilsService {
   }
 
   /** Whether it has passed. What shows that is drawn anew when it does. */
-  isOver(event: EventFixture): boolean {
-    return isPlayed(event) || isOver(event, this.dates.startOfToday(), this.dates.now());
+  hasEnded(event: EventFixture): boolean {
+    return hasMatchResult(event) || hasEnded(event, this.dates.startOfToday(), this.dates.now());
   }
 
   /** The address of a picture with the venue on a map. */
@@ -126,7 +126,7 @@ export class EventFixtureUtilsService {
   async filterCalendar(events: readonly EventFixture[], at?: Event): Promise<void> {
     const teamIds = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
     const checked = this.filterEventsSubject.value ?? everything;
-    const chosen = await this.modals.open(calendarFilter, { checked, teamIds }, { ...sheet, at });
+    const chosen = await this.modals.open(calendarFilter, { checked, teamIds }, { ...bottomSheet, at });
     if (chosen) this.filterEventsSubject.next(chosen);
   }
 
@@ -157,8 +157,8 @@ export class EventFixtureUtilsService {
   ): Event & { result: string } {
     const result = this.calcFixtureResult(event);
     if (!isCricketMatch(event, sportCodeId)) return { ...event, result };
-    const homeScore = cricketScore(event.homeScore) ?? event.homeScore;
-    return { ...event, result, homeScore, awayScore: cricketScore(event.awayScore) ?? event.awayScore };
+    const homeScore = parseCricketScore(event.homeScore) ?? event.homeScore;
+    return { ...event, result, homeScore, awayScore: parseCricketScore(event.awayScore) ?? event.awayScore };
   }
 
   /** An event's invited people with their member records and roles, by what they said. */
@@ -224,10 +224,12 @@ export class EventFixtureUtilsService {
 
   /** The member's children in the club, once it has let them in. */
   private childrenOf(member: Contact | CurrentUser, club: ClubRecord): Contact[] {
-    return inCareOf(member, club.addressBookId)
+    return dependantIdsOf(member, club.addressBookId)
       .sort((a, b) => a - b)
       .flatMap((id) => this.book.getContactSync(id) ?? [])
-      .filter((child) => hasPlace(child) && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));
+      .filter(
+        (child) => isInAddressBook(child) && (!club.registrationSettings?.waitingRoom || !isWaiting(child)),
+      );
   }
 
   /** Those of a family who take part in the club's life: the children, and the member who plays. */
@@ -245,9 +247,9 @@ export class EventFixtureUtilsService {
     const labels = labelsById(this.contactLabels ?? []);
     return events.filter((event) => {
       const invited = event.eventUsersData?.data;
-      if (isAnnounced(event, invited ?? [])) return true;
-      if (isMarked ? event.canManageEvent : managesEvent(event, member, labels)) return true;
-      const mayBePicked = !invited && isAnnounced(event, [{ selected: 1 }]);
+      if (isVisibleToInvitees(event, invited ?? [])) return true;
+      if (isMarked ? event.canManageEvent : canManageEvent(event, member, labels)) return true;
+      const mayBePicked = !invited && isVisibleToInvitees(event, [{ selected: 1 }]);
       if (mayBePicked) this.events.getEventUserStats(event.eventFixtureId);
       return false;
     });
@@ -266,7 +268,7 @@ export class EventFixtureUtilsService {
 
   /** The answers and picks of the teams' members on many days. */
   async longTermAvailability(inputs: LongTermInputs): Promise<void> {
-    await this.modals.open(longTermAvailability, inputs, panel);
+    await this.modals.open(longTermAvailability, inputs, sidePanel);
   }
 
   private askWhatToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
@@ -279,7 +281,7 @@ export class EventFixtureUtilsService {
       'event.clear.question',
       [
         ...(invited.some(isSelected) ? [{ label: selection, value: 'selection' }] : []),
-        ...(invited.some(isDrafted) ? [{ label: 'event.clear.draft', value: 'draft' }] : []),
+        ...(invited.some(isDraftSelected) ? [{ label: 'event.clear.draft', value: 'draft' }] : []),
       ],
       'event.clear.now',
     );
@@ -294,7 +296,7 @@ export class EventFixtureUtilsService {
       if (choice.includes('selection') && isSelected(user)) {
         await this.events.dropFromEvent(eventFixtureId, userAccountId, false);
       }
-      if (choice.includes('draft') && isDrafted(user)) {
+      if (choice.includes('draft') && isDraftSelected(user)) {
         await this.events.draftForEvent(eventFixtureId, userAccountId, true, false, '');
       }
     }
@@ -307,7 +309,7 @@ function isAsked(
   member: Contact | CurrentUser,
 ) {
   if (eventType === 'Social') return true;
-  if (eventUserStatus?.userType) return isAskedAs(eventUserStatus.userType);
+  if (eventUserStatus?.userType) return isInvitedRole(eventUserStatus.userType);
   return isOnTeam(member, { contactLabelIds });
 }
 

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { isDrafted, isSelected } from '@common/events';
+import { isDraftSelected, isSelected } from '@common/events';
 import { mergeChanges } from '@common/merge-changes';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { type BehaviorSubject, firstValueFrom } from 'rxjs';
@@ -115,7 +115,7 @@ it('sets nobody live who has left the draft or said “No” meanwhile', async (
   const id = next(/./);
   await service.getInviteData(id);
   const free = shown(id).eventUsersData!.data.filter(
-    (user) => !isSelected(user) && !isDrafted(user) && user.responseType !== 'No',
+    (user) => !isSelected(user) && !isDraftSelected(user) && user.responseType !== 'No',
   );
   const people = free.slice(0, 3).map(({ userAccountId }) => userAccountId);
   const [stays, leaves, declines] = people as [number, number, number];
@@ -132,7 +132,7 @@ it('sets nobody live who has left the draft or said “No” meanwhile', async (
   expect(await TestBed.inject(TeamsheetService).setTeamsheetList(false, team, shown(id))).toBe(true);
   expect(people.map((who) => isSelected(places.get(who)))).toEqual([true, false, false]);
   expect(places.get(stays)?.position).toBe('Keeper');
-  expect(isDrafted(places.get(declines))).toBe(true);
+  expect(isDraftSelected(places.get(declines))).toBe(true);
 });
 
 it('shows answers that a closed app left waiting, and asks what became of them', async () => {

@@ -3,10 +3,10 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { eventsAtOnce, isCancelled, sellsPlaces } from '@common/events';
+import { MAX_EVENTS_PER_REQUEST, isCancelled, sellsTickets } from '@common/events';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -53,7 +53,7 @@ export abstract class EventInvitees extends EventSync {
   private readonly loader = inject(LoaderService);
   protected readonly dates = inject(DateTimeService);
 
-  private readonly wanted = this.clubs.hold<Set<number>>();
+  private readonly wanted = this.clubs.createClubState<Set<number>>();
   /** Those of them for which a screen waits. */
   private readonly onScreen = new Set<number>();
   /** Too many are invited there to read them ahead. */
@@ -122,8 +122,8 @@ export abstract class EventInvitees extends EventSync {
     ahead = false,
   ): Promise<Map<number, EventUser[]>> {
     const lists = new Map<number, EventUser[]>();
-    for (let from = 0; from < eventFixtureIds.length; from += eventsAtOnce) {
-      const ids = eventFixtureIds.slice(from, from + eventsAtOnce);
+    for (let from = 0; from < eventFixtureIds.length; from += MAX_EVENTS_PER_REQUEST) {
+      const ids = eventFixtureIds.slice(from, from + MAX_EVENTS_PER_REQUEST);
       const asked = Date.now();
       const fields = { eventFixtureIds: ids, ...(ahead && { ahead }) };
       const { eventUsersMap } = await this.wss.request('eventFixturesUsers', fields, options);
@@ -212,7 +212,7 @@ export abstract class EventInvitees extends EventSync {
 
   /** Publishes the team that was picked. */
   async confirmTeam(eventFixtureId: number): Promise<EventFixture | false> {
-    const answer = await told(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
+    const answer = await toastOnError(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
     if (!answer) return false;
     this.actions.recordOnce('selectedTeam');
     await this.mergeEvents([answer.eventFixture]);
@@ -230,9 +230,9 @@ export abstract class EventInvitees extends EventSync {
     contactLabelIds?: number[],
   ): Promise<EventUser[] | false> {
     const fields = { eventFixtureIds, eventTypes, contactLabelIds };
-    const answer = await told(this.toasts, this.wss.request('resetEventUsers', fields));
+    const answer = await toastOnError(this.toasts, this.wss.request('resetEventUsers', fields));
     if (!answer) return false;
-    const lists = await told(this.toasts, this.getEventFixturesUsers(answer.eventFixtureIds));
+    const lists = await toastOnError(this.toasts, this.getEventFixturesUsers(answer.eventFixtureIds));
     return lists && (lists.get(eventFixtureId) ?? []);
   }
 
@@ -283,7 +283,7 @@ export abstract class EventInvitees extends EventSync {
     targetUserAccountId: number,
   ): Promise<EventUser[] | false> {
     const request = this.wss.request('usersSelectedEvents', { targetUserAccountId, startDate, endDate });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     return answer && answer.selectedEventUsers;
   }
 
@@ -294,7 +294,7 @@ export abstract class EventInvitees extends EventSync {
   ): Promise<boolean> {
     const event = this.known(eventFixtureId);
     const eventUsersData = event?.eventUsersData;
-    if (!eventUsersData || !sellsPlaces(event) || (!refresh && isFresh(eventUsersData))) return false;
+    if (!eventUsersData || !sellsTickets(event) || (!refresh && isFresh(eventUsersData))) return false;
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, refresh);
     return !!summaries && this.keepInvoices(eventFixtureId, summaries);
   }
@@ -362,7 +362,7 @@ export abstract class EventInvitees extends EventSync {
   ): Promise<EventUser | false> {
     const who = fields as Request<M> & EventUserRequest;
     const keep = method === 'removeEventFixtureUser' ? () => this.removeUser(who) : this.keepPlace;
-    const eventUser = await told(
+    const eventUser = await toastOnError(
       this.toasts,
       isAnswer(method)
         ? this.pending.send(method, who, keep, options)

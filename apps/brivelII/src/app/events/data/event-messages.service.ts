@@ -17,9 +17,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { isSelected } from '@common/events';
-import { inCareOf, managerLabelIds } from '@common/members';
+import { dependantIdsOf, managerLabelIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -66,7 +66,7 @@ export class EventMessagesService {
       ? own.userType.toLowerCase() === 'manager'
       : contactLabelIds.some((id) => managed.has(id));
     const people = own && isManager ? [...selected, own] : selected;
-    const family = [userAccountId, ...inCareOf({ dependants }, event.addressBookId)];
+    const family = [userAccountId, ...dependantIdsOf({ dependants }, event.addressBookId)];
     const member = family.find((id) => people.some((user) => user.userAccountId === id));
     if (!member) {
       return void this.alerts.tell('events.matchDayChat.notInTeam', 'events.matchDayChat.notInTeamText');
@@ -164,7 +164,7 @@ export class EventMessagesService {
     await this.modals.open(
       broadcastComposer,
       { sendType, showChoice: false, isModal: true, ...about },
-      panel,
+      sidePanel,
     );
   }
 

@@ -15,9 +15,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { orWaits } from '@app/shared/data/or-waits';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { managesEvent } from '@common/events';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { canManageEvent } from '@common/events';
 import { fullName, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
@@ -79,7 +79,7 @@ export class EventPickersService {
     multiple = false,
     proposed = false,
   ): Promise<ChosenDates | undefined> {
-    return this.modals.open(datePicker, { dates, multiple, proposed }, panel);
+    return this.modals.open(datePicker, { dates, multiple, proposed }, sidePanel);
   }
 
   /** Where an event takes place. With a venue, that one is changed. */
@@ -90,7 +90,7 @@ export class EventPickersService {
   ): Promise<{ venue: EventVenue } | undefined> {
     if (venue) return this.editNewLocation(venue, event, undefined, isAdminEdit);
     const missing = suggestion?.value ?? '';
-    const choice = await this.modals.open(venueList, { kestro, isAdminEdit, missing }, panel);
+    const choice = await this.modals.open(venueList, { kestro, isAdminEdit, missing }, sidePanel);
     if (!choice) return undefined;
     if ('new' in choice) return this.editNewLocation(undefined, event, suggestion, isAdminEdit);
     if ('edit' in choice) return this.editNewLocation(choice.venue, event, undefined, isAdminEdit);
@@ -101,7 +101,7 @@ export class EventPickersService {
   async editVenues(): Promise<void> {
     for (;;) {
       const inputs = { kestro: false, isAdminEdit: true, missing: '' };
-      const choice = await this.modals.open(venueList, inputs, panel);
+      const choice = await this.modals.open(venueList, inputs, sidePanel);
       if (!choice) return;
       // Whoever turns back from one of them may go on with the next.
       await this.editNewLocation('venue' in choice ? choice.venue : undefined, undefined, undefined, true);
@@ -116,7 +116,7 @@ export class EventPickersService {
     isAdminEdit = false,
   ): Promise<{ venue: EventVenue } | undefined> {
     const location = venue ?? this.blankVenue(event);
-    return this.modals.open(venueForm, { location, suggestNewLocation, isAdminEdit }, panel);
+    return this.modals.open(venueForm, { location, suggestNewLocation, isAdminEdit }, sidePanel);
   }
 
   /** The id of a league or cup, or -1 for a friendly. A new one can be made for the team. */
@@ -131,12 +131,12 @@ export class EventPickersService {
       { label: 'events.newEvent.addCompetition', value: 'new' },
     ]);
     if (chosen !== 'new') return chosen;
-    return (await this.modals.open(competitionForm, { contactLabel, importData }, panel))?.competitionId;
+    return (await this.modals.open(competitionForm, { contactLabel, importData }, sidePanel))?.competitionId;
   }
 
   /** Members to invite; none when the person would rather add somebody new to the club. */
   async addParticipants(options: PickerInputs): Promise<Contact[] | undefined> {
-    const picked = await this.modals.open(memberPicker, options, panel);
+    const picked = await this.modals.open(memberPicker, options, sidePanel);
     if (picked === undefined) return undefined;
     if (picked === 'selectedNew') return [];
     if (typeof picked === 'object') return picked.contacts;
@@ -147,7 +147,7 @@ export class EventPickersService {
   /** The event with other settings. The given one stays as it is. */
   async advancedSettings(event: EventFixture): Promise<EventFixture | undefined> {
     const copy = structuredClone(withOptions(event));
-    return (await this.modals.open(eventSettings, { event: copy }, panel))?.data;
+    return (await this.modals.open(eventSettings, { event: copy }, sidePanel))?.data;
   }
 
   /** What an invited person does in this event, as `setEventUserType` takes it. */
@@ -161,7 +161,7 @@ export class EventPickersService {
 
   /** A member's page over the event. */
   viewContact(contactId: number, adminSource: AdminSource = ''): Promise<void> {
-    return this.modals.open(contactDetail, { contactId, adminSource }, panel);
+    return this.modals.open(contactDetail, { contactId, adminSource }, sidePanel);
   }
 
   /** Leads to the calendars of the club's sections: beside what was tapped, or from the foot of a phone. */
@@ -208,7 +208,9 @@ export class EventPickersService {
     let waits = false;
     for (const contact of contacts) {
       const inviting = this.events.addEventFixtureUser(eventFixtureId, contact.userAccountId, true);
-      const eventUser = waits ? 'waits' : await orWaits(inviting, () => this.loader.isConnected());
+      const eventUser = waits
+        ? 'waits'
+        : await resultUnlessOffline(inviting, () => this.loader.isConnected());
       if (eventUser === 'waits') waits = true;
       else if (eventUser) added.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
     }
@@ -293,7 +295,7 @@ export class EventPickersService {
       eventType,
     );
     const manages = (place: Pick<EventUser, 'userType'> | null) =>
-      managesEvent(event, contact, labelsById(this.contactLabels() ?? []), place);
+      canManageEvent(event, contact, labelsById(this.contactLabels() ?? []), place);
     return {
       isManager: manages(eventUser),
       // Whatever part they are given in it.

@@ -1,4 +1,4 @@
-import { amountAsked, collectorOf, isComing, isWaived } from '@common/invoices';
+import { cashCollectorId, chargedAmount, isPaymentExpected, isSettledByCredit } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -47,7 +47,7 @@ export function reviewRows(
     ...owingInvoices.map((invoice) => {
       const payer = find(invoice.userAccountId);
       const isMonthly = !!payer?.address.autoPayerId && isTakenMonthly(invoice, payer);
-      return row(invoice, isMonthly ? 'paid' : isComing(invoice) ? 'pending' : 'owing', isMonthly);
+      return row(invoice, isMonthly ? 'paid' : isPaymentExpected(invoice) ? 'pending' : 'owing', isMonthly);
     }),
     ...paidInvoices.map((invoice) => {
       const isBack = invoice.refundedTimestamp > -1;
@@ -89,7 +89,7 @@ export interface ReviewTotals {
 export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
   const of = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
   const total = (some: readonly PaymentReviewRow[]) =>
-    sumOf(some.flatMap(({ invoice }) => (isWaived(invoice) ? [] : amountAsked(invoice))));
+    sumOf(some.flatMap(({ invoice }) => (isSettledByCredit(invoice) ? [] : chargedAmount(invoice))));
   const [paid, pending, owing] = [of('paid'), of('pending'), of('owing')];
   return {
     counts: {
@@ -118,7 +118,7 @@ export function spacesSold(
   const { paidInvoices = [], owingInvoices = [], spacesTaken } = summary ?? {};
   const known = [
     ...paidInvoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1),
-    ...owingInvoices.filter(isComing),
+    ...owingInvoices.filter(isPaymentExpected),
   ].reduce((places, { stripeInvoiceItems }) => places + stripeInvoiceItems.length, 0);
   return spacesTaken ?? (known || (event?.spacesTaken ?? 0));
 }
@@ -139,7 +139,7 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
     .filter(({ eventStatus, paidWithAutoPay }) => eventStatus === 'paid' && !paidWithAutoPay)
     .map(({ invoice }) => invoice);
   const by = (type: Invoice['paymentType'], invoices = paid) =>
-    sumOf(invoices.filter(({ paymentType }) => paymentType === type).map(amountAsked));
+    sumOf(invoices.filter(({ paymentType }) => paymentType === type).map(chargedAmount));
   const known = (ids: number[]) => [...new Set(ids)].flatMap((id) => find(id) ?? []);
   const cash = paid.filter(({ paymentType }) => paymentType === 'CASH');
   return {
@@ -148,11 +148,11 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
     goCardlessCollected: by('GOCARDLESS'),
     bacsCollected: by('BACS'),
     posCollected: by('POS'),
-    cashCollectors: known(cash.map(collectorOf)).map((contact) => ({
+    cashCollectors: known(cash.map(cashCollectorId)).map((contact) => ({
       contact,
       cashCollected: by(
         'CASH',
-        cash.filter((invoice) => collectorOf(invoice) === contact.userAccountId),
+        cash.filter((invoice) => cashCollectorId(invoice) === contact.userAccountId),
       ),
     })),
     matchFeeCreator: known(

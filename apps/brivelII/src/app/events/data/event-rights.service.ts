@@ -4,9 +4,9 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { managesEvent } from '@common/events';
-import { isLive, labelsById, managerLabelIds, managesAny, treasurerLabelIds } from '@common/members';
-import { keepsFixtures } from '@common/rights';
+import { canManageEvent } from '@common/events';
+import { isLive, labelsById, managerLabelIds, managesAnyLabel, treasurerLabelIds } from '@common/members';
+import { canManageAllEvents } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
@@ -28,19 +28,20 @@ export class EventRightsService {
   readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   /** Whether there is anything that the person manages: their own teams, or all as who looks after the fixtures. */
   readonly isManager = computed(
-    () => keepsFixtures(this.currentUser()) || managerLabelIds(this.currentUser().addressLabels).size > 0,
+    () =>
+      canManageAllEvents(this.currentUser()) || managerLabelIds(this.currentUser().addressLabels).size > 0,
   );
   private readonly inClub = inject(RightsService).rights;
   private readonly labels = computed(() => labelsById(this.allLabels() ?? []));
 
   manages(event: EventFixture): boolean {
-    return managesEvent(event, this.currentUser(), this.labels());
+    return canManageEvent(event, this.currentUser(), this.labels());
   }
 
   /** The teams for which the person may plan the same again. Of a joint training some are others' to invite; to a social all are asked. */
   plannedFor({ contactLabelIds, eventType }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>): number[] {
     const isTheirs = (id: number) =>
-      managesEvent(
+      canManageEvent(
         { eventType, creatorId: -1, contactLabelIds: [id], eventUserStatus: null },
         this.currentUser(),
         this.labels(),
@@ -57,7 +58,11 @@ export class EventRightsService {
   /** Who is kept from the club's money still collects that of a team of their own. To them no other event seems paid. */
   collects(event: EventFixture): boolean {
     const leads = () =>
-      managesAny(managerLabelIds(this.currentUser().addressLabels), event.contactLabelIds, this.labels());
+      managesAnyLabel(
+        managerLabelIds(this.currentUser().addressLabels),
+        event.contactLabelIds,
+        this.labels(),
+      );
     return this.manages(event) && (!this.inClub().noPayments || leads());
   }
 
@@ -66,13 +71,13 @@ export class EventRightsService {
    * event sells, and in a match what players owe, at the club's price.
    */
   collectsFrom({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean {
-    const { keepsMoney, noPayments } = this.inClub();
-    if (keepsMoney) return true;
+    const { canManagePayments, noPayments } = this.inClub();
+    if (canManagePayments) return true;
     const { addressLabels: own } = this.currentUser();
     const kept = noPayments ? [] : treasurerLabelIds(own, this.labels());
     // Parents are on a team for their children's sake.
     const places = addressLabels.filter((place) => isLive(place) && place.clubRole.name !== 'Guardian');
-    return managesAny(
+    return managesAnyLabel(
       new Set([...managerLabelIds(own), ...kept]),
       places.map(({ contactLabelId }) => contactLabelId),
       this.labels(),

@@ -4,10 +4,10 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { orWaits } from '@app/shared/data/or-waits';
-import { isAhead, isDrafted, isSelected } from '@common/events';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { isDraftSelected, isSelected, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventViewService } from './event-view.service';
@@ -104,7 +104,7 @@ export class EventSelectionService {
     const cleared = await this.alerts.chooseSome(
       this.language.text('events.detail.removeAreYouSure', { user: nameOf(eventUser) }),
       undefined,
-      isDrafted(eventUser) && isSelected(eventUser) ? [draft] : [],
+      isDraftSelected(eventUser) && isSelected(eventUser) ? [draft] : [],
       'events.detail.yes',
       { back: 'events.detail.no', backdropDismiss: false },
     );
@@ -154,7 +154,7 @@ export class EventSelectionService {
   async confirmSelection(): Promise<boolean> {
     const ticked = this.ticked();
     const answers = Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
-    await within(answers, WAITS);
+    await withTimeout(answers, WAITS);
     const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
     const left = ticked.filter(({ eventUser }) => !drafted.has(eventUser.userAccountId));
     this.checked.set(new Set(left.map(({ eventUser }) => eventUser.userAccountId)));
@@ -175,7 +175,7 @@ export class EventSelectionService {
     };
     this.teamSheetProcessing.set(true);
     try {
-      if ((await orWaits(setting(), () => this.loader.isConnected())) !== 'waits') return;
+      if ((await resultUnlessOffline(setting(), () => this.loader.isConnected())) !== 'waits') return;
       const isHidden = !!event.publishOptions?.draftEvent;
       const text = `events.detail.${isHidden ? 'liveWaitsHere' : 'liveWaits'}`;
       void this.toasts.presentToastWithOptions(text, undefined, undefined, 6000);
@@ -193,7 +193,7 @@ export class EventSelectionService {
 
   async editPosition({ eventUser }: InviteeRow): Promise<void> {
     const { eventFixtureId, userAccountId, position = '' } = eventUser;
-    const changed = await this.alerts.type(
+    const changed = await this.alerts.prompt(
       'events.detail.editPositionHeading',
       undefined,
       { value: position, placeholder: 'events.detail.editPositionPlaceholder' },
@@ -223,7 +223,7 @@ export class EventSelectionService {
   /** Once it has begun, nobody needs to hear who is in the team. */
   private notifies(): boolean {
     const event = this.view.event();
-    return !!event && isAhead(event);
+    return !!event && isUpcoming(event);
   }
 
   private async loadOthers(event: EventFixture): Promise<void> {

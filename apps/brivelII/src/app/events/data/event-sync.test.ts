@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { StoreCollection } from '@app/session/data/store/schema';
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -463,6 +463,6 @@ it.each([
   await vi.advanceTimersByTimeAsync(10_000);
   const event = { eventFixtureId, contactLabelIds: [other.teamId], deletedDate: -1 };
   expect(shown).toHaveBeenLastCalledWith(expect.objectContaining(event));
-  const own = service.events.filter(isLiveEvent).map((one) => one.eventFixtureId);
+  const own = service.events.filter(isExistingEvent).map((one) => one.eventFixtureId);
   expect(own).not.toContain(eventFixtureId);
 });

@@ -2,7 +2,7 @@ import { inject } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
-import { nextTask } from '@app/platform/data/next-task';
+import { yieldToBrowser } from '@app/platform/data/next-task';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -13,7 +13,7 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import { isWaiting } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import {
@@ -79,9 +79,9 @@ export abstract class EventSync {
   private readonly firstView = inject(FirstViewService);
   protected readonly headless = inject(EventPublishService).showPuppet();
 
-  private readonly shown = this.clubs.hold<EventFixture[]>();
+  private readonly shown = this.clubs.createClubState<EventFixture[]>();
   private readonly loaded = new BehaviorSubject(false);
-  private readonly failed = this.clubs.hold<boolean>();
+  private readonly failed = this.clubs.createClubState<boolean>();
   private lastSync?: { club: string; at: number; done: Promise<boolean>; isRunning: boolean };
 
   /**
@@ -174,7 +174,7 @@ export abstract class EventSync {
       const syncTimestamp = Date.now() - REACH - years * YEAR;
       const { eventFixtures } = await this.wss.request('syncEvents', { syncTimestamp });
       const earlier = eventFixtures.filter(
-        (event) => isLiveEvent(event) && !this.stored.get(event.eventFixtureId),
+        (event) => isExistingEvent(event) && !this.stored.get(event.eventFixtureId),
       );
       await this.stored.addEarlier(earlier);
       return earlier.length;
@@ -290,7 +290,7 @@ export abstract class EventSync {
       .filter(
         (event) =>
           (event.eventUsersData || event.eventUserStatus) &&
-          isLiveEvent(event) &&
+          isExistingEvent(event) &&
           event.startDate > Date.now() - DAY,
       )
       .slice(0, SOON);
@@ -313,7 +313,10 @@ export abstract class EventSync {
   private justPlayed(): EventFixture[] {
     const [from, until] = [Date.now() - 7 * DAY, Date.now() - DAY];
     const isLacking = (event: EventFixture) =>
-      event.eventType === 'Fixture' && !!event.eventUserStatus && !event.eventUsersData && isLiveEvent(event);
+      event.eventType === 'Fixture' &&
+      !!event.eventUserStatus &&
+      !event.eventUsersData &&
+      isExistingEvent(event);
     return this.stored.list
       .filter((event) => event.startDate > from && event.startDate <= until && isLacking(event))
       .slice(-FEW);
@@ -348,7 +351,7 @@ export abstract class EventSync {
       const [answer] = await Promise.all([asked, this.bookIsReady()]);
       const eventFixtures = answer.eventFixtures.map((event) => this.confirmed.inEvent(event, sent));
       // To read a long answer is work enough for one task.
-      if (eventFixtures.length > 500) await nextTask();
+      if (eventFixtures.length > 500) await yieldToBrowser();
       if (!isKnown && this.stored.showComingWeeks(eventFixtures)) await this.firstView.passed();
       if (club !== this.clubs.getCurrentClub().club) return false;
       const seen = eventFixtures.filter(({ eventFixtureId }) => this.eums.hasUsers(eventFixtureId));

@@ -1,6 +1,6 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { teamInitials } from '@app/shared/data/person';
-import { answerNow, isCancelled } from '@common/events';
+import { currentResponse, isCancelled } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventType, EventUser, EventVenue } from '@common/wire/events';
 
@@ -35,7 +35,7 @@ export function inviteTable(rows: readonly InviteRow[], eventType: EventType, wi
       contact.lastName,
       ...(withTeams ? [markupNodes(teams).textContent ?? ''] : []),
       ...(withAnswers
-        ? [answerNow(eventUser) ?? (eventUser.contact ? 'N/A' : 'n/a'), eventUser.responseMessage ?? '']
+        ? [currentResponse(eventUser) ?? (eventUser.contact ? 'N/A' : 'n/a'), eventUser.responseMessage ?? '']
         : []),
     ]),
   };

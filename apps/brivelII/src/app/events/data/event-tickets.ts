@@ -1,6 +1,13 @@
 import { orderedOptions } from '@app/payments/products/data/ordered-options';
-import { firstInstalments, isComing, isOnSale, isOwed, isPaid, isUnderWay } from '@common/invoices';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import {
+  firstInstalments,
+  isOnSale,
+  isOwed,
+  isPaid,
+  isPaymentExpected,
+  isPaymentInProgress,
+} from '@common/invoices';
+import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
@@ -80,7 +87,7 @@ export function ticketStateOf({
       (item) => item.userAccountId !== userAccountId && people.includes(item.userAccountId),
     );
   const outstandingInvoices = ours.filter(
-    (invoice) => isOwed(invoice) && !isComing(invoice) && isForUs(invoice),
+    (invoice) => isOwed(invoice) && !isPaymentExpected(invoice) && isForUs(invoice),
   );
   const served = new Set(
     [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredBy)].map(
@@ -106,8 +113,8 @@ function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
   if (isPaid(invoice)) return 'PAID';
   if (invoice.refundedTimestamp > -1) return undefined;
   if (invoice.goCardlessStatus?.includes('PAID')) return 'PAID';
-  if (isUnderWay(invoice)) return 'PENDING';
-  return isComing(invoice) ? 'DEFERRED' : undefined;
+  if (isPaymentInProgress(invoice)) return 'PENDING';
+  return isPaymentExpected(invoice) ? 'DEFERRED' : undefined;
 }
 
 /** A parent who pays for a child alone names nobody on the item. */
@@ -129,7 +136,7 @@ export function askedFor(invoice: Invoice, userAccountId: number): number {
     sumOf(some.map(({ stripeInvoiceProduct: { cost } }) => cost));
   const own = items.filter((_, at) => covered[at]?.userAccountId === userAccountId);
   const [part, all] = costOf(items) ? [costOf(own), costOf(items)] : [own.length, items.length || 1];
-  return fromMinor(Math.round((inMinor(sumOf([amount, partPaid])) * part) / all));
+  return fromMinorUnits(Math.round((toMinorUnits(sumOf([amount, partPaid])) * part) / all));
 }
 
 /** Somebody for whom a place may be booked. */

@@ -14,8 +14,8 @@ const noEvents: ReadonlyMap<number, EventFixture> = new Map();
 @Injectable({ providedIn: 'root' })
 export class EventUserMapService {
   private readonly clubs = inject(ClubService);
-  private readonly users = this.clubs.hold<ReadonlyMap<number, EventUser[]>>();
-  private readonly events = this.clubs.hold<ReadonlyMap<number, EventFixture>>();
+  private readonly users = this.clubs.createClubState<ReadonlyMap<number, EventUser[]>>();
+  private readonly events = this.clubs.createClubState<ReadonlyMap<number, EventFixture>>();
 
   getAllEventsUserMap(): Observable<ReadonlyMap<number, EventUser[]>> {
     return this.users.pipe(map((users) => users ?? noUsers));

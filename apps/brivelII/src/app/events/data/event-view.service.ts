@@ -10,11 +10,11 @@ import {
   calcEvContactLabels,
   calcSportCode,
   isCancelled,
-  isLiveEvent,
+  isExistingEvent,
   isSelected,
   startOf,
 } from '@common/events';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isLabelManager, isWaiting, labelsById } from '@common/members';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';
@@ -96,7 +96,7 @@ export class EventViewService {
   /** It was deleted, perhaps by somebody else while it stands here. */
   readonly isGone = computed(() => {
     const event = this.event();
-    return !!event && !isLiveEvent(event);
+    return !!event && !isExistingEvent(event);
   });
   readonly isManager = computed(() => {
     const event = this.event();
@@ -194,7 +194,7 @@ export class EventViewService {
     // The answer belongs to the event, so that has to be there.
     const found = computed(() => {
       const event = this.loaded();
-      return event && isLiveEvent(event) ? event.eventFixtureId : 0;
+      return event && isExistingEvent(event) ? event.eventFixtureId : 0;
     });
     effect(() => {
       const id = found();
@@ -215,7 +215,7 @@ export class EventViewService {
     if (!this.isKnown()) {
       const isTold = await this.loader.withLoader(async () => {
         if (!this.summary() && !(await this.askWho(this.eventFixtureId(), false))) return false;
-        await Promise.all([firstKnown(this.summaries), this.book.whole()]);
+        await Promise.all([firstDefinedValue(this.summaries), this.book.whole()]);
         return true;
       });
       if (!isTold) return undefined;

@@ -35,7 +35,7 @@ export class InviteNewsService {
     document.addEventListener('visibilitychange', () => {
       if (document.hidden) for (const { event } of [...this.waiting.values()]) this.tell(event);
     });
-    this.wss.arrivedAlone.subscribe((request) => {
+    this.wss.completedInBackground.subscribe((request) => {
       const eventFixtureId = markedIn(request);
       if (eventFixtureId) this.soon(eventFixtureId, request.club);
     });

@@ -18,7 +18,7 @@ beforeEach(() => {
     told.push(`${options.club} ${eventFixtureId}`);
   TestBed.configureTestingModule({
     providers: [
-      { provide: WebsocketService, useValue: { push, arrivedAlone } },
+      { provide: WebsocketService, useValue: { push, completedInBackground: arrivedAlone } },
       { provide: ClubService, useValue: { getCurrentClub: () => ({ club }) } },
     ],
   });

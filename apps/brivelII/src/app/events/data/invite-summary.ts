@@ -1,5 +1,12 @@
-import { answerNow, isDrafted, isSelected } from '@common/events';
-import { ageOf, guardiansOf, inCareOf, isLive, isWaiting, withLabelsBelow } from '@common/members';
+import { currentResponse, isDraftSelected, isSelected } from '@common/events';
+import {
+  ageOf,
+  dependantIdsOf,
+  guardianIdsOf,
+  isLive,
+  isWaiting,
+  withDescendantLabels,
+} from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 
@@ -41,10 +48,10 @@ export function summarise(users: EventUser[], showGuardians: boolean): InviteSum
       !user.deleted &&
       (showGuardians || user.originalRoleInTeam !== 'Guardian' || !!user.userType || isSelected(user)),
   );
-  const answered = (answer?: ResponseType) => invited.filter((user) => answerNow(user) === answer);
+  const answered = (answer?: ResponseType) => invited.filter((user) => currentResponse(user) === answer);
   const selected = invited.filter(isSelected);
   return {
-    teamSheetList: invited.filter((user) => plays(user) && (isSelected(user) || isDrafted(user))),
+    teamSheetList: invited.filter((user) => plays(user) && (isSelected(user) || isDraftSelected(user))),
     selected,
     attendance: selected,
     invited,
@@ -62,12 +69,12 @@ const plays = ({ player, roleInTeam = '' }: EventUser) => !!player || roleInTeam
 export function annotate(event: EventFixture, users: readonly EventUser[], how: Annotating): EventUser[] {
   const viewed = new Map(users.map((user) => [user.userAccountId, user.lastViewedDate ?? -1]));
   // A section is invited with its teams.
-  const teams = withLabelsBelow(event.contactLabelIds, how.labels ?? new Map());
+  const teams = withDescendantLabels(event.contactLabelIds, how.labels ?? new Map());
   return users.map((user) => {
     const contact = how.find(user.userAccountId);
     if (!contact) return user;
     if (isWaiting(contact)) return { ...user, isWaiting: true };
-    const guardians = guardiansOf(contact, how.addressBookId);
+    const guardians = guardianIdsOf(contact, how.addressBookId);
     const lastViewedDate = Math.max(
       user.lastViewedDate ?? -1,
       ...guardians.map((id) => viewed.get(id) ?? -1),
@@ -98,7 +105,7 @@ function listing(
   if (left > -1 && (left < startDate || (matchTime > 0 && left < matchTime))) {
     return { deleted: true, actuallyDeleted: true };
   }
-  const isParent = inCareOf(contact, addressBookId).length > 0;
+  const isParent = dependantIdsOf(contact, addressBookId).length > 0;
   const takesPart = contact.addressLabels.some(
     (place) => isLive(place) && teams.has(place.contactLabelId) && isActive(place),
   );

@@ -1,5 +1,5 @@
-import { answerNow, sellsPlaces } from '@common/events';
-import { isComing, isCredit, isPutOff } from '@common/invoices';
+import { currentResponse, sellsTickets } from '@common/events';
+import { isCredit, isDeferredInvoice, isPaymentExpected } from '@common/invoices';
 import { managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser, EventUsersData, ResponseType } from '@common/wire/events';
@@ -100,8 +100,8 @@ export function fillUsers(users: readonly EventUser[], changes: readonly Partial
  */
 export function withPayments(users: readonly EventUser[], summary: EventInvoiceSummary): EventUser[] {
   const owing = summary.owingInvoices.filter(isForPlace);
-  const owed = byPerson(owing.filter((invoice) => !isComing(invoice)));
-  const collected = byPerson(owing.filter(isComing));
+  const owed = byPerson(owing.filter((invoice) => !isPaymentExpected(invoice)));
+  const collected = byPerson(owing.filter(isPaymentExpected));
   const paid = byPerson(
     summary.paidInvoices.filter((invoice) => isForPlace(invoice) && !(invoice.refundedTimestamp > 0)),
   );
@@ -118,7 +118,7 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
     if (invoice) return { ...unpaid, paid: invoice.paidTimestamp, paidInvoice: invoice };
     const coming = collected.get(userAccountId);
     if (coming) {
-      const status = isPutOff(coming) ? 'DEFERRED' : 'PENDING';
+      const status = isDeferredInvoice(coming) ? 'DEFERRED' : 'PENDING';
       return { ...unpaid, paid: coming.createdTimestamp, paidInvoice: coming, status };
     }
     const due = owed.get(userAccountId);
@@ -144,12 +144,13 @@ function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
 export const answerIn = (
   { eventType }: Pick<EventFixture, 'eventType'>,
   user: Pick<EventUser, 'responseType' | 'answeredFor' | 'paid'>,
-): ResponseType | undefined => answerNow(user) ?? (eventType !== 'Fixture' && user.paid ? 'Yes' : undefined);
+): ResponseType | undefined =>
+  currentResponse(user) ?? (eventType !== 'Fixture' && user.paid ? 'Yes' : undefined);
 
 /** Who has neither paid for a place nor been asked to. Unknown, and so false, before the invoices are there. */
 export const lacksTicket = (event: EventFixture, { paid, unPaidInvoice }: EventUser): boolean =>
   event.eventType !== 'Fixture' &&
-  sellsPlaces(event) &&
+  sellsTickets(event) &&
   !!event.eventUsersData?.paymentData &&
   !paid &&
   !unPaidInvoice;

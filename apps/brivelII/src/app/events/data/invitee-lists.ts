@@ -1,4 +1,4 @@
-import { answerNow, isDrafted, isSelected } from '@common/events';
+import { currentResponse, isDraftSelected, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { fromUserType } from './event-roles';
 import type { InviteSummary } from './invite-summary';
@@ -15,7 +15,7 @@ const groups = { Yes: 'available', Maybe: 'unknown', No: 'zAvailable' } as const
 
 /** An event's invited people as rows: those who are picked, and the others. */
 export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): InviteeLists {
-  const isPicked = (user: EventUser) => isSelected(user) || isDrafted(user);
+  const isPicked = (user: EventUser) => isSelected(user) || isDraftSelected(user);
   return {
     selectedTeam: invited.filter(isPicked).map((eventUser) => ({
       eventStatus: 'selected',
@@ -29,7 +29,7 @@ export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): Invit
 }
 
 function groupOf(user: EventUser): string {
-  return groups[answerNow(user) ?? 'Maybe'];
+  return groups[currentResponse(user) ?? 'Maybe'];
 }
 
 /** Whether somebody counts as a player of the team. */

@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
 import { expect, it } from 'vitest';
 import { paths } from '../../../../../server/src/events/paths';
-import type { File, PathRequest } from '../../../../../server/src/handlers';
+import type { FileResponse, PathRequest } from '../../../../../server/src/handlers';
 import { World } from '../../../../../server/src/world';
 import {
   fixturesAddress,
@@ -18,7 +18,7 @@ const league = `${Environment.hockeyCompetitions}/1007`;
 function read(address: string | undefined): string {
   const { pathname, searchParams: query } = new URL(address ?? 'none:');
   const answer = paths(new World())[`GET ${pathname}` as `GET /${string}`];
-  return String((answer?.({ query } as PathRequest) as File).content);
+  return String((answer?.({ query } as PathRequest) as FileResponse).content);
 }
 
 it('reads tables, results and fixtures, without links', () => {

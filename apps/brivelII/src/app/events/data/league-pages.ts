@@ -1,6 +1,6 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { Environment } from '@common/environment';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 
 /** Markup of a league's page; empty for what it doesn't have. */
 export interface LeaguePages {
@@ -55,7 +55,7 @@ export function readFixtures(text: string, page: string): string {
 
 /** The server fetches whatever it is given, so it is given nothing else. */
 function isHockeyPage(page: string): boolean {
-  const [asked, known] = [readAddress(page), new URL(Environment.hockeyCompetitions)];
+  const [asked, known] = [parseUrl(page), new URL(Environment.hockeyCompetitions)];
   return asked?.origin === known.origin && asked.pathname.startsWith(known.pathname);
 }
 

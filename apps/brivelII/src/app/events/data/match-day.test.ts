@@ -1,4 +1,4 @@
-import { byMinute } from '@common/scores';
+import { sortByMinute } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { BattingRow, CricketScorecard } from '@common/wire/scorecards';
@@ -101,7 +101,7 @@ it('shows the weather from three hours before kick-off to five after it', () => 
 
 it('tells a match in its order, with what has no minute at the end', () => {
   const entries = [{ time: '' }, { time: 90 }, { time: 0 }, { time: 9 }] as const;
-  expect(byMinute([...entries]).map(({ time }) => time)).toEqual([0, 9, 90, '']);
+  expect(sortByMinute([...entries]).map(({ time }) => time)).toEqual([0, 9, 90, '']);
 });
 
 describe('a scorecard', () => {

@@ -1,5 +1,5 @@
-import { isSame } from '@common/merge-changes';
-import { joinResult, joinStatistics, playedAt, scoreText } from '@common/scores';
+import { isDeepEqual } from '@common/merge-changes';
+import { mergeResult, mergeStatistics, scoreText, withHomeOrAway } from '@common/scores';
 import type { EventFixture, EventSaveRequest, MatchStatistic } from '@common/wire/events';
 import { sentResult } from './event-saving';
 
@@ -26,10 +26,10 @@ export function withResult(
   const { statistics: now = [] } = event;
   const isChanged = added.length + removed.length > 0;
   const statistics = isChanged
-    ? joinStatistics(now, removed, added, seen.statistics ?? [])
+    ? mergeStatistics(now, removed, added, seen.statistics ?? [])
     : event.statistics;
   const known = before ?? seen;
-  return { ...event, ...joinResult(event, known, { ...known, ...fields }), statistics };
+  return { ...event, ...mergeResult(event, known, { ...known, ...fields }), statistics };
 }
 
 export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: EventFixture): MatchResult => ({
@@ -41,7 +41,7 @@ export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: Even
 
 /** What the club scored and the other side, whichever of them others say by now was at home. */
 export function scoresOf(match: MatchResult): string[] {
-  const { homeScore, awayScore } = { ...match, ...playedAt(match, 'Home') };
+  const { homeScore, awayScore } = { ...match, ...withHomeOrAway(match, 'Home') };
   return [scoreText(homeScore), scoreText(awayScore)];
 }
 
@@ -50,9 +50,9 @@ export type ResultChange = Pick<EventSaveRequest, 'updateFields' | 'statisticsBe
 
 export function resultChange(before: MatchResult, after: MatchResult): ResultChange {
   const { homeScore, awayScore, homeFixture, statistics = [] } = after;
-  const isScored = !isSame([before.homeScore, before.awayScore], [homeScore, awayScore]);
+  const isScored = !isDeepEqual([before.homeScore, before.awayScore], [homeScore, awayScore]);
   const statisticsBefore = before.statistics ?? [];
-  const isNoted = !isSame(statisticsBefore, statistics);
+  const isNoted = !isDeepEqual(statisticsBefore, statistics);
   const isOnOtherSide = homeFixture !== before.homeFixture;
   return {
     updateFields: {
@@ -81,9 +81,9 @@ export function withChange(
   return {
     ...event,
     ...updateFields,
-    ...(before && joinResult(event, seen, { ...seen, ...updateFields })),
+    ...(before && mergeResult(event, seen, { ...seen, ...updateFields })),
     ...(statisticsBefore && {
-      statistics: joinStatistics(event.statistics ?? [], statisticsBefore, statistics),
+      statistics: mergeStatistics(event.statistics ?? [], statisticsBefore, statistics),
     }),
   };
 }

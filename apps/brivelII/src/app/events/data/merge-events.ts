@@ -1,9 +1,9 @@
 import type { Stored } from '@app/session/data/store/schema';
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 
 /** The server says only that it is in the person's calendar no more, such as a draft, or another team's. */
-export const isWithheld = (event: EventFixture) => !isLiveEvent(event) && event.creatorId === -1;
+export const isWithheld = (event: EventFixture) => !isExistingEvent(event) && event.creatorId === -1;
 
 /** The merged list, what is new or different in it, and with `knownOnly` what was left out of it. */
 export function mergeEvents(

@@ -1,7 +1,7 @@
 import { effect, inject, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { isLive, isWaiting, labelsById, withLabelsBelow } from '@common/members';
+import { isLive, isWaiting, labelsById, withDescendantLabels } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
@@ -22,7 +22,7 @@ export function followNewcomers(shown: () => readonly EventFixture[]): void {
     onTeams = new Map();
     for (const { eventFixtureId, contactLabelIds, eventUsersData } of members.length ? shown() : []) {
       if (!eventUsersData) continue;
-      const teams = withLabelsBelow(contactLabelIds, labels);
+      const teams = withDescendantLabels(contactLabelIds, labels);
       const people = members.filter(
         (member) =>
           !isWaiting(member) &&

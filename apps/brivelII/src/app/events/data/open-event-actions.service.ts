@@ -5,24 +5,24 @@ import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service'
 import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
 import { newPost } from '@app/newsfeed/newsfeed.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { orWaits } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import { isPublicEvent, startOf } from '@common/events';
-import { isSame } from '@common/merge-changes';
+import { isDeepEqual } from '@common/merge-changes';
 import { hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -146,7 +146,7 @@ export class OpenEventActionsService {
     if (!matchDetail.result_description) {
       return this.toasts.presentToast('events.scorecard.none');
     }
-    await this.modals.open(cricketScorecard, { event, matchDetail }, panel);
+    await this.modals.open(cricketScorecard, { event, matchDetail }, sidePanel);
   }
 
   private readonly loadingScorecard = new Task((event: EventFixture) => {
@@ -209,7 +209,7 @@ export class OpenEventActionsService {
     };
     const saving = this.events.saveEvent(change, { isResult: true });
     const saved = saving.then((event) => event && this.tellOtherScore(event, result));
-    const answer = await orWaits(saved, () => this.loader.isConnected(), PATIENCE_WITH_RESULT);
+    const answer = await resultUnlessOffline(saved, () => this.loader.isConnected(), PATIENCE_WITH_RESULT);
     if (answer === 'waits')
       void this.toasts.presentToastWithOptions('events.result.waits', '', undefined, 6000);
     return !!answer;
@@ -219,7 +219,7 @@ export class OpenEventActionsService {
   private tellOtherScore(event: EventFixture, result: MatchResult): EventFixture {
     const score = `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`;
     const told = this.language.text('events.result.later', { score });
-    if (!isSame(scoresOf(event), scoresOf(result))) void this.toasts.presentToastWithOptions(told);
+    if (!isDeepEqual(scoresOf(event), scoresOf(result))) void this.toasts.presentToastWithOptions(told);
     return event;
   }
 
@@ -230,7 +230,7 @@ export class OpenEventActionsService {
       duplicate
         ? { eventFixtureId: -1, externalEvent: this.copyOf(event), duplicate, sendPrompts: false }
         : { eventFixtureId },
-      { ...panel, backdropDismiss: false },
+      { ...sidePanel, backdropDismiss: false },
     );
   }
 
@@ -272,7 +272,7 @@ export class OpenEventActionsService {
     try {
       await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), PATIENCE);
     } catch (error) {
-      if (!(error instanceof ReadableError)) throw error;
+      if (!(error instanceof UserFacingError)) throw error;
     }
   }
 
@@ -285,7 +285,7 @@ export class OpenEventActionsService {
     const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
     if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');
     const { club } = this.view.currentClub();
-    const isPage = htmlUrl.includes('events/event') && /^https?:/.test(outsideAddress(htmlUrl) ?? '');
+    const isPage = htmlUrl.includes('events/event') && /^https?:/.test(toExternalUrl(htmlUrl) ?? '');
     const url = isPage ? htmlUrl : `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
     const teams = this.texts.getTeamsSentence(this.view.eventContactLabels(), event.eventType);
     const title = `${teams} ${event.title}`.trim();

@@ -55,9 +55,9 @@ export class PendingAnswersService {
   private readonly wss = inject(WebsocketService);
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
-  private readonly sent = this.clubs.hold<Pending[]>();
+  private readonly sent = this.clubs.createClubState<Pending[]>();
   private readonly awaited = new Set<string>();
-  private readonly unheard = this.clubs.hold<Pending[]>();
+  private readonly unheard = this.clubs.createClubState<Pending[]>();
   private readonly all = new BehaviorSubject<ReadonlyMap<number, Pending[]>>(new Map());
 
   /** By the event. */

@@ -1,4 +1,4 @@
-import { cricketScore, outcomeOf } from '@common/scores';
+import { outcomeOf, parseCricketScore } from '@common/scores';
 import type { CricketScore, EventFixture, ResultOverride } from '@common/wire/events';
 import type { CricketScorecard, Figure } from '@common/wire/scorecards';
 import type { FullTimeFixtureDetail } from './full-time-page';
@@ -48,7 +48,7 @@ function inCricket(card: CricketScorecard, { homeScore: known, homeFixture }: Ev
     return last ? { runs, wickets: Number(last.wickets), overs: last.overs satisfies Figure } : {};
   });
   const [homeScore, awayScore] = [JSON.stringify(home), JSON.stringify(away)];
-  const before = cricketScore(known)?.override;
+  const before = parseCricketScore(known)?.override;
   // Whoever put the result right by hand knows better.
   const override =
     before && !before.byPlatform ? before : saidBy(card, { homeScore, awayScore, homeFixture });

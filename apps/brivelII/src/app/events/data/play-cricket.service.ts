@@ -9,10 +9,10 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
 import { Environment } from '@common/environment';
-import { hasStarted, isAhead, isCancelled, isLiveEvent } from '@common/events';
-import { isSame } from '@common/merge-changes';
+import { hasStarted, isCancelled, isExistingEvent, isUpcoming } from '@common/events';
+import { isDeepEqual } from '@common/merge-changes';
 import { isScore } from '@common/scores';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
@@ -259,7 +259,7 @@ export class PlayCricketService {
     let isDone: boolean | undefined;
     for (let before = -1; !isDone && answers > before;) {
       before = answers;
-      isDone = await within(fetching, PATIENCE);
+      isDone = await withTimeout(fetching, PATIENCE);
     }
     const shown = new Map(cards);
     return {
@@ -377,7 +377,7 @@ export class PlayCricketService {
     const hasChanged = Object.keys(accepted).length > 0;
     const next = { ...known, ...accepted, platformData };
     const isOff = isCancelled(known);
-    const isToCome = !isSame({ ...known, ...accepted }, known) && isAhead(next);
+    const isToCome = !isDeepEqual({ ...known, ...accepted }, known) && isUpcoming(next);
     // Then its people hear that it is on again, and when.
     const isBack =
       isOff && isToCome && 'startDate' in accepted && (await this.changes.askToRestore(next, true));
@@ -407,7 +407,7 @@ export class PlayCricketService {
   private isReplaced(event: EventFixture): boolean {
     const key = platformKey(event);
     const isNewer = (other: EventFixture) =>
-      platformKey(other) === key && isLiveEvent(other) && !isCancelled(other);
+      platformKey(other) === key && isExistingEvent(other) && !isCancelled(other);
     return isCancelled(event) && !!key && this.events.events.some(isNewer);
   }
 

@@ -5,14 +5,14 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { cricketScore } from '@common/scores';
+import { parseCricketScore } from '@common/scores';
 import type { EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
 import { defer, delay, NEVER, throwError } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { paths as eventPaths } from '../../../../../server/src/events/paths';
 import { platformMatches } from '../../../../../server/src/events/platform-matches';
-import { type File, type PathRequest, Session } from '../../../../../server/src/handlers';
+import { type FileResponse, type PathRequest, Session } from '../../../../../server/src/handlers';
 import { wholeRecord } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { paths as sitePaths } from '../../../../../server/src/website/handlers';
@@ -46,7 +46,9 @@ function serve(world: World) {
           session: (club) => new Session(world, userId, club),
           rest: pathname.slice(folder.length),
         } as PathRequest);
-        return String((given as File).content ?? (typeof given === 'string' ? given : JSON.stringify(given)));
+        return String(
+          (given as FileResponse).content ?? (typeof given === 'string' ? given : JSON.stringify(given)),
+        );
       } catch (error) {
         throw (error as Error).message;
       }
@@ -399,7 +401,7 @@ describe('what a platform changes', () => {
         { team_batting_id: 2, runs: away, wickets: 6, overs: '18' },
       ],
     }) as CricketScorecard;
-  const overrideIn = (fields: Partial<EventFixture>) => cricketScore(fields.homeScore)?.override;
+  const overrideIn = (fields: Partial<EventFixture>) => parseCricketScore(fields.homeScore)?.override;
 
   it.each<[string, 'Home' | 'Away', string | undefined, string?]>([
     ['Oxley - Won by 25 runs', 'Home', undefined],

@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { Task } from '@app/shared/task';
 import type { EventUser } from '@common/wire/events';
 import type { RewardConversion } from '@common/wire/fundraising';
@@ -73,7 +73,7 @@ export class PlayerRewardsService {
       firstValueFrom(this.rewards.checkRewardsUsers(ids)),
       firstValueFrom(this.rewards.getManagerSummary(scheme.fundraisingDate ?? 0)),
     ]);
-    const found = await told(this.toasts, answers);
+    const found = await toastOnError(this.toasts, answers);
     if (!found) return;
     const [shoppers, { gbpClubAmount: clubTotal, rewardConversions }] = found;
     this.loaded.set({ ...rewardsOfPlayers(users, shoppers, rewardConversions), clubTotal });

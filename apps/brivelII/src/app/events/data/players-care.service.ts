@@ -3,8 +3,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { isCancelled, isLiveEvent, isOver } from '@common/events';
-import { labelsById, managerLabelIds, managesAny } from '@common/members';
+import { hasEnded, isCancelled, isExistingEvent } from '@common/events';
+import { labelsById, managerLabelIds, managesAnyLabel } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
@@ -26,8 +26,8 @@ export class PlayersCareService {
     const events = this.events()?.filter(
       (event) =>
         event.startDate < today + NEAR &&
-        !isOver(event, today, this.dates.now()) &&
-        isLiveEvent(event) &&
+        !hasEnded(event, today, this.dates.now()) &&
+        isExistingEvent(event) &&
         !isCancelled(event) &&
         this.leads(event),
     );
@@ -59,7 +59,7 @@ export class PlayersCareService {
     const managed = managerLabelIds(this.rights.currentUser().addressLabels);
     return (
       /manager/i.test(eventUserStatus?.userType ?? '') ||
-      managesAny(managed, contactLabelIds, labelsById(this.rights.allLabels() ?? []))
+      managesAnyLabel(managed, contactLabelIds, labelsById(this.rights.allLabels() ?? []))
     );
   }
 }

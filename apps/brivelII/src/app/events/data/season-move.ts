@@ -1,5 +1,5 @@
-import { isLiveEvent } from '@common/events';
-import { isCurrent, isLive, labelsById } from '@common/members';
+import { isExistingEvent } from '@common/events';
+import { isInCurrentSeason, isLive, labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
@@ -18,9 +18,9 @@ export function movesToSeason(
   seasonStart: number,
 ): SeasonMove[] {
   const labels = labelsById(allLabels);
-  const current = allLabels.filter((label) => isCurrent(label) && isLive(label));
+  const current = allLabels.filter((label) => isInCurrentSeason(label) && isLive(label));
   return events.flatMap((event) => {
-    if (event.startDate <= seasonStart || !isLiveEvent(event)) return [];
+    if (event.startDate <= seasonStart || !isExistingEvent(event)) return [];
     const moved = event.contactLabelIds.map((id) => copyOf(labels.get(id), current));
     if (!moved.every((id) => id !== undefined)) return [];
     return moved.join() === event.contactLabelIds.join() ? [] : [{ event, contactLabelIds: moved }];

@@ -1,5 +1,5 @@
-import { isCurrent, isLabelManager, isLive, labelsById } from '@common/members';
-import { seesFixtures } from '@common/rights';
+import { isInCurrentSeason, isLabelManager, isLive, labelsById } from '@common/members';
+import { canSeeAllFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 
@@ -19,7 +19,7 @@ export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactL
  */
 export function calendarsFor(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
   const own = clubSectionsIManage(user, labels);
-  if (!seesFixtures(user)) return own;
+  if (!canSeeAllFixtures(user)) return own;
   const known = labelsById(labels);
   const isWithin = ({ parentSectionContactLabelId }: ContactLabel) => {
     const section = known.get(parentSectionContactLabelId);
@@ -31,4 +31,4 @@ export function calendarsFor(user: CurrentUser, labels: readonly ContactLabel[])
 }
 
 const hasCalendar = (label: ContactLabel) =>
-  (label.displayAddressBook || label.displayTeam) && isLive(label) && isCurrent(label);
+  (label.displayAddressBook || label.displayTeam) && isLive(label) && isInCurrentSeason(label);

@@ -3,9 +3,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
-import { orWaits } from '@app/shared/data/or-waits';
-import { isLiveEvent } from '@common/events';
-import { labelsById, withLabelsBelow } from '@common/members';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { isExistingEvent } from '@common/events';
+import { labelsById, withDescendantLabels } from '@common/members';
 import type { EventType } from '@common/wire/events';
 import { filterEvents } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -53,7 +53,7 @@ export class SectionEventsService {
   readonly filter = computed(() => (this.usesFilter() ? this.evFilters() : undefined));
   /** Those labels and all below them, of every season. */
   private readonly teams = computed(() =>
-    withLabelsBelow(this.contactLabelIds(), labelsById(this.rights.allLabels() ?? [])),
+    withDescendantLabels(this.contactLabelIds(), labelsById(this.rights.allLabels() ?? [])),
   );
   /** Undefined until they were loaded, and the teams are known. */
   readonly viewEvents = computed(() => {
@@ -63,7 +63,7 @@ export class SectionEventsService {
     const { from, to } = window;
     const shown = [...this.known().values()].filter(
       (event) =>
-        isLiveEvent(event) &&
+        isExistingEvent(event) &&
         event.startDate >= from &&
         event.startDate <= to &&
         (!types.length || types.includes(event.eventType)) &&
@@ -133,7 +133,7 @@ export class SectionEventsService {
     const [types, teams] = [this.eventTypes(), this.contactLabelIds()];
     const isHere = () => club === this.clubs.getCurrentClub().club && teams === this.contactLabelIds();
     const asked = this.events.getClubEvents(from, to, [...types], [...teams]);
-    const found = await orWaits(asked, () => this.loader.isConnected());
+    const found = await resultUnlessOffline(asked, () => this.loader.isConnected());
     if (!found || !isHere()) return false;
     this.isPartial.set(found === 'waits');
     // They come by themselves once there is a network.

@@ -10,8 +10,8 @@ import type {
   SelectedInvitee,
   SelectionChangeSet,
 } from '@app/shared/data/selection-changes';
-import { calcEvContactLabels, isCancelled, isDrafted, isSelected, startOf } from '@common/events';
-import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
+import { calcEvContactLabels, isCancelled, isDraftSelected, isSelected, startOf } from '@common/events';
+import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -119,7 +119,7 @@ export class SelectionBoardService {
   /** The teams below the chosen sections, or all of the club. */
   private readonly teams = computed(() => {
     const found = new Set(this.currentSections().map(({ contactLabelId }) => contactLabelId));
-    const live = this.labels().filter((label) => isLive(label) && isCurrent(label));
+    const live = this.labels().filter((label) => isLive(label) && isInCurrentSeason(label));
     for (let before = 0; before < found.size;) {
       before = found.size;
       for (const label of live) if (found.has(label.parentContactLabelId)) found.add(label.contactLabelId);
@@ -228,7 +228,8 @@ export class SelectionBoardService {
       const eventUser = event?.eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
       return event && eventUser ? [{ event, eventUser }] : [];
     });
-    const isPicked = ({ eventUser }: (typeof entries)[0]) => isSelected(eventUser) || isDrafted(eventUser);
+    const isPicked = ({ eventUser }: (typeof entries)[0]) =>
+      isSelected(eventUser) || isDraftSelected(eventUser);
     return { selections: entries.filter(isPicked), invited: entries.filter((entry) => !isPicked(entry)) };
   }
 

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { SelectionUpdate } from '@app/shared/data/selection-changes';
-import { isAhead, isDrafted, isSelected } from '@common/events';
+import { isDraftSelected, isSelected, isUpcoming } from '@common/events';
 import type { EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
@@ -33,7 +33,7 @@ export class SelectionSavingService {
         );
       case 'unselected':
         return this.each(
-          () => (!isDrafted(place) ? place : this.events.draftForEvent(id, who, true, false)),
+          () => (!isDraftSelected(place) ? place : this.events.draftForEvent(id, who, true, false)),
           () => (!isSelected(place) ? place : this.events.dropFromEvent(id, who, this.notifies(id))),
         );
       case 'removeFrom':
@@ -64,6 +64,6 @@ export class SelectionSavingService {
   /** Once it has begun, nobody needs to hear who is in the team. */
   private notifies(eventFixtureId: number): boolean {
     const event = this.events.find(eventFixtureId);
-    return !event || isAhead(event);
+    return !event || isUpcoming(event);
   }
 }

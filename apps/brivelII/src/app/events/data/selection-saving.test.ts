@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import type { SelectionUpdate } from '@app/shared/data/selection-changes';
-import { isDrafted, isSelected } from '@common/events';
+import { isDraftSelected, isSelected } from '@common/events';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { calendarOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -41,7 +41,7 @@ it('invites who is picked from elsewhere, and leaves nobody on a draft who was t
   places().set(who, { ...places().get(who)!, draftSelection: Date.now() });
   await events.getInviteData(id, true);
   expect(await save('unselected')).toBe(true);
-  expect([isSelected(places().get(who)), isDrafted(places().get(who))]).toEqual([false, false]);
+  expect([isSelected(places().get(who)), isDraftSelected(places().get(who))]).toEqual([false, false]);
 
   device.trouble('removeEventFixtureUser', { refuse: 'Not now' });
   expect(await save('removeFrom')).toBe(false);

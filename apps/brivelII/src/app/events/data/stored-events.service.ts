@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { nextTask } from '@app/platform/data/next-task';
+import { yieldToBrowser } from '@app/platform/data/next-task';
 import { ClubService } from '@app/session/data/club.service';
 import { replacingRow } from '@app/session/data/store/rows';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
@@ -34,17 +34,17 @@ export class StoredEventsService {
   private readonly eums = inject(EventUserMapService);
   private readonly files = inject(FileStoreService);
   private readonly clubs = inject(ClubService);
-  private readonly held = this.clubs.hold<EventFixture[]>();
+  private readonly held = this.clubs.createClubState<EventFixture[]>();
   /** What came before the calendar was known. */
-  private readonly early = this.clubs.hold<EventFixture[]>();
+  private readonly early = this.clubs.createClubState<EventFixture[]>();
   /** What came so early of events that count only if the calendar holds them. */
-  private readonly updates = this.clubs.hold<EventFixture[]>();
+  private readonly updates = this.clubs.createClubState<EventFixture[]>();
   private index?: { list: EventFixture[]; byId: Map<number, EventFixture> };
   /** Older than what is kept: they were asked for, and stay while the app runs. */
-  private readonly earlier = this.clubs.hold<Set<number>>();
+  private readonly earlier = this.clubs.createClubState<Set<number>>();
   private lastCleared = 0;
 
-  private readonly first = this.clubs.hold<EventFixture[]>();
+  private readonly first = this.clubs.createClubState<EventFixture[]>();
 
   /** In the order of their start; undefined until they are known. */
   readonly events = this.held.asObservable();
@@ -184,7 +184,7 @@ export class StoredEventsService {
       if (changed.length > BATCH) {
         const { club } = this.clubs.getCurrentClub();
         // To show them is work enough for one task.
-        await nextTask();
+        await yieldToBrowser();
         // The next sync brings them again.
         if (club !== this.clubs.getCurrentClub().club) return;
       }

@@ -3,7 +3,7 @@ import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { answerNow, isDrafted, isSelected } from '@common/events';
+import { currentResponse, isDraftSelected, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { graphics } from './graphics';
@@ -49,10 +49,10 @@ export class TeamsheetService {
     const team = await this.stillIn(asked, event);
     if (!team.length) return false;
     const drafts = team.filter(isDraft);
-    const said = new Map(asked.map((place) => [place.userAccountId, answerNow(place)]));
+    const said = new Map(asked.map((place) => [place.userAccountId, currentResponse(place)]));
     // Who has said "No" since stays in the draft, so that the person sees it.
     const hasDeclined = (place: EventUser) =>
-      answerNow(place) === 'No' && said.get(place.userAccountId) !== 'No';
+      currentResponse(place) === 'No' && said.get(place.userAccountId) !== 'No';
     // A team may be picked without a network. Who was told of a hidden event has to find it, so both wait together.
     const persisted = !event.publishOptions?.draftEvent;
     const answers = await Promise.all(
@@ -96,7 +96,7 @@ export class TeamsheetService {
     const now = new Map(places.map((place) => [place.userAccountId, place]));
     return team.flatMap((before) => {
       const place = now.get(before.userAccountId);
-      return isDrafted(place) || isSelected(place) ? { ...before, ...place } : [];
+      return isDraftSelected(place) || isSelected(place) ? { ...before, ...place } : [];
     });
   }
 
@@ -108,5 +108,5 @@ export class TeamsheetService {
 
 /** Picked, but nobody was told yet. */
 export function isDraft(eventUser: EventUser): boolean {
-  return isDrafted(eventUser) && !isSelected(eventUser);
+  return isDraftSelected(eventUser) && !isSelected(eventUser);
 }

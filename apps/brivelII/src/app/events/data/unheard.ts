@@ -1,5 +1,5 @@
 import { hears } from '@app/contacts/data/hears';
-import { isLive, labelsById, withLabelsBelow } from '@common/members';
+import { isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
@@ -12,7 +12,7 @@ export function unheardOf(
 ): { count: number; isAll: boolean; isNobody: boolean } {
   const asked =
     eventType === 'Social'
-      ? withLabelsBelow(contactLabelIds, labelsById(labels.filter(isLive)))
+      ? withDescendantLabels(contactLabelIds, labelsById(labels.filter(isLive)))
       : new Set(contactLabelIds);
   const known = new Set(eventUsersData?.data.map(({ userAccountId }) => userAccountId));
   const invited = members.filter(

@@ -1,5 +1,13 @@
-import { answerNow, isAhead, isCancelled, isFullFor, isOver, isSelected, startOf } from '@common/events';
-import { isCurrent, isLive, labelsById, managerLabelIds, managesAny } from '@common/members';
+import {
+  currentResponse,
+  hasEnded,
+  isCancelled,
+  isFullFor,
+  isSelected,
+  isUpcoming,
+  startOf,
+} from '@common/events';
+import { isInCurrentSeason, isLive, labelsById, managerLabelIds, managesAnyLabel } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -41,7 +49,7 @@ export function upcoming(
   const last = today + Math.max(LATER, daysAhead) * DAY;
   const coming = events
     // What began before midnight may still go on.
-    .filter((event) => startOf(event) < last && (startOf(event) >= today || !isOver(event, today, now)))
+    .filter((event) => startOf(event) < last && (startOf(event) >= today || !hasEnded(event, today, now)))
     .map((event) => familyEvent(event, answersFor(event), me))
     .filter(({ people }) => people.length);
   const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
@@ -75,7 +83,7 @@ export function familyEvent(
     .map((person) => ({ person, place: places.get(person.userAccountId) }))
     .filter(({ person, place }) => place || isUnknown(person));
   const toConfirm = (place?: EventUser) =>
-    isAhead(event) &&
+    isUpcoming(event) &&
     isSelected(place) &&
     !!event.publishOptions?.confirmSelection &&
     !((place?.acknowledgedSelection ?? -1) > 0);
@@ -83,7 +91,8 @@ export function familyEvent(
     isCancelled(event) ||
     // Of whom nobody knows yet what they said, most have to answer.
     invited.every(
-      ({ place }) => (answerNow(place) || isSelected(place) || isFullFor(event, place)) && !toConfirm(place),
+      ({ place }) =>
+        (currentResponse(place) || isSelected(place) || isFullFor(event, place)) && !toConfirm(place),
     );
   return { event, people: invited, isSettled };
 }
@@ -93,13 +102,13 @@ export function hasTeam(
   people: readonly Pick<Person, 'addressLabels'>[],
   labels: readonly ContactLabel[],
 ): boolean {
-  const isTeam = (label: ContactLabel) => !!label.displayTeam && isLive(label) && isCurrent(label);
+  const isTeam = (label: ContactLabel) => !!label.displayTeam && isLive(label) && isInCurrentSeason(label);
   const teams = new Set(labels.filter(isTeam).map(({ contactLabelId }) => contactLabelId));
   const byId = labelsById(labels);
   return people.some(
     ({ addressLabels }) =>
       addressLabels?.some((place) => isLive(place) && teams.has(place.contactLabelId)) ||
-      managesAny(managerLabelIds(addressLabels), teams, byId),
+      managesAnyLabel(managerLabelIds(addressLabels), teams, byId),
   );
 }
 

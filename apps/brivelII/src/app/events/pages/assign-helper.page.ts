@@ -12,15 +12,15 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { fullName, guardiansOf, isDeletedMember, isOfAge } from '@common/members';
+import { fullName, guardianIdsOf, isAdultMember, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -36,7 +36,7 @@ const SUGGESTED = 4;
 /** Asks somebody to write an event's report or to mark who comes, with a message that leads there. */
 @Component({
   selector: 'app-assign-helper',
-  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe, UserImageComponent],
   templateUrl: './assign-helper.page.html',
   styleUrl: './assign-helper.page.css',
 })
@@ -77,18 +77,18 @@ export class AssignHelperComponent extends ModalScreen<void> {
     const people = (this.book() ?? []).filter(({ userAccountId }) => invited.has(userAccountId));
     const { addressBookId } = this.club();
     return new Set(
-      people.flatMap((one) => (isOfAge(one) ? one.userAccountId : guardiansOf(one, addressBookId))),
+      people.flatMap((one) => (isAdultMember(one) ? one.userAccountId : guardianIdsOf(one, addressBookId))),
     );
   });
   protected readonly filteredContactList = computed(() => {
-    const term = foldText(this.search());
+    const term = normaliseForSearch(this.search());
     const atHand = this.atHand();
     const found = (this.book() ?? []).filter(
       (contact) =>
         contact.userAccountId !== this.currentUser().userAccountId &&
         !isDeletedMember(contact) &&
         isListed(contact, this.club()) &&
-        foldText(fullName(contact)).includes(term) &&
+        normaliseForSearch(fullName(contact)).includes(term) &&
         (!!term || atHand.has(contact.userAccountId)),
     );
     const isFar = ({ userAccountId }: Contact) => (atHand.has(userAccountId) ? 0 : 1);

@@ -20,7 +20,7 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { isAhead } from '@common/events';
+import { isUpcoming } from '@common/events';
 import { firstInstalments } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
@@ -315,7 +315,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     }
     // Where a ticket is needed, members can't say yes before they have one.
     if (targets.length) return summary.invited.filter(isNamed);
-    const isBefore = !summary.attendance.length && isAhead(event);
+    const isBefore = !summary.attendance.length && isUpcoming(event);
     return isBefore ? summary.available : summary.attendance;
   }
 

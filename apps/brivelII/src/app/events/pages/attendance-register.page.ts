@@ -36,10 +36,10 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { hasCheckIn, isLiveEvent, sellsPlaces } from '@common/events';
-import { amountAsked } from '@common/invoices';
+import { hasCheckIn, isExistingEvent, sellsTickets } from '@common/events';
+import { chargedAmount } from '@common/invoices';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -146,12 +146,12 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   /** An event that sells places, once its people are known. Who only helps to mark isn't told who has paid. */
   private readonly ticketed = computed(() => {
     const event = this.only();
-    const isTold = event?.eventUsersData && sellsPlaces(event) && this.rights.collects(event);
+    const isTold = event?.eventUsersData && sellsTickets(event) && this.rights.collects(event);
     return isTold ? event.eventFixtureId : undefined;
   });
   /** Who has a pass for it needs no ticket. */
   protected readonly passes = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const event = this.ticketed() && !this.isMatch() ? this.only() : undefined;
       const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
       return event ? [event.stripeProductIds?.join(), people.sort().join()].join(' ') : undefined;
@@ -180,7 +180,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.currentUser()));
   /** Whether the people are members as their teams require it, for who manages these. */
   protected readonly checked = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const isAsked = this.isBookWhole() && this.register.all().every((event) => this.rights.manages(event));
       const ids = isAsked ? this.register.rows().map(({ eventUser }) => eventUser.userAccountId) : [];
       return [...new Set(ids)].sort().join() || undefined;
@@ -242,7 +242,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     effect(() => {
       if (found()) untracked(() => void this.register.load());
     });
-    const isGone = computed(() => !!this.register.all().length && !this.register.all().some(isLiveEvent));
+    const isGone = computed(() => !!this.register.all().length && !this.register.all().some(isExistingEvent));
     effect(() => {
       if (isGone()) untracked(() => void this.leaveDeleted());
     });
@@ -339,7 +339,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     if (way === 'auto') await this.toggleManagerKestro();
   }
 
-  protected override async mayLeave(): Promise<boolean> {
+  protected override async canLeave(): Promise<boolean> {
     // Other screens show the new counts.
     if (this.register.changes) for (const id of this.register.ids()) void this.events.getInviteData(id, true);
     await this.assignsTickets();
@@ -347,7 +347,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   }
 
   protected async goBack(): Promise<void> {
-    await this.mayLeave();
+    await this.canLeave();
     await this.navigation.navigateBack(
       `/app/events/open${this.isMobile ? '' : '-md'}/${this.eventFixtureId()}`,
     );
@@ -358,7 +358,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const paid = user.paidInvoice && partFor(user.paidInvoice, user.userAccountId);
     const concession = paid?.invoiceProducts[0]?.concession?.concessionType ?? '';
     const isOpen = !!user.unPaidInvoice || this.isAutoPaid(user);
-    const amount = paid && !isOpen ? this.money.format(amountAsked(paid), paid.currency) : '';
+    const amount = paid && !isOpen ? this.money.format(chargedAmount(paid), paid.currency) : '';
     return `${amount} ${concession}`.trim();
   }
 

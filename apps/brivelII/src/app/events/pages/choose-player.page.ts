@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,7 +18,7 @@ export type Scorer = { userAccountId: number } | { opposition: string };
 /** Who did something in a match: a player, or the other side. */
 @Component({
   selector: 'app-choose-player',
-  imports: [ionic, ModalHeadComponent, ContactRowComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, ContactRowComponent, LoadingStateComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'events.newEvent.stats.choosePlayer' | translate" />
     <ion-content>
@@ -40,7 +40,7 @@ export type Scorer = { userAccountId: number } | { opposition: string };
           </ion-list>
         </section>
       }
-      <app-known [of]="isWhole() || undefined" />
+      <app-loading-state [value]="isWhole() || undefined" />
     </ion-content>
   `,
 })

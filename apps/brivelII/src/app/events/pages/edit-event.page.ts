@@ -15,7 +15,7 @@ import {
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -34,12 +34,19 @@ import { currencySymbol } from '@app/shared/data/texts';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { hasStarted, isAhead, isAnnounced, isCancelled, isLiveEvent, mayDelete } from '@common/events';
-import { isSame } from '@common/merge-changes';
+import {
+  canDeleteEvent,
+  hasStarted,
+  isCancelled,
+  isExistingEvent,
+  isUpcoming,
+  isVisibleToInvitees,
+} from '@common/events';
+import { isDeepEqual } from '@common/merge-changes';
 import { ProductType } from '@common/product-type';
-import { playedAt } from '@common/scores';
+import { withHomeOrAway } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -158,7 +165,7 @@ export class EditEventComponent extends FormScreen<void> {
   /** Then nobody has to hear of a change. */
   protected readonly isOver = computed(() => {
     const event = this.event();
-    return !!event && !isAhead(event, this.dates.now());
+    return !!event && !isUpcoming(event, this.dates.now());
   });
   /** A match that was played has a result. */
   protected readonly showScoreHolder = computed(() => {
@@ -211,7 +218,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly decodedNotes = computed(() => this.typed().notes ?? noteText(this.event()?.notes));
   protected readonly image = computed(() => {
     const { imageData, imageUrl } = this.event() ?? {};
-    return imageData ?? (imageUrl && imageUrl !== '-1' ? mediaAddress(imageUrl) : '');
+    return imageData ?? (imageUrl && imageUrl !== '-1' ? toMediaUrl(imageUrl) : '');
   });
 
   /** What other people changed since the form was opened. */
@@ -225,7 +232,7 @@ export class EditEventComponent extends FormScreen<void> {
   /** People hear of the event for the first time. */
   protected readonly isNews = computed(() => {
     const base = this.base();
-    return this.isNew() || (!!base && !isAnnounced(base, base.eventUsersData?.data ?? []));
+    return this.isNew() || (!!base && !isVisibleToInvitees(base, base.eventUsersData?.data ?? []));
   });
   /** Who is invited and won't hear of it, having never opened the app. */
   protected readonly unheard = computed(() => {
@@ -242,7 +249,7 @@ export class EditEventComponent extends FormScreen<void> {
     const { userAccountId } = this.rights.currentUser();
     const { clubAdmin } = this.inClub();
     const event = this.event();
-    return !!event && mayDelete(event, { userAccountId, clubAdmin }, this.club());
+    return !!event && canDeleteEvent(event, { userAccountId, clubAdmin }, this.club());
   });
 
   /** Why the event is off, as it was typed before. */
@@ -329,7 +336,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected scoreChange(changed: EventFixture): void {
     const before = this.event();
     const fields = Object.entries(resultOf(changed)).filter(
-      ([name, value]) => !isSame(value, before?.[name as keyof EventFixture]),
+      ([name, value]) => !isDeepEqual(value, before?.[name as keyof EventFixture]),
     );
     this.change(Object.fromEntries(fields));
   }
@@ -343,7 +350,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected toggleHomeAway(homeFixture: HomeFixture): void {
     const event = this.event();
-    this.change(event ? playedAt(event, homeFixture) : { homeFixture });
+    this.change(event ? withHomeOrAway(event, homeFixture) : { homeFixture });
   }
 
   protected addTime(field: EventTime): void {
@@ -454,7 +461,7 @@ export class EditEventComponent extends FormScreen<void> {
     if (!this.onDevice || !value) return;
     tap.preventDefault();
     tap.stopPropagation();
-    const chosen = await this.modals.open(pickNumber, { value }, sheet);
+    const chosen = await this.modals.open(pickNumber, { value }, bottomSheet);
     if (chosen === undefined || chosen === value) return;
     this.change(
       field === 'spacesAvailable' ? { spacesAvailable: chosen } : { responseOptions: { spaces: chosen } },
@@ -491,7 +498,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected async editPlatformData(): Promise<void> {
     const platformData = this.event()?.platformData ?? {};
     const field = { value: platformData.fixtureId, placeholder: 'events.editEvent.platform.fixtureId' };
-    const fixtureId = await this.alerts.type(
+    const fixtureId = await this.alerts.prompt(
       'events.editEvent.platform.edit',
       undefined,
       field,
@@ -502,7 +509,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected readonly hasChanges = () => Object.keys(this.edits()).length > 0;
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',
@@ -526,7 +533,7 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   private hearOfOthers(before: EventFixture | undefined, event: EventFixture): void {
-    if (!isLiveEvent(event)) {
+    if (!isExistingEvent(event)) {
       if (!this.ending.running()) void this.toasts.presentToast('events.editEvent.goneMeanwhile');
       return void this.close();
     }
@@ -611,16 +618,16 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   /** Who is invited knows nothing of a draft, and isn't told that it is off. */
-  private isAnnounced(): boolean {
+  private isVisibleToInvitees(): boolean {
     const event = this.event();
-    return !!event && isAnnounced(event, event.eventUsersData?.data ?? []);
+    return !!event && isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
   }
 
   /** Undefined when the person turned back. */
   private async askReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
-    const reason = await this.alerts.type(
+    const reason = await this.alerts.prompt(
       `events.editEvent.cancel${eventType}`,
-      this.isOver() || !this.isAnnounced() ? '' : 'events.editEvent.cancelTells',
+      this.isOver() || !this.isVisibleToInvitees() ? '' : 'events.editEvent.cancelTells',
       {
         type: 'textarea',
         placeholder: 'events.editEvent.cancelReason',

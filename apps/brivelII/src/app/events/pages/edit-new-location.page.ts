@@ -5,7 +5,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { countryIn } from '@app/shared/data/country-names';
+import { localisedCountryName } from '@app/shared/data/country-names';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -13,7 +13,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { GeocodingService } from '@app/sign-up/data/geocoding.service';
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import type { EventType, EventVenue, HomeFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VenueMapComponent } from '../components/venue-map.component';
@@ -71,7 +71,9 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   private readonly backupLocation = signal<Position | undefined>(undefined);
   private loopUpOnce = false;
 
-  protected readonly countryName = computed(() => countryIn(this.language, this.venue().country ?? ''));
+  protected readonly countryName = computed(() =>
+    localisedCountryName(this.language, this.venue().country ?? ''),
+  );
   protected readonly isNew = computed(() => this.location().addressId === -1);
   protected readonly isValid = computed(() => !!this.venue().venueName.trim() && !!this.venue().addressType);
   protected readonly hasPosition = computed(() => !!this.venue().latitude && !!this.venue().longitude);
@@ -88,7 +90,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     const { addressId } = this.location();
     if (addressId === -1) return 0;
     const count = this.all()?.filter(
-      (event) => isLiveEvent(event) && event.locationAddress?.addressId === addressId,
+      (event) => isExistingEvent(event) && event.locationAddress?.addressId === addressId,
     ).length;
     return count && count > 1 ? count : 0;
   });

@@ -35,18 +35,18 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import { steppedBack } from '@app/shared/data/way-back';
+import { tryGoBack } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
-import type { Known } from '@common/first-known';
-import { amountAsked, titlesOf } from '@common/invoices';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
+import type { Loadable } from '@common/first-known';
+import { chargedAmount, invoiceTitle } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -88,7 +88,7 @@ const sections: ReviewSection[] = ['paid', 'refunded', 'moved', 'pending', 'owin
     ModalHeadComponent,
     NgTemplateOutlet,
     EventCardComponent,
-    KnownComponent,
+    LoadingStateComponent,
     MoneyPipe,
     StandardHeaderComponent,
     TranslatePipe,
@@ -141,7 +141,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly sections = sections;
   protected readonly ways = ways;
   protected readonly event = signal<EventFixture | undefined>(undefined);
-  protected readonly summary = signal<Known<EventInvoiceSummary>>(undefined);
+  protected readonly summary = signal<Loadable<EventInvoiceSummary>>(undefined);
   protected readonly usingAutoPay = signal(false);
   protected readonly showOffline = signal(false);
   protected readonly currentSection = signal<ReviewSection>('owing');
@@ -155,7 +155,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     return given && given !== 'fixture' ? given : 'matchFee';
   });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
-  protected readonly isTreasurer = computed(() => this.rights().keepsMoney);
+  protected readonly isTreasurer = computed(() => this.rights().canManagePayments);
 
   private readonly find = (userAccountId: number) => this.book.getContactSync(userAccountId);
   protected readonly rows = computed(() => {
@@ -170,7 +170,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     [...new Set(this.rows().flatMap(({ contact }) => contact?.userAccountId ?? []))].sort().join(),
   );
   private readonly checked = resource({
-    params: stable(() => this.payers() || undefined),
+    params: shallowEqualComputed(() => this.payers() || undefined),
     loader: ({ params }) =>
       this.memberships.checkTeamListMemberships(
         params.split(',').flatMap((id) => this.find(Number(id)) ?? []),
@@ -252,7 +252,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   protected asked({ invoice }: PaymentReviewRow): number {
-    return amountAsked(invoice);
+    return chargedAmount(invoice);
   }
 
   /** How far a payment is, or how the money came. */
@@ -292,7 +292,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const count = recipientUserAccounts.length;
     void this.toasts.presentToast(this.language.text(`teamPayments.messageAll.${section}`, { count }));
     const inputs = { sendType: 'broadcast', showChoice: false, isModal: true } as const;
-    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, panel);
+    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, sidePanel);
   }
 
   protected async download(): Promise<void> {
@@ -303,11 +303,11 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
       const { contact, invoice, eventStatus, guestsPaidFor, paidWithAutoPay } = row;
       return [
         contact ? fullName(contact) : this.language.text('teamPayments.review.unknown'),
-        titlesOf(invoice),
+        invoiceTitle(invoice),
         invoice.reference,
         this.language.text(`teamPayments.review.${paidWithAutoPay ? 'autoPay' : eventStatus}`),
         invoice.paymentType ? this.language.text(`payments.types.${invoice.paymentType}`) : '',
-        amountAsked(invoice).toFixed(2),
+        chargedAmount(invoice).toFixed(2),
         day(invoice.paidTimestamp),
         guestsPaidFor.map(({ user, name }) => (user ? fullName(user) : name)).join(', '),
         invoice.notes ?? '',
@@ -327,7 +327,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     }
     const invited = this.peopleOf(event);
     if (!invited.length) return this.toasts.presentToast('teamPayments.review.noPeople');
-    await this.modals.open(ticketsByTeamScreen, { event, invited, rows: this.rows() }, panel);
+    await this.modals.open(ticketsByTeamScreen, { event, invited, rows: this.rows() }, sidePanel);
   }
 
   protected async leave(): Promise<void> {
@@ -335,7 +335,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (this.inPaymentsCenter()) return this.closeReview();
     if (await this.stack?.canGoBack()) return void (await this.stack?.pop());
     // By its address there is no page before it.
-    if (!(await steppedBack(this.router, this.navigation))) await this.navigation.navigateRoot('/app/events');
+    if (!(await tryGoBack(this.router, this.navigation))) await this.navigation.navigateRoot('/app/events');
   }
 
   private async leaveEmpty(): Promise<void> {

@@ -7,15 +7,15 @@ import { isOnTeam } from '@app/payments/products/data/offered-products';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { isCancelled, isSelected } from '@common/events';
-import type { Known } from '@common/first-known';
-import { labelsById, withLabelsBelow } from '@common/members';
+import type { Loadable } from '@common/first-known';
+import { labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -28,12 +28,12 @@ import { EventReportService } from '../data/event-report.service';
 /** For which event of a team somebody is charged, or a report is written. */
 @Component({
   selector: 'app-event-selector',
-  imports: [ionic, ModalHeadComponent, EventCardComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, EventCardComponent, LoadingStateComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'quickLinks.selectEvent' | translate" />
     <ion-content>
       <section>
-        <app-known [of]="recentEvents()" (again)="ofOthers.reload()" />
+        <app-loading-state [value]="recentEvents()" (retry)="ofOthers.reload()" />
         @for (event of recentEvents() || []; track event.eventFixtureId) {
           <button type="button" class="card" (click)="selectEvent(event)">
             <app-event-card [event]="event" [contactLabels]="[myTeam()]" compact />
@@ -82,7 +82,10 @@ export class EventSelectorComponent extends ModalScreen<void> {
 
   /** Who keeps the books of a team that they don't manage has none of its events in their calendar. */
   protected readonly ofOthers = resource({
-    params: stable(() => ({ id: this.myTeam().contactLabelId, isFine: this.purpose() === 'fine' })),
+    params: shallowEqualComputed(() => ({
+      id: this.myTeam().contactLabelId,
+      isFine: this.purpose() === 'fine',
+    })),
     loader: async ({ params: { id, isFine } }) => {
       const user = this.account.getCurrentUser();
       const isManager = this.labelService.isContactLabelManager(user.addressLabels, [id], user);
@@ -92,7 +95,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   });
 
   /** The nearest one first. */
-  protected readonly recentEvents = computed<Known<EventFixture[]>>(() => {
+  protected readonly recentEvents = computed<Loadable<EventFixture[]>>(() => {
     const now = Date.now();
     const own = this.calendar();
     const others = this.ofOthers.hasValue() ? this.ofOthers.value() : undefined;
@@ -125,7 +128,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
     if (contactLabelIds.includes(contactLabelId)) return true;
     const isForAll = () =>
       !contactLabelIds.length ||
-      withLabelsBelow(contactLabelIds, labelsById(this.labels() ?? [])).has(contactLabelId);
+      withDescendantLabels(contactLabelIds, labelsById(this.labels() ?? [])).has(contactLabelId);
     return this.rights().clubAdmin && isForAll();
   }
 

@@ -9,7 +9,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { answersUntil } from '@common/events';
+import { responseDeadline } from '@common/events';
 import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -66,7 +66,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
     const { dates, startDate: only, responseOptions } = this.edited();
     const startDate = dates ? dates[0] : only;
     if (!startDate || !this.enableDeadline() || !this.isValid()) return undefined;
-    return answersUntil({ startDate, responseOptions });
+    return responseDeadline({ startDate, responseOptions });
   });
   protected readonly isClosed = computed(() => (this.until() ?? Infinity) < this.dates.now());
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');

@@ -10,16 +10,16 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
-import { isSame } from '@common/merge-changes';
+import { isDeepEqual } from '@common/merge-changes';
 import {
   CRICKET,
-  cricketScore,
   hasScore,
   inningsRecord,
   outcomeOf,
-  playedAt,
+  parseCricketScore,
   scoreText,
   sportOf,
+  withHomeOrAway,
 } from '@common/scores';
 import type {
   CricketScore,
@@ -122,20 +122,20 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   });
   protected readonly calcResult = computed(() => this.scores.sentence(this.draft()));
   protected readonly resultCss = computed(() => outcomeOf(this.draft()) ?? '');
-  protected readonly override = computed(() => cricketScore(this.draft().homeScore)?.override);
+  protected readonly override = computed(() => parseCricketScore(this.draft().homeScore)?.override);
   protected readonly fields = ['runs', 'wickets', 'overs'] as const;
   protected readonly isComplete = computed(() => hasScore(this.draft()));
   protected readonly isOvers = isOvers;
   protected readonly isSound = computed(() => {
     const { homeScore, awayScore } = this.draft();
-    return [homeScore, awayScore].every((score) => isOvers(cricketScore(score)?.overs));
+    return [homeScore, awayScore].every((score) => isOvers(parseCricketScore(score)?.overs));
   });
 
   constructor() {
     super();
     // A save whose answer got lost was done all the same.
     effect(() => {
-      if (this.unsaved() && isSame(resultOf(this.known()), resultOf(this.draft()))) void this.close();
+      if (this.unsaved() && isDeepEqual(resultOf(this.known()), resultOf(this.draft()))) void this.close();
     });
   }
 
@@ -144,7 +144,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 
   protected innings(side: Side): CricketScore {
-    return cricketScore(this.draft()[side]) ?? {};
+    return parseCricketScore(this.draft()[side]) ?? {};
   }
 
   /** The first goal makes it a result: then the other side has scored none so far. */
@@ -228,7 +228,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
 
   protected readonly hasChanges = () => this.scoreChange() || !!this.statForm()?.isChanged();
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',
@@ -250,7 +250,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
       { Home: 'event.Home', Away: 'event.Away', cancel: 'events.result.homeAway.notNow' },
       { backdropDismiss: false },
     );
-    if (homeFixture) this.change(playedAt(this.draft(), homeFixture));
+    if (homeFixture) this.change(withHomeOrAway(this.draft(), homeFixture));
   }
 }
 

@@ -16,7 +16,7 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -26,13 +26,13 @@ import { EventCardComponent } from '@app/shared/components/event-card.component'
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { isLiveEvent } from '@common/events';
-import { isCurrent, isLive } from '@common/members';
+import { isExistingEvent } from '@common/events';
+import { isInCurrentSeason, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -182,7 +182,7 @@ export class ImportFixturesPage {
     this.calendarNews();
     return this.table().fixsData.map((row) => {
       const latest = row.event && this.events.find(row.event.eventFixtureId);
-      return latest ? { ...row, event: isLiveEvent(latest) ? latest : undefined } : row;
+      return latest ? { ...row, event: isExistingEvent(latest) ? latest : undefined } : row;
     });
   });
   protected readonly columns = computed(() => this.table().columns);
@@ -281,7 +281,7 @@ export class ImportFixturesPage {
   ]);
   /** The calendar around the matches of the table. */
   private readonly calendar = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const events = this.drafts().map(({ event }) => event);
       return events.length && !events.every(platformKey) ? reachOf(events) : undefined;
     }),
@@ -337,7 +337,7 @@ export class ImportFixturesPage {
   });
 
   constructor() {
-    guardScreen(this.changes, this);
+    guardUnsavedChanges(this.changes, this);
     inject(DestroyRef).onDestroy(() => this.timers.forEach(clearTimeout));
   }
 
@@ -418,7 +418,7 @@ export class ImportFixturesPage {
 
   private checkValid(table = this.table()): void {
     const teams = (this.rights.allLabels() ?? []).filter(
-      (label) => label.displayTeam && isLive(label) && isCurrent(label),
+      (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
     const contactLabelIds = teams.map(({ contactLabelId }) => contactLabelId);
     // The server refuses matches of other people's teams.
@@ -766,7 +766,7 @@ export class ImportFixturesPage {
   }
 
   protected openSaved({ eventFixtureId }: EventFixture): void {
-    void this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, panel);
+    void this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, sidePanel);
   }
 
   protected competitionOf({ competitionId }: EventFixture): string {

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import type { Competition } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -33,7 +33,7 @@ export class LeagueTableComponent extends ModalScreen<void> {
   protected readonly section = signal<'league' | 'fixtures'>('league');
   protected readonly games = linkedSignal(this.fixtures);
   protected readonly website = computed(() => {
-    const address = [this.sourceUrl(), this.comp()?.website].find((text) => text && readAddress(text));
+    const address = [this.sourceUrl(), this.comp()?.website].find((text) => text && parseUrl(text));
     return address && /^https?:/i.test(address) ? address : undefined;
   });
 
@@ -41,7 +41,7 @@ export class LeagueTableComponent extends ModalScreen<void> {
     const address = fixturesAddress(this.sourceUrl());
     if (!address) return;
     const page = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
-    if (!page) throw new ReadableError('shared.notLoaded');
+    if (!page) throw new UserFacingError('shared.notLoaded');
     this.games.set(readFixtures(page, this.sourceUrl()));
   });
 

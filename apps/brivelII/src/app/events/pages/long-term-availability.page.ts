@@ -21,15 +21,15 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { inLetters } from '@app/shared/data/row-height';
+import { scaleWithFontSize } from '@app/shared/data/row-height';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { LongList } from '@app/shared/long-list';
-import { NearColumns } from '@app/shared/near-columns';
-import { stable } from '@app/shared/stable';
+import { VirtualList } from '@app/shared/long-list';
+import { VisibleColumns } from '@app/shared/near-columns';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { answerNow, isCancelled, isDrafted, isSelected } from '@common/events';
+import { currentResponse, isCancelled, isDraftSelected, isSelected } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -111,7 +111,8 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly summary = computed(() =>
     this.theDates().map((_, at) => {
       const places = this.teamMembers().map(({ eventsData }) => eventsData[at]);
-      const said = (answer: ResponseType) => places.filter((place) => answerNow(place) === answer).length;
+      const said = (answer: ResponseType) =>
+        places.filter((place) => currentResponse(place) === answer).length;
       return {
         selected: places.filter(isSelected).length,
         Yes: said('Yes'),
@@ -137,7 +138,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly showGoToSeasonEnd = computed(() => this.range().hasLater);
   /** For who picks the team: whether the members have paid what it requires. */
   private readonly required = resource({
-    params: stable(() =>
+    params: shallowEqualComputed(() =>
       this.callBack() && !this.loading()
         ? this.teamMembers()
             .map(({ contact }) => contact.userAccountId)
@@ -163,7 +164,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   /** A large squad over a season has more cells than a phone draws in a minute. */
-  protected readonly list = new LongList<TeamMember>({
+  protected readonly list = new VirtualList<TeamMember>({
     rows: this.teamMembers,
     key: ({ contact }) => contact.userAccountId,
     height: () => ROW,
@@ -172,15 +173,15 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     covered: () => HEAD,
   });
   // Once: the page is measured for each.
-  protected readonly nameWidth = inLetters(NAME);
-  private readonly dateWidths = { shown: inLetters(DATE), choosing: inLetters(CHOOSING) };
+  protected readonly nameWidth = scaleWithFontSize(NAME);
+  private readonly dateWidths = { shown: scaleWithFontSize(DATE), choosing: scaleWithFontSize(CHOOSING) };
   protected readonly widthOf = (at: number) =>
     this.dateWidths[at === this.thisDate() && this.selecting() ? 'choosing' : 'shown'];
   protected readonly width = computed(() => {
     const dates = this.theDates().reduce((sum, _, at) => sum + this.widthOf(at), 0);
     return this.nameWidth * (this.showGoToSeasonEnd() ? 2 : 1) + dates;
   });
-  private readonly inSight = new NearColumns();
+  private readonly inSight = new VisibleColumns();
   /** The dates that are worth drawing; the others are one empty cell on each side. */
   protected readonly near = computed(() => {
     const cells: { at: number; span?: number }[] = [];
@@ -264,7 +265,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     // Of all who are invited: the members may still be on their way.
     const places = this.invited().get(this.event()?.eventFixtureId ?? 0) ?? [];
     const ids = places
-      .filter((place) => isSelected(place) || isDrafted(place))
+      .filter((place) => isSelected(place) || isDraftSelected(place))
       .map(({ userAccountId }) => userAccountId);
     this.checked.set(new Set([...ids, ...this.preliminarySelection()]));
     this.isTicked.set(false);
@@ -286,8 +287,8 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     return isSelected(place);
   }
 
-  protected readonly isDrafted = isDrafted;
-  protected readonly answerNow = answerNow;
+  protected readonly isDraftSelected = isDraftSelected;
+  protected readonly currentResponse = currentResponse;
 
   /** Somebody who marked a training said so: others have no mark at all. */
   protected wasAbsent({ selected }: EventUser, at: number): boolean {

@@ -35,12 +35,12 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { answerNow, hasCheckIn, isSelected } from '@common/events';
-import { fullName, inCareOf } from '@common/members';
+import { currentResponse, hasCheckIn, isSelected } from '@common/events';
+import { dependantIdsOf, fullName } from '@common/members';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -136,7 +136,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   private readonly found = resource({
     // Answers change the rows, but not who is invited.
-    params: stable(
+    params: shallowEqualComputed(
       () =>
         this.invited()
           .map(({ userAccountId }) => userAccountId)
@@ -197,11 +197,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     })).filter(({ rows: { length } }) => length);
   });
   /** What members owe is the treasurers' to change. */
-  private readonly mayCredit = () => this.rights.rights().keepsMoney;
+  private readonly mayCredit = () => this.rights.rights().canManagePayments;
   private readonly isKestroLocation = computed(() => hasCheckIn(this.view.event() ?? {}));
   /** Who is at the venue, for a match whose players check in. */
   private readonly checkIns = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const isAsked = this.isMatch() && this.view.isManager() && this.isKestroLocation();
       return (isAsked && this.view.event()?.eventFixtureId) || undefined;
     }),
@@ -231,7 +231,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
   protected readonly memberMarks = memberMarks;
   protected readonly isPicked = isPicked;
-  protected readonly answerNow = answerNow;
+  protected readonly answerNow = currentResponse;
   protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
   protected readonly quickAnswers = computed<ResponseType[]>(() =>
     this.isMatch() ? ['Yes', 'No'] : ['Yes', 'Maybe', 'No'],
@@ -452,7 +452,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private hasInvitedChild(userAccountId: number): boolean {
     const invited = this.view.event()?.eventUsersData?.data ?? [];
     const row = this.view.summary()?.invited.find((user) => user.userAccountId === userAccountId);
-    const children = row?.contact ? inCareOf(row.contact, this.view.currentClub().addressBookId) : [];
+    const children = row?.contact ? dependantIdsOf(row.contact, this.view.currentClub().addressBookId) : [];
     return invited.some((user) => children.includes(user.userAccountId));
   }
 
@@ -530,7 +530,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   protected async attendance(): Promise<void> {
     const eventFixtureId = this.view.eventFixtureId();
-    await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: this.isMatch() }, panel);
+    await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: this.isMatch() }, sidePanel);
     // Who was checked in there has a mark here.
     this.kestro.forget(eventFixtureId);
     this.checkIns.reload();

@@ -11,7 +11,7 @@ import type {
 } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { calcEvContactLabels, isDrafted } from '@common/events';
+import { calcEvContactLabels, isDraftSelected } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -131,7 +131,7 @@ export class MultiSelectComponent {
     return {
       unselected: left.map(({ event: other, eventUser }) => {
         const undone = change(other, { action: 'unselected', actionCategory: 'selection' });
-        return { ...undone, update: { ...undone.update, fromDraft: isDrafted(eventUser) } };
+        return { ...undone, update: { ...undone.update, fromDraft: isDraftSelected(eventUser) } };
       }),
       [list]: [{ ...change(event, kind), inviteUser }],
     };

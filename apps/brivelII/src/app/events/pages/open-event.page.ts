@@ -33,16 +33,16 @@ import { EventDateIconComponent } from '@app/shared/components/event-date-icon.c
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
-import { orWaits } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
 import { ToolTipService } from '@app/shared/data/tool-tip.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common/events';
-import { fullName, inCareOf } from '@common/members';
+import { dependantIdsOf, fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET, hasScore, isScore } from '@common/scores';
 import { wait } from '@common/wait';
@@ -165,7 +165,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** Players who are picked, and their parents, may write to the others, also while nobody is told who they are. */
   protected readonly hasTeamChat = computed(() => {
     const { userAccountId, dependants } = this.view.currentUser();
-    const family = [userAccountId, ...inCareOf({ dependants }, this.view.currentClub().addressBookId)];
+    const family = [userAccountId, ...dependantIdsOf({ dependants }, this.view.currentClub().addressBookId)];
     const isAmong = this.view
       .selectedTeam()
       .some(({ eventUser }) => family.includes(eventUser.userAccountId));
@@ -204,7 +204,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   private readonly products = resource({
     // Visitors of another site aren't told.
-    params: stable(() =>
+    params: shallowEqualComputed(() =>
       this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join() || undefined,
     ),
     loader: ({ params }) => this.fees.initProducts(false, params.split(',').map(Number)),
@@ -275,7 +275,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.inOverlay && !this.stack);
 
   private readonly forecast = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const { eventFixtureId = 0, matchTime = -1, locationAddress } = this.view.event() ?? {};
       return `${eventFixtureId} ${matchTime} ${locationAddress?.addressId}`;
     }),
@@ -445,7 +445,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const refreshing = async () => {
       if (id && (await this.events.getEventFixture(id))) await this.view.tapToLoad.run(true);
     };
-    const answer = await orWaits(refreshing(), () => this.loader.isConnected());
+    const answer = await resultUnlessOffline(refreshing(), () => this.loader.isConnected());
     if (answer === 'waits') void this.toasts.presentToast('events.notSynced');
     await refresher?.target.complete();
     void this.kestroCheckIn()?.checkLogins();
@@ -486,7 +486,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       return;
     }
     if (this.inOverlay) {
-      await this.modals.open(manageEventPage, { eventFixtureId }, { ...panel, backdropDismiss: false });
+      await this.modals.open(manageEventPage, { eventFixtureId }, { ...sidePanel, backdropDismiss: false });
       return;
     }
     const { url } = this.router;
@@ -497,7 +497,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   }
 
   protected async markAttendance({ eventFixtureId, eventType }: EventFixture): Promise<void> {
-    await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: eventType === 'Fixture' }, panel);
+    await this.modals.open(
+      attendanceRegister,
+      { eventFixtureId, isFixture: eventType === 'Fixture' },
+      sidePanel,
+    );
   }
 
   /** Who said at the venue that they came. */
@@ -507,11 +511,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected async editResult(event: EventFixture): Promise<void> {
     const save = (result: MatchResult, before: MatchResult) => this.actions.saveResult(event, result, before);
-    await this.modals.open(fixtureResult, { event, save }, panel);
+    await this.modals.open(fixtureResult, { event, save }, sidePanel);
   }
 
   protected async editCancelledMessage(event: EventFixture): Promise<void> {
-    const cancelledMessage = await this.alerts.type(
+    const cancelledMessage = await this.alerts.prompt(
       `events.editEvent.cancel${event.eventType}`,
       undefined,
       {

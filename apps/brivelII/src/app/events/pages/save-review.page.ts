@@ -63,11 +63,11 @@ export class SaveReviewComponent extends ModalScreen<{
     );
   });
 
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return !this.go.running();
   }
 
-  protected override leftWith() {
+  protected override resultOnDismiss() {
     return this.changesDone() ? { result: 'reload' } : { left: this.left() };
   }
 

@@ -1,8 +1,8 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -15,7 +15,7 @@ import type { VenueChoice } from '../events.screens';
 /** The club's venues: to choose one, or to keep them in order. */
 @Component({
   selector: 'app-select-location',
-  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
   templateUrl: './select-location.page.html',
   styleUrl: './select-location.page.css',
 })
@@ -36,12 +36,12 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
   /** Without any there is nothing to edit. */
   protected readonly hasVenues = computed(() => this.all().length > 0);
   private readonly found = computed(() => {
-    const term = foldText(this.searchTerm().trim());
+    const term = normaliseForSearch(this.searchTerm().trim());
     return this.all()
       .filter(
         ({ venueName, city = '', postCode = '', kestroUrl }) =>
           (!this.kestro() || kestroUrl) &&
-          [venueName, city, postCode].some((text) => foldText(text).includes(term)),
+          [venueName, city, postCode].some((text) => normaliseForSearch(text).includes(term)),
       )
       .sort((a, b) => a.venueName.localeCompare(b.venueName));
   });

@@ -1,14 +1,14 @@
 import { Component, computed, inject, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ignoreRelease } from '@app/shared/data/ignore-release';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import { listWayBack } from '@app/shared/data/way-back';
+import { createListBackHandler } from '@app/shared/data/way-back';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -47,11 +47,13 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
   private readonly guard = inject(SelectionManagerLeaveGuard);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly rights = inject(RightsService).rights;
-  protected readonly back = listWayBack(() => (this.rights().clubAdmin ? '/app/manage' : '/app/events'));
+  protected readonly back = createListBackHandler(() =>
+    this.rights().clubAdmin ? '/app/manage' : '/app/events',
+  );
 
   constructor() {
     const { hasNotedMoves } = this.paneMessages;
-    guardScreen(() => !this.paneMessages.selectionManagerHasNotPending || hasNotedMoves(), this);
+    guardUnsavedChanges(() => !this.paneMessages.selectionManagerHasNotPending || hasNotedMoves(), this);
   }
 
   canDeactivate(): Promise<boolean> {

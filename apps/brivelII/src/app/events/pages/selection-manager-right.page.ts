@@ -2,7 +2,7 @@ import { Component, DestroyRef, ElementRef, inject, signal, viewChild } from '@a
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { isShown } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-shown';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
@@ -113,7 +113,7 @@ export class SelectionManagerRightComponent {
     this.timer = setTimeout(() => {
       const filter = this.filter()?.nativeElement;
       // Over the page to which somebody has gone on meanwhile it would be in the way.
-      if (filter && isShown(filter) && !this.router.currentNavigation()) filter.click();
+      if (filter && isElementVisible(filter) && !this.router.currentNavigation()) filter.click();
     }, BEFORE_FILTER);
   }
 

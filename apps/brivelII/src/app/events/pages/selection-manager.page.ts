@@ -33,7 +33,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -162,7 +162,7 @@ export class SelectionManagerPage {
   private async findSections(): Promise<void> {
     const managed = await this.centre.getClubSectionsIManage();
     const user = this.account.getCurrentUser();
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const sections = managed.length ? managed : clubSectionsIManage(user, labels);
     this.clubSectionsIManage.set(managed);
     if (!this.currentSections()?.length) {
@@ -221,7 +221,7 @@ export class SelectionManagerPage {
 
   /** The pane turns to somebody else, and forgets what nobody has confirmed. */
   private async mayDropMoves(): Promise<boolean> {
-    return !this.paneMessages.hasNotedMoves() || this.alerts.confirmLoss();
+    return !this.paneMessages.hasNotedMoves() || this.alerts.confirmDiscard();
   }
 
   /** Shows who is marked in the pane. */

@@ -7,7 +7,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { amountAsked } from '@common/invoices';
+import { chargedAmount } from '@common/invoices';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../data/event-review';
@@ -120,6 +120,6 @@ export class TicketsByTeamPage extends ModalScreen<void> {
   }
 
   protected asked({ invoice }: PaymentReviewRow): number {
-    return amountAsked(invoice);
+    return chargedAmount(invoice);
   }
 }

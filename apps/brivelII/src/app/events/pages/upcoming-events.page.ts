@@ -7,7 +7,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen } from '@app/shared/modal.service';
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventItemComponent } from '../components/event-item.component';
@@ -56,7 +56,7 @@ export class UpcomingEventsPage extends LinkedModalScreen {
   private readonly upcoming = computed(() => {
     const [me, club, labels] = [this.rights.currentUser(), this.currentClub(), this.rights.allLabels() ?? []];
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
-    const shown = this.utils.filterDraftEvents((this.events() ?? []).filter(isLiveEvent), me);
+    const shown = this.utils.filterDraftEvents((this.events() ?? []).filter(isExistingEvent), me);
     const always = this.utils.membersOf(me, club);
     const clock = { today: this.dates.startOfToday(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, 365);

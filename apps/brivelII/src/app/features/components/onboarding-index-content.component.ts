@@ -1,7 +1,7 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { pageReader } from '@app/website/website.screens';
@@ -60,7 +60,7 @@ export class OnboardingIndexContentComponent {
       }
     );
   });
-  protected readonly readerView = pagePart(pageReader);
+  protected readonly readerView = lazySignal(pageReader);
 
   protected setActiveTab(subTab: string): void {
     this.ods.setActiveTab(this.activeTabObj().mainTab, subTab);

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { featurePage } from '../features.screens';
 
 /** Opens the help page of a feature over whatever is shown. */
@@ -9,6 +9,6 @@ export class TutorialOpenerService {
 
   /** `key1` names the feature, `key2` the tab to begin with. */
   async openTutorial(key1: string, key2: string): Promise<void> {
-    await this.modals.open(featurePage, { key1, key2, directModal: true }, panel);
+    await this.modals.open(featurePage, { key1, key2, directModal: true }, sidePanel);
   }
 }

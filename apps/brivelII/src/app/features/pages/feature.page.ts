@@ -2,11 +2,11 @@ import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { FilmComponent } from '@app/shared/components/film.component';
-import { pagePart } from '@app/shared/data/page-part';
-import { steppedBack } from '@app/shared/data/way-back';
+import { lazySignal } from '@app/shared/data/page-part';
+import { tryGoBack } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -105,14 +105,14 @@ export class FeaturePageComponent extends ModalScreen<void> {
     const tabs = this.featureData()?.tabs ?? [];
     return tabs[this.currentSegmentIndex()] ?? tabs[0];
   });
-  protected readonly blocksView = pagePart(siteBlocks);
+  protected readonly blocksView = lazySignal(siteBlocks);
   protected readonly film = computed(() => {
     const name = (this.templateData() || undefined)?.videoFileName;
     return name ? videoOf(name) : undefined;
   });
   protected readonly articleImage = computed(() => {
     const picture = this.featureData()?.page?.bannerImageUrl;
-    return picture ? mediaAddress(picture) : '';
+    return picture ? toMediaUrl(picture) : '';
   });
 
   constructor() {
@@ -138,7 +138,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
   protected async onCancel(): Promise<void> {
     if (this.directModal()) return this.close();
     const here = this.router.url;
-    if ((this.isMobile || this.fromSearch()) && (await steppedBack(this.router, this.navigation))) return;
+    if ((this.isMobile || this.fromSearch()) && (await tryGoBack(this.router, this.navigation))) return;
     // Nothing lies before it when a link led here.
     const [above = ''] = here.split(this.fromSearch() ? '/s/' : '/features/');
     await this.navigation.navigateBack(this.fromSearch() ? above : `${above}/features`);

@@ -2,7 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute } from '@angular/router';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -11,7 +11,7 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { WebDataService } from '@app/website/data/web-data.service';
 import { Environment } from '@common/environment';
@@ -85,12 +85,12 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
         skip(1),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.loading.runAnew());
+      .subscribe(() => void this.loading.runLatest());
   }
 
   async ngOnInit(): Promise<void> {
     if (!this.page()) return;
-    await this.modals.open(onboardingDemos, { isPreview: true, isMobileOverride: false }, panel);
+    await this.modals.open(onboardingDemos, { isPreview: true, isMobileOverride: false }, sidePanel);
   }
 
   async ionViewDidEnter(): Promise<void> {
@@ -135,7 +135,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   }
 
   protected picture(thumb: string | undefined): string {
-    return thumb ? mediaAddress(thumb) : '';
+    return thumb ? toMediaUrl(thumb) : '';
   }
 
   private async load(): Promise<void> {

@@ -6,11 +6,11 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { amountOf, ranked } from '@common/leaderboard';
+import { amountOf, sortByContribution } from '@common/leaderboard';
 import type { RewardsUser } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { Platform } from '@ionic/angular/platform';
@@ -36,7 +36,7 @@ const TWO_MONTHS = 61 * 86_400_000;
     ionic,
     DateTimePipe,
     FundraisingPictureComponent,
-    KnownComponent,
+    LoadingStateComponent,
     LeaderboardGraphComponent,
     NgTemplateOutlet,
     RewardsActionComponent,
@@ -83,7 +83,7 @@ export class LeaderboardsComponent {
   /** Who has raised nothing in the period wears no medal. */
   protected readonly top3Teams = computed(() => {
     const isSixWeeks = this.slideTwoSixWeeks();
-    return ranked(this.paymentData().paymentsByTeam ?? [], isSixWeeks)
+    return sortByContribution(this.paymentData().paymentsByTeam ?? [], isSixWeeks)
       .filter((team) => amountOf(team, isSixWeeks) > 0)
       .slice(0, 3);
   });

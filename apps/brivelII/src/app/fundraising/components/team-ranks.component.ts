@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { amountOf, payersOf, ranked, type TeamContribution } from '@common/leaderboard';
+import { amountOf, payersOf, sortByContribution, type TeamContribution } from '@common/leaderboard';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pounds } from '../data/pounds';
 
@@ -92,7 +92,7 @@ export class TeamRanksComponent {
   readonly teams = input.required<TeamContribution[]>();
   readonly showSixWeeks = input(false);
 
-  protected readonly rows = computed(() => ranked(this.teams(), this.showSixWeeks()));
+  protected readonly rows = computed(() => sortByContribution(this.teams(), this.showSixWeeks()));
   protected readonly pounds = pounds;
   protected readonly amountOf = amountOf;
   protected readonly payersOf = payersOf;

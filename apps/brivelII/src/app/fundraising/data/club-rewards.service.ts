@@ -3,9 +3,9 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { capitalised, DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { sumOfPounds, USUAL_TARGET } from '@common/leaderboard';
+import { DEFAULT_TARGET, sumOfPounds } from '@common/leaderboard';
 import type { LotteryPartnerData, RewardConversion, RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
@@ -48,7 +48,7 @@ export class ClubRewardsService {
       firstValueFrom(this.rewards.checkRewardsUsers(members.map(({ userAccountId }) => userAccountId))),
       firstValueFrom(this.rewards.getManagerSummary(0)),
     ]);
-    const found = await told(this.toasts, answers);
+    const found = await toastOnError(this.toasts, answers);
     if (!found) return false;
     const [shoppers, summary] = found;
     const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY;
@@ -64,7 +64,7 @@ export class ClubRewardsService {
       total,
       brivelRewardsOnlyAmount: inPence(total - lotteryOnlyAmount),
       lotteryOnlyAmount,
-      rewardPercentage: Math.min(100, Math.round((total / (target || USUAL_TARGET)) * 100)),
+      rewardPercentage: Math.min(100, Math.round((total / (target || DEFAULT_TARGET)) * 100)),
     };
   }
 

@@ -1,5 +1,5 @@
 import { sumOfPounds } from '@common/leaderboard';
-import { fullName, isDeletedMember, isOfAge, isWaiting } from '@common/members';
+import { fullName, isAdultMember, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { RewardConversion } from '@common/wire/fundraising';
 
@@ -70,7 +70,7 @@ export function rewardsUsers(
           !here.has(member.userAccountId) &&
           !elsewhere.has(member.userAccountId) &&
           // Nobody asks children to shop, nor who isn't in the club yet.
-          isOfAge(member) &&
+          isAdultMember(member) &&
           !isWaiting(member),
       )
       .sort((one, other) => fullName(one).localeCompare(fullName(other))),

@@ -1,4 +1,4 @@
-import { fittingSize, printable } from '@app/shared/data/printed-text';
+import { fittingFontSize, toPrintableText } from '@app/shared/data/printed-text';
 
 export interface ForecastOnPaper {
   title: string;
@@ -32,7 +32,7 @@ export async function makeForecast({ title, club, total, channels, note }: Forec
     x = EDGE,
     maxWidth = WIDTH - 2 * EDGE,
   ) => {
-    const own = printable(text, font);
+    const own = toPrintableText(text, font);
     page.drawText(own, { x, y, size, font, color, maxWidth, lineHeight: size * 1.35 });
     const lines = Math.ceil(font.widthOfTextAtSize(own, size) / (maxWidth * 0.96));
     y -= Math.max(1, lines) * size * 1.35;
@@ -42,7 +42,7 @@ export async function makeForecast({ title, club, total, channels, note }: Forec
   y -= 12;
   write(
     club,
-    fittingSize(printable(club, bold), bold, { size: 24, maxWidth: 0.95 * (WIDTH - 2 * EDGE) }),
+    fittingFontSize(toPrintableText(club, bold), bold, { size: 24, maxWidth: 0.95 * (WIDTH - 2 * EDGE) }),
     bold,
     white,
   );

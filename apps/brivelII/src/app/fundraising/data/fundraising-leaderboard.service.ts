@@ -5,7 +5,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import {
   finished,
   leaderboard,
@@ -39,7 +39,7 @@ export class FundraisingLeaderboardService {
   /** Empty while there is none. */
   readonly paymentDataObs: Observable<Partial<LeaderboardPayments>> = this.paymentData.asObservable();
   /** Whether that is all there is: undefined until it is known, false when it could not be had. */
-  readonly isKnown = signal<Known<true>>(undefined);
+  readonly isKnown = signal<Loadable<true>>(undefined);
 
   private currentUser?: CurrentUser;
   private currentClub?: ClubRecord;

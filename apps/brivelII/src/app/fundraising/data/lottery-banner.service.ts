@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -31,7 +31,7 @@ export class LotteryBannerService {
       snapshot_time: '0s',
       max_width: 540,
       modifications: {
-        'ClubLogo.source': logo ? new URL(mediaAddress(logo), Environment.mediaHost).href : '',
+        'ClubLogo.source': logo ? new URL(toMediaUrl(logo), Environment.mediaHost).href : '',
         'Header.text': this.language.text('fundraising.promote.bannerText'),
         'Header.stroke_color': highlight,
         'Header.shadow_color': highlight,

@@ -1,4 +1,4 @@
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { toHex } from '@common/colours';
 import { markupToText } from '@common/markup-text';
@@ -51,7 +51,7 @@ export function merge(template: string, fields: Fields): string {
 }
 
 export function webAddress(address = ''): string {
-  const found = address ? outsideAddress(address) : undefined;
+  const found = address ? toExternalUrl(address) : undefined;
   return /^https?:/.test(found ?? '') ? (found ?? '') : '';
 }
 

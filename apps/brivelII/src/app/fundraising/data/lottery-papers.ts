@@ -1,4 +1,4 @@
-import { fittingSize, printable } from '@app/shared/data/printed-text';
+import { fittingFontSize, toPrintableText } from '@app/shared/data/printed-text';
 import { lightOrDark, parseColour } from '@common/colours';
 import type { PDFDocument, PDFImage, PDFPage } from 'pdf-lib';
 
@@ -50,8 +50,8 @@ export async function makeDirectDebitForm(
   const image = await embed(paper, crest, 'embedPng');
   if (image) draw(page, image, 72, 1856, 131);
   // Two lines stand beside the crest.
-  const [name, maxWidth] = [printable(title, font), 474];
-  const size = fittingSize(name, font, { size: 52, maxWidth, lines: 2 });
+  const [name, maxWidth] = [toPrintableText(title, font), 474];
+  const size = fittingFontSize(name, font, { size: 52, maxWidth, lines: 2 });
   page.drawText(name, { x: 233, y: 1920, size, maxWidth, lineHeight: size * 1.12, font });
   return paper.save();
 }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { mailPreview } from '@app/chats/chats.screens';
 import { MembersService } from '@app/contacts/data/members.service';
-import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { toMediaUrl, toProxyUrl } from '@app/platform/data/addresses';
 import { FilesService } from '@app/platform/data/files.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -13,7 +13,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { SiteSettingsService } from '@app/website/data/site-settings.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
@@ -87,13 +87,13 @@ export class LotteryPromotionService {
 
   /** As a PNG file, whatever kind of picture it is. */
   private async crestOf({ branding, groupIcon }: ClubRecord): Promise<ArrayBuffer | undefined> {
-    const address = groupIcon && mediaAddress(groupIcon);
+    const address = groupIcon && toMediaUrl(groupIcon);
     const isSafe = address && (address.startsWith('https:') || address.startsWith(`${location.origin}/`));
     if (!branding?.logo || !isSafe) return undefined;
     try {
       const picture = new Image();
       picture.crossOrigin = 'anonymous';
-      picture.src = proxyAddress(address);
+      picture.src = toProxyUrl(address);
       await picture.decode();
       const canvas = document.createElement('canvas');
       const { naturalWidth: width, naturalHeight: height } = picture;
@@ -157,7 +157,7 @@ export class LotteryPromotionService {
           '!lotteryLink': link,
           '!clubColour': colour(branding?.bgColor),
           '!clubTitle': title,
-          '!logo': webAddress(mediaAddress(groupIcon)),
+          '!logo': webAddress(toMediaUrl(groupIcon)),
         })
       );
     }
@@ -209,7 +209,7 @@ export class LotteryPromotionService {
   }
 
   async publishSponsors(user: CurrentUser, club: ClubRecord): Promise<boolean> {
-    await firstKnown(this.sponsors.getViewAllSponsors());
+    await firstDefinedValue(this.sponsors.getViewAllSponsors());
     return this.sponsors.publishSponsors(user, club);
   }
 }

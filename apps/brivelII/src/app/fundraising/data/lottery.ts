@@ -1,4 +1,4 @@
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { ageOf } from '@common/members';
 import type { LotteryPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -21,6 +21,6 @@ export function playPage(
 /** Where the club's lottery tickets are sold; nothing for what isn't a web page. */
 export function ticketPage(club: Pick<ClubRecord, 'partnerData'>): string | undefined {
   const { microSiteUrl } = lotteryOf(club) ?? {};
-  const address = microSiteUrl ? outsideAddress(microSiteUrl) : undefined;
+  const address = microSiteUrl ? toExternalUrl(microSiteUrl) : undefined;
   return /^https?:/.test(address ?? '') ? address : undefined;
 }

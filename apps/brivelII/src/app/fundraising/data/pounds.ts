@@ -1,4 +1,4 @@
-import { USUAL_TARGET } from '@common/leaderboard';
+import { DEFAULT_TARGET } from '@common/leaderboard';
 
 const formats = new Map<string, Intl.NumberFormat>();
 
@@ -30,5 +30,5 @@ export function wholePounds(amount: number): string {
 
 /** A club's target as it was entered: "£1000". */
 export function targetText(target: number | undefined): string {
-  return target ? inPounds(target, { minimumFractionDigits: 0, useGrouping: false }) : pounds(USUAL_TARGET);
+  return target ? inPounds(target, { minimumFractionDigits: 0, useGrouping: false }) : pounds(DEFAULT_TARGET);
 }

@@ -1,4 +1,4 @@
-import { sumOfPounds, USUAL_TARGET } from '@common/leaderboard';
+import { DEFAULT_TARGET, sumOfPounds } from '@common/leaderboard';
 import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { rewardsOf } from './rewards.service';
@@ -39,5 +39,5 @@ export function rewardAmount(
 
 /** The filled part of the way to the club's target, in percent. */
 export function rewardPercentage({ clubAmount, clubTarget }: RewardAmount): number {
-  return Math.min(100, Math.round((clubAmount / (clubTarget || USUAL_TARGET)) * 100));
+  return Math.min(100, Math.round((clubAmount / (clubTarget || DEFAULT_TARGET)) * 100));
 }

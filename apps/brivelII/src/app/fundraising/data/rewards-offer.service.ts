@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { Environment } from '@common/environment';
-import { isOfAge } from '@common/members';
+import { isAdultMember } from '@common/members';
 import { Platform } from '@ionic/angular/platform';
 import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
 import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
@@ -17,7 +17,7 @@ export class RewardsOfferService {
 
   /** Nobody asks children to shop, or to play in a lottery. */
   readonly mayAsk: Observable<boolean> = this.account.member.pipe(
-    map((member) => !!member && isOfAge(member)),
+    map((member) => !!member && isAdultMember(member)),
     distinctUntilChanged(),
   );
 

@@ -1,7 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -13,7 +13,7 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
 /** Connects a British club with the agency that claims the tax on donations. */
 @Component({
   selector: 'app-club-sign-up',
-  imports: [ionic, KnownComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -64,9 +64,9 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
           >{{ 'clubGiftAid.getWarranted' | translate }}</ion-button
         >
       } @else if (load.error()) {
-        <div class="card"><app-known [of]="false" (again)="load.run()" /></div>
+        <div class="card"><app-loading-state [value]="false" (retry)="load.run()" /></div>
       } @else {
-        <app-known [of]="undefined" />
+        <app-loading-state [value]="undefined" />
       }
       @if (login) {
         <ion-button expand="block" fill="outline" (click)="openLogin()">{{

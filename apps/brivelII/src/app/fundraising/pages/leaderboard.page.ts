@@ -6,7 +6,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { type LeaderboardPayments, USUAL_TARGET } from '@common/leaderboard';
+import { type LeaderboardPayments, DEFAULT_TARGET } from '@common/leaderboard';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LeaderboardGraphComponent } from '../components/leaderboard-graph.component';
@@ -128,7 +128,7 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
     return this.showSix() ? lastSixWeeksPayment : totalPayment;
   });
   protected readonly progress = computed(() =>
-    Math.min(100, (this.total() / (rewardsOf(this.currentClub())?.target || USUAL_TARGET)) * 100),
+    Math.min(100, (this.total() / (rewardsOf(this.currentClub())?.target || DEFAULT_TARGET)) * 100),
   );
   protected readonly graphData = computed(() => {
     const { recentWeeklyPayments = [], allMonthlyPayments = [] } = this.paymentData();

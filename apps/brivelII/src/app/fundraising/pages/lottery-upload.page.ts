@@ -9,7 +9,7 @@ import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/sp
 import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, bottomSheet } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { fullName } from '@common/members';
@@ -23,10 +23,10 @@ import { RewardsService } from '../data/rewards.service';
 import {
   bookedUnheard,
   placesOnDay,
-  type Sale,
   salesOf,
   sortByAttentionFirst,
   validateNames,
+  type Sale,
 } from '../data/ticket-sales';
 
 /** What the club gets of each ticket, in pounds. */
@@ -224,7 +224,11 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
 
   /** Once at a time: each booking is money for the club. */
   protected readonly booking = new Task(async () => {
-    const chosen = await this.modals.open(datePicker, { dates: [], multiple: false, proposed: false }, sheet);
+    const chosen = await this.modals.open(
+      datePicker,
+      { dates: [], multiple: false, proposed: false },
+      bottomSheet,
+    );
     if (chosen?.date) await this.insertLotteryTransactions(chosen.date);
   });
 

@@ -11,14 +11,14 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { type Look, ModalService } from '@app/shared/modal.service';
+import { type ModalStyle, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
@@ -46,7 +46,7 @@ import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } fro
     ClubCrestComponent,
     DateTimePipe,
     FundraisingPictureComponent,
-    KnownComponent,
+    LoadingStateComponent,
     NgTemplateOutlet,
     NumberInputComponent,
     PopularRetailersComponent,
@@ -134,7 +134,7 @@ export class RewardsAdminPage {
 
   ionViewDidEnter(): void {
     this.following?.unsubscribe();
-    this.following = this.account.clubService.eachClub
+    this.following = this.account.clubService.currentClubChanges
       .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe((club) => void this.enter(club));
   }
@@ -322,7 +322,7 @@ export class RewardsAdminPage {
   }
 
   /** Over the tabs, as a card that can be swiped away. */
-  private card(): Look {
+  private card(): ModalStyle {
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
     return { mode: 'ios', presentingElement, canDismiss: true };
   }

@@ -85,7 +85,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
 
   protected readonly load = new Task(async () => {
     // Who opens the app on this page is in no club yet.
-    const club = await firstValueFrom(this.account.clubService.eachClub);
+    const club = await firstValueFrom(this.account.clubService.currentClubChanges);
     const [member, summary] = await Promise.all([
       firstValueFrom(this.rewards.getKindredUser(this.currentUser().userAccountId)),
       firstValueFrom(this.rewards.getManagerSummary(rewardsOf(club)?.fundraisingDate ?? Date.now())),

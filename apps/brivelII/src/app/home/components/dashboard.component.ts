@@ -19,9 +19,9 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { drawn } from '@app/shared/drawn';
+import { renderedSignal } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isWaiting } from '@common/members';
@@ -95,7 +95,7 @@ export class DashboardComponent {
   /** On a phone the club's band has it. */
   protected readonly hasCover = !this.isMobile;
   protected readonly search = viewChild(MobileHeaderSearchComponent);
-  protected readonly isDrawn = drawn();
+  protected readonly isDrawn = renderedSignal();
   /** Who is yet to be let in sees nothing of the club but that. */
   protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue);
@@ -171,7 +171,7 @@ export class DashboardComponent {
   private load(panels: Panel[], turn = Promise.resolve()) {
     const known = loadedPanels(panels);
     if (known.length) return signal(known).asReadonly();
-    const parts = pagePart(() => turn.then(() => Promise.all(panels.map((panel) => panel()))));
+    const parts = lazySignal(() => turn.then(() => Promise.all(panels.map((panel) => panel()))));
     return computed(() => parts() ?? []);
   }
 }

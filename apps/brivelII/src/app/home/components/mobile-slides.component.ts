@@ -16,7 +16,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -116,6 +116,8 @@ export class MobileSlidesComponent {
 
   private load(name: 'notifications' | 'club') {
     const panel = this.slots.map(({ home }) => home?.[name]).find(Boolean);
-    return panel ? pagePart(() => this.language.whole().then(panel)) : signal(undefined).asReadonly();
+    return panel
+      ? lazySignal(() => this.language.loadAllTexts().then(panel))
+      : signal(undefined).asReadonly();
   }
 }

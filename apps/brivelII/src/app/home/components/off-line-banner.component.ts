@@ -41,7 +41,7 @@ export class OffLineBannerComponent {
   protected readonly visited = computed(() => {
     const { userAccountId, firstName } = this.user();
     const isVisit = assumedLogin?.userAccountId === userAccountId;
-    return isVisit || (this.account.isByLink && this.account.loggedInUsingAssume) ? firstName : '';
+    return isVisit || (this.account.isSignedInByLink && this.account.loggedInUsingAssume) ? firstName : '';
   });
 
   protected readonly timeOut = inject(LoginTimeOutService);
@@ -76,7 +76,7 @@ export class OffLineBannerComponent {
   });
 
   protected readonly retry = new Task(async () => {
-    if (this.status() === 'missing') this.basics.again.next();
+    if (this.status() === 'missing') this.basics.retry.next();
     else await firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
   });
 

@@ -5,7 +5,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 
@@ -57,7 +57,7 @@ export class ClubSwitchService {
 
   /** The server opens this club at the next sign-in, on whatever device. */
   private async remember({ addressBookId, dravoVoucherId }: ClubRecord): Promise<void> {
-    const { address, userAccountId } = await firstKnown(this.account.member);
+    const { address, userAccountId } = await firstDefinedValue(this.account.member);
     // Another may have been chosen meanwhile.
     if (address?.addressBookId !== addressBookId || !dravoVoucherId) return;
     await this.book.updateProfileFields({

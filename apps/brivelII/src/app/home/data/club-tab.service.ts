@@ -2,7 +2,7 @@ import { computed, inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 
 /** Whether the club has more to show than one team, whose page else stands in the place of its own. */
 @Injectable({ providedIn: 'root' })
@@ -15,7 +15,9 @@ export class ClubTabService {
   /** False until the club's teams are known. */
   readonly isKnown = computed(() => !!this.labels());
   readonly showClub = computed(() => {
-    const teams = this.labels()?.filter((label) => label.displayTeam && isLive(label) && isCurrent(label));
+    const teams = this.labels()?.filter(
+      (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
+    );
     const hasDocuments = !!this.club().clientSettings?.customise?.clubDocuments;
     // Until the teams are known, the tab stands for the club, so that it doesn't jump in most clubs.
     return !teams?.length || teams.length > 1 || hasDocuments || !!this.user().isSupportUser;

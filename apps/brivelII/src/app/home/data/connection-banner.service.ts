@@ -123,10 +123,10 @@ export class ConnectionBannerService {
 
 export const isLost = (status: BannerStatus): boolean => ['noNet', 'noWs', '501'].includes(status);
 
-/** Whether the page shows the shape of what it asked for. `app-known` speaks for itself. */
+/** Whether the page shows the shape of what it asked for. `app-loading-state` speaks for itself. */
 const showsShapes = () =>
   [...document.querySelectorAll('ion-skeleton-text')].some(
-    (shape) => shape.getClientRects().length && !shape.closest('app-known'),
+    (shape) => shape.getClientRects().length && !shape.closest('app-loading-state'),
   );
 
 function statusOf(state: ConnectionState, network: boolean): BannerStatus {

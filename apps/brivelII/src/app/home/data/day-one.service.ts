@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
-import { isOccupied } from '@app/platform/data/is-occupied';
-import { isShown } from '@app/platform/data/is-shown';
+import { isUserBusy } from '@app/platform/data/is-occupied';
+import { isElementVisible } from '@app/platform/data/is-shown';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -25,7 +25,7 @@ export class DayOneService {
     }
     const button = document.getElementById('quickLinksBut');
     // Who has gone on to another page meanwhile, or has begun something, is shown them the next time.
-    if (!button || !isShown(button) || isOccupied()) return;
+    if (!button || !isElementVisible(button) || isUserBusy()) return;
     this.actions.record('openedQuickLinksDayOne');
     button.click();
   }

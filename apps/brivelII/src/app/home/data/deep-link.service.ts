@@ -13,7 +13,7 @@ import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { readRegistrationLink } from '@common/registration-link';
+import { parseRegistrationLink } from '@common/registration-link';
 import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
@@ -68,14 +68,14 @@ export class DeepLinkService {
     // The partner's own: the purchase is counted on the server.
     if (address.startsWith('brivelrewardspurchase://')) return;
     if (address.startsWith('brivelrewards://')) {
-      return (await this.modals.leaveAll()) ? this.openRewards() : undefined;
+      return (await this.modals.dismissAll()) ? this.openRewards() : undefined;
     }
     if (address.startsWith('brivelshareto://mobileclipper?')) return this.sharing.iOsEntry();
 
     const isBeta = address.includes(`${Environment.webAppHost}/kestrobeta`);
     const path = isBeta ? inAppPath(`/kestro${address.split('kestrobeta').pop()}`) : linkedPath(address);
     // What was left open would lie over the page.
-    if (path && !(await this.modals.leaveAll())) return;
+    if (path && !(await this.modals.dismissAll())) return;
     return path?.startsWith('/t') ? this.openTeam(path.slice(1)) : this.openPage(path);
   }
 
@@ -94,7 +94,7 @@ export class DeepLinkService {
     if (!path) return;
     if (isWebPage(path)) return this.browser.openUrl(`${Environment.webHost}${path}`);
     // The app reads such a link only while it starts.
-    if (readRegistrationLink(path)) return location.assign(path);
+    if (parseRegistrationLink(path)) return location.assign(path);
     if (!(await this.enterClubOf(path))) return;
     this.team.teamData = undefined;
     await this.router.navigateByUrl(path);

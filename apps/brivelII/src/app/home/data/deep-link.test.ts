@@ -49,7 +49,7 @@ function start({ isWriting = false } = {}) {
       { provide: TutorialOpenerService, useValue: { openTutorial: note('tutorial') } },
       { provide: ShareToService, useValue: { iOsEntry: note('share') } },
       { provide: ModalController, useValue: {} },
-      { provide: ModalService, useValue: { leaveAll: async () => !isWriting } },
+      { provide: ModalService, useValue: { dismissAll: async () => !isWriting } },
       { provide: UserAccountService, useValue: {} },
       { provide: TeamDataService, useValue: team },
       { provide: AttachmentPickerService, useValue: picker },

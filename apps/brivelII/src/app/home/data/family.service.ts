@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { hasPlace, isDeclined, isLive, isWaiting, relativeIds } from '@common/members';
+import { isDeclined, isInAddressBook, isLive, isWaiting, relativeIds } from '@common/members';
 import { administrationRights, isOfficer } from '@common/rights';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -33,7 +33,7 @@ export class FamilyService {
             }),
           ),
         ),
-        map((people) => people.filter(hasPlace)),
+        map((people) => people.filter(isInAddressBook)),
       );
     }),
     shareReplay({ bufferSize: 1, refCount: true }),
@@ -54,7 +54,7 @@ export class FamilyService {
   readonly noTeams: Observable<{ text: string } | undefined> = combineLatest([
     this.account.currentUser,
     this.labels.currentContactLabels,
-    inject(RightsService).known,
+    inject(RightsService).loadedRights,
   ]).pipe(
     map(([user, labels, rights]) =>
       administrationRights.some((right) => rights[right]) ? undefined : withoutTeam(user, labels),

@@ -22,8 +22,8 @@ export class FirstStepsService {
     inject(UserActionService).hasAction('dismissedInviteMorePrompt'),
     inject(RightsService).changes,
   ]).pipe(
-    map(([{ createdDateTimestamp }, ready, members, dismissed, { clubAdmin, setsUpClub }]) => ({
-      isNewClub: setsUpClub && Date.now() - createdDateTimestamp < TWO_WEEKS,
+    map(([{ createdDateTimestamp }, ready, members, dismissed, { clubAdmin, canSetUpClub }]) => ({
+      isNewClub: canSetUpClub && Date.now() - createdDateTimestamp < TWO_WEEKS,
       invite:
         clubAdmin && ready && !!members?.length && members.length < HARDLY_ANYBODY && dismissed === false,
     })),

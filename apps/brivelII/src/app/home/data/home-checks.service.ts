@@ -11,7 +11,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
 import { completeProfile } from '@app/sign-up/sign-up.screens';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isWaiting, lacksGuardian } from '@common/members';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -76,7 +76,7 @@ export class HomeChecksService {
     await this.firstView.shown;
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
-    const completed = await firstKnown(this.actions.hasAction('hasCompletedProfile'));
+    const completed = await firstDefinedValue(this.actions.hasAction('hasCompletedProfile'));
     if (!completed || isContactAccount) {
       await this.afterOtherQuestions(lacksGuardian(user, club.addressBookId));
     }
@@ -116,7 +116,7 @@ export class HomeChecksService {
     let patience = isAlone || (await this.clubSetup.pendingStep()) !== undefined ? 10 : 1;
     do {
       await wait(500);
-      await this.modals.settled();
+      await this.modals.whenAllOpened();
       question = (await this.alerts.getTop()) ?? (await this.overlays.getTop());
       await question?.onDidDismiss();
       patience = question ? 1 : patience - 1;

@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type Job, type ProgressSlots } from '@app/area-slots';
-import { followJob } from '@app/shared/data/follow-job';
+import { lazyStream } from '@app/shared/data/follow-job';
 import {
   combineLatest,
   distinctUntilChanged,
@@ -63,7 +63,7 @@ export class JobSignsService {
   ): Observable<T> {
     const jobs = this.slots.flatMap((slots) => choose(slots) ?? []);
     if (!jobs.length) return of(none);
-    return combineLatest(jobs.map((job) => followJob(job, this.injector))).pipe(
+    return combineLatest(jobs.map((job) => lazyStream(job, this.injector))).pipe(
       map(([first]) => first as T),
       startWith(none),
     );

@@ -34,7 +34,7 @@ export class LoginTimeOutService {
 
   /** For who doesn't want to wait. */
   async leave(): Promise<void> {
-    if (!(await this.leaving.mayLose())) return;
+    if (!(await this.leaving.confirmDataLoss())) return;
     this.waitsLong.set(false);
     await this.leaving.leave(false);
   }

@@ -5,8 +5,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
-import { isOfAge, isWaiting } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import { isAdultMember, isWaiting } from '@common/members';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -16,11 +16,11 @@ const CRICKET = 1012;
 /** Whom to ask about Play-Cricket: who may answer for the club while the club has no answer, members once it said yes. */
 export function whomToAsk(
   { sportCodeId, countryCode, registrationSettings }: ClubRecord,
-  setsUpClub: boolean,
+  canSetUpClub: boolean,
 ): 'club' | 'member' | undefined {
   if (sportCodeId !== CRICKET || countryCode !== 'GB') return undefined;
   if (registrationSettings?.['ecbOptIn']) return 'member';
-  return setsUpClub && !registrationSettings?.['ecbOptOut'] ? 'club' : undefined;
+  return canSetUpClub && !registrationSettings?.['ecbOptOut'] ? 'club' : undefined;
 }
 
 /** Asks cricket clubs in England and Wales for their consents, once while home stands. */
@@ -39,13 +39,13 @@ export class PlayCricketCheckService {
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || !whomToAsk(club, true)) return;
     // In the first seconds the club may not have told yet who runs it.
-    const setsUpClub = await this.rights.may('setsUpClub');
-    if (!whomToAsk(club, setsUpClub)) return;
+    const canSetUpClub = await this.rights.hasAnyRight('canSetUpClub');
+    if (!whomToAsk(club, canSetUpClub)) return;
     // Somebody may have answered for the club on another device, or just before this start.
     const latest = await this.account.getLatestDravoVoucher(club.club);
-    const whom = latest && whomToAsk(latest, setsUpClub);
+    const whom = latest && whomToAsk(latest, canSetUpClub);
     if (whom === 'club' && (await this.isBeingSetUp())) return;
-    await this.modals.settled();
+    await this.modals.whenAllOpened();
     // With another question on the screen it waits for the next time.
     if (whom && !(await this.overlays.getTop())) await this.ecbAdmin(whom === 'member', user, latest);
   }
@@ -61,7 +61,7 @@ export class PlayCricketCheckService {
     this.ecbAdminDone = true;
     const { addressBookId } = currentClub;
     // What the board sends them is advertising.
-    if (isUser && !isOfAge({ ...currentUser, addressBookId })) return;
+    if (isUser && !isAdultMember({ ...currentUser, addressBookId })) return;
     if (isUser && (isWaiting(currentUser) || (await this.hasAnswered(currentClub)))) return;
     const answer = await this.modals.open(
       playCricketOptIn,
@@ -76,7 +76,7 @@ export class PlayCricketCheckService {
   }
 
   private async hasAnswered({ dravoVoucherId }: ClubRecord): Promise<boolean> {
-    const rows = await firstKnown(this.attributes.hasAttribute(['ecbOptIn', 'ecbOptOut']));
+    const rows = await firstDefinedValue(this.attributes.hasAttribute(['ecbOptIn', 'ecbOptOut']));
     return !!rows && rows.some((row) => row.dravoVoucherId === dravoVoucherId);
   }
 }

@@ -3,7 +3,7 @@ import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import { filter, firstValueFrom } from 'rxjs';
 import { FamilyService } from './family.service';
 
@@ -38,7 +38,7 @@ export async function readHome(app: Injector): Promise<void> {
     // The store answers in turn, so all that was asked ahead has come by then.
     await store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
   };
-  await within(
+  await withTimeout(
     read().catch(() => undefined),
     PATIENCE,
   );

@@ -4,7 +4,7 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { formsDue } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { followJob } from '@app/shared/data/follow-job';
+import { lazyStream } from '@app/shared/data/follow-job';
 import {
   combineLatest,
   concat,
@@ -58,7 +58,7 @@ export class RegistrationDeskService {
   }
 
   private formDueAt(place: string): Observable<'known' | 'new' | undefined> {
-    const found = followJob(this.firstView.after(this.forms), this.injector).pipe(
+    const found = lazyStream(this.firstView.after(this.forms), this.injector).pipe(
       map((forms) => !!forms?.length),
       tap((isDue) => void this.keep(place, isDue)),
     );

@@ -7,7 +7,7 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { isMissingFile } from '@app/session/data/app-error-handler';
+import { isChunkLoadError } from '@app/session/data/app-error-handler';
 import { RightsService } from '@app/session/data/rights.service';
 import { lastPlace } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -50,7 +50,7 @@ const withoutAdminButton = [
 const ends = [NavigationEnd, NavigationCancel, NavigationError];
 
 /** What decides which ways the frame offers. */
-type Ways = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'setsUpClub'>;
+type Ways = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'canSetUpClub'>;
 type Place = Ways & { place: string; showClub: boolean };
 
 /** The state of the frame around the signed-in app. It lives and goes with that frame. */
@@ -76,7 +76,7 @@ export class TabShellService {
   /** Until the club has told them, those of the last start: so no tab moves away from under a finger. */
   readonly rights = computed((): Ways => {
     const rights = this.inClub.rights();
-    return this.inClub.isKnown() ? rights : { ...rights, ...this.lastHere() };
+    return this.inClub.areRightsLoaded() ? rights : { ...rights, ...this.lastHere() };
   });
   private readonly lastHere = computed(() => (this.last().place === this.place() ? this.last() : {}));
   private readonly clubTab = inject(ClubTabService);
@@ -146,7 +146,7 @@ export class TabShellService {
 
   readonly hasAdminButton = computed(() => {
     const excluded = Environment.withoutAdminButton.includes(this.user().userAccountId);
-    return this.isClubApp && this.rights().setsUpClub && !excluded;
+    return this.isClubApp && this.rights().canSetUpClub && !excluded;
   });
   readonly hideAdmin = computed(
     () =>
@@ -161,7 +161,7 @@ export class TabShellService {
   private changedIn = '';
 
   constructor() {
-    this.account.clubService.eachClub.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
+    this.account.clubService.currentClubChanges.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
       this.changedIn = this.currentTab();
       for (const tab of everyTab) if (tab !== this.changedIn) this.ofClubBefore.add(tab);
     });
@@ -178,15 +178,15 @@ export class TabShellService {
       .subscribe(() => this.sync(this.router.url));
     void this.storage.get(lastPlace).then((kept) => kept && this.last.set(JSON.parse(kept)));
     effect(() => {
-      if (!this.inClub.isKnown() || !this.account.rememberMe) return;
-      const { isManager, clubAdmin, isWebmaster, setsUpClub } = this.inClub.rights();
+      if (!this.inClub.areRightsLoaded() || !this.account.rememberMe) return;
+      const { isManager, clubAdmin, isWebmaster, canSetUpClub } = this.inClub.rights();
       const place: Place = {
         place: this.place(),
         showClub: this.showClub(),
         isManager,
         clubAdmin,
         isWebmaster,
-        setsUpClub,
+        canSetUpClub,
       };
       // Without room on the device they only appear a little later.
       this.storage.set(lastPlace, JSON.stringify(place)).catch(() => undefined);
@@ -213,7 +213,7 @@ export class TabShellService {
     for (const { syncs } of this.slots) {
       // Without a connection the tab shows what it has, and says so itself.
       syncs?.[tab]?.(this.injector).catch((error) => {
-        if (!(error instanceof RequestError || isMissingFile(error))) throw error;
+        if (!(error instanceof RequestError || isChunkLoadError(error))) throw error;
       });
     }
   }

@@ -21,7 +21,7 @@ export class UniversalLinksService {
 
   private async follow(path: string | undefined): Promise<void> {
     // What was left open would lie over the page.
-    if (!path || !(await this.modals.leaveAll())) return;
+    if (!path || !(await this.modals.dismissAll())) return;
     await this.deepLink.openPage(path);
   }
 }

@@ -14,7 +14,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { answerNow, isCancelled, isSelected } from '@common/events';
+import { currentResponse, isCancelled, isSelected } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { FamilyEvent, MiniUser } from '@common/wire/home';
@@ -110,7 +110,7 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     if (eventType === 'Fixture' && isSelected(eventUser)) {
       return { mark: 'yes', icon: 'shirt', text: 'changeClub.selected' };
     }
-    const answer = answerNow(eventUser);
+    const answer = currentResponse(eventUser);
     if (answer === 'Yes') return { mark: 'yes', icon: 'checkmark', text: 'Yes' };
     if (answer === 'No') return { mark: 'no', icon: 'close', text: 'No' };
     const text = answer === 'Maybe' ? 'changeClub.maybe' : 'changeClub.noAnswer';

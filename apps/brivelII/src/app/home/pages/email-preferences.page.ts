@@ -12,7 +12,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { MailStops } from '@common/wire/manage-club';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Person } from '../data/family.service';
@@ -88,7 +88,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
       true,
       [marksOf(this.wanted(known))],
     );
-    const saved = await within(saving, PATIENCE, 'late' as const);
+    const saved = await withTimeout(saving, PATIENCE, 'late' as const);
     const failed = this.language.text('emailPreferences.failed');
     if (!saved) throw new RequestError(failed);
     // It waits on the device for a connection, and so does the news of it.

@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -44,7 +44,7 @@ export class HomePage implements ViewDidEnter {
   protected readonly clubPage = this.load(({ home }) => (this.hasClubPage ? home?.club : undefined));
   protected readonly hasSlides = this.isMobile && Environment.slidesOnPhones;
   protected readonly slides = this.hasSlides
-    ? pagePart(() => import('../components/home-slides.component').then((m) => m.HomeSlidesComponent))
+    ? lazySignal(() => import('../components/home-slides.component').then((m) => m.HomeSlidesComponent))
     : signal(undefined).asReadonly();
 
   private readonly entered = new Subject<void>();
@@ -90,6 +90,8 @@ export class HomePage implements ViewDidEnter {
   private load(choose: (slots: (typeof this.slots)[number]) => Panel | undefined) {
     const panel = this.slots.map(choose).find(Boolean);
     // Another area's page has words beyond those of home.
-    return panel ? pagePart(() => this.language.whole().then(panel)) : signal(undefined).asReadonly();
+    return panel
+      ? lazySignal(() => this.language.loadAllTexts().then(panel))
+      : signal(undefined).asReadonly();
   }
 }

@@ -3,7 +3,7 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { ionic } from '@app/shared/ionic';
 import { liveAdvert } from '@common/adverts';
 import { Environment } from '@common/environment';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import type { ClubAdvert, ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -78,7 +78,7 @@ export class ClubAdvertCardComponent {
 
   /** For an advert without a call to action. */
   protected hostOf({ targetUrl }: ClubAdvert): string {
-    return readAddress(targetUrl)?.hostname.replace(/^www\./, '') ?? '';
+    return parseUrl(targetUrl)?.hostname.replace(/^www\./, '') ?? '';
   }
 
   protected open({ targetUrl }: ClubAdvert): void {

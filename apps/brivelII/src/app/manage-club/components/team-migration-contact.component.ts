@@ -2,7 +2,7 @@ import { Component, computed, inject, input, output } from '@angular/core';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
-import { givenBirthday } from '@common/members';
+import { birthdayOrEmpty } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -88,6 +88,6 @@ export class TeamMigrationContactComponent {
   readonly role = input('');
   readonly selectionChange = output<true>();
 
-  protected readonly born = computed(() => givenBirthday(this.contact().dob));
+  protected readonly born = computed(() => birthdayOrEmpty(this.contact().dob));
   protected readonly calculatedAge = computed(() => this.utils.calculatedAge(this.contact().dob));
 }

@@ -15,7 +15,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ToolName } from '../data/club-tools';
@@ -34,7 +34,7 @@ export class ToolTipsComponent {
 
   /** The tools that the person has. */
   readonly tools = input.required<ReadonlySet<ToolName>>();
-  readonly currentSeason = input<Known<ClubSeason | null>>();
+  readonly currentSeason = input<Loadable<ClubSeason | null>>();
   readonly goTo = output<ToolName>();
 
   protected readonly tips = computed(() => tipsFor(this.tools()));

@@ -168,7 +168,7 @@ export class BrivelMailService {
     if (!reason) return '';
     const key = `clubTools.mail.reasons.${reason}`;
     const text = this.language.text(key);
-    return text === key ? this.language.said(reason) : text;
+    return text === key ? this.language.translateServerMessage(reason) : text;
   }
 
   private itemOf(row: EmailEventStat): MailEventItem {

@@ -45,8 +45,8 @@ const both = (path: string): PageLink => ({
   appPath: `/app/manage/${path}`,
   desktopPath: `/app/manage/md/${path}`,
 });
-const setsUp = ({ setsUpClub }: Rights) => setsUpClub;
-const collects = ({ editsProducts }: Rights) => editsProducts;
+const setsUp = ({ canSetUpClub }: Rights) => canSetUpClub;
+const collects = ({ canEditProducts }: Rights) => canEditProducts;
 const leads = ({ clubAdmin, sectionManager }: Rights) => clubAdmin || sectionManager;
 
 /** All tools for a club's administration, as its first page lists them. */
@@ -62,7 +62,7 @@ export const clubTools: ClubTool[] = [
     (rights) => (rights.clubAdmin && !rights.noTeamAdmin) || rights.sectionManager || rights.isSafeguarding,
     both('membersCenter'),
   ),
-  tool('selectionManager', 'people', 'shirt-outline', ({ picksTeams }) => picksTeams, {
+  tool('selectionManager', 'people', 'shirt-outline', ({ canPickTeams }) => canPickTeams, {
     appPath: '/app/manage/selectionManager',
   }),
   tool('clubRoles', 'people', 'ribbon-outline', setsUp, both('clubRoles')),
@@ -85,7 +85,7 @@ export const clubTools: ClubTool[] = [
     'paymentCenter',
     'finances',
     'wallet-outline',
-    ({ keepsMoney, keepsSectionMoney }) => keepsMoney || keepsSectionMoney,
+    ({ canManagePayments, canManageSectionPayments }) => canManagePayments || canManageSectionPayments,
     both('paymentCenter'),
   ),
   tool('products', 'finances', 'pricetags-outline', collects, both('products')),
@@ -96,7 +96,7 @@ export const clubTools: ClubTool[] = [
     'xero',
     'finances',
     'calculator-outline',
-    ({ clubAdmin, keepsMoney }) => clubAdmin || keepsMoney,
+    ({ clubAdmin, canManagePayments }) => clubAdmin || canManagePayments,
     both('xero'),
   ),
 
@@ -147,8 +147,8 @@ export const clubTools: ClubTool[] = [
 ];
 
 /** Who has few tools finds them under "People", so that group explains itself. */
-export const opensPeople = ({ isTreasurer, editsProducts, setsUpClub }: Rights): boolean =>
-  !isTreasurer && !(editsProducts && setsUpClub);
+export const opensPeople = ({ isTreasurer, canEditProducts, canSetUpClub }: Rights): boolean =>
+  !isTreasurer && !(canEditProducts && canSetUpClub);
 
 /** The one that stands beside the others at an address. */
 export function toolAt(url: string): ToolName | undefined {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubRewardsService } from '@app/fundraising/data/club-rewards.service';
-import { webAddressOf } from '@app/platform/data/addresses';
+import { toWebUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { FilesService } from '@app/platform/data/files.service';
@@ -45,7 +45,7 @@ export class DeveloperToolsService {
           text: 'clubTools.developer.update',
           role: 'go',
           handler: ({ microSiteUrl: typed }: LotteryFields) => {
-            const isRight = !typed.trim() || !!webAddressOf(typed);
+            const isRight = !typed.trim() || !!toWebUrl(typed);
             if (!isRight) void this.toasts.presentToast('clubAdverts.badLink');
             return isRight;
           },
@@ -59,7 +59,7 @@ export class DeveloperToolsService {
     await this.rewards.saveLottery(club, {
       live: values.live === 'true',
       tickets: Number(values.tickets),
-      microSiteUrl: webAddressOf(values.microSiteUrl) ?? '',
+      microSiteUrl: toWebUrl(values.microSiteUrl) ?? '',
     });
   }
 

@@ -4,7 +4,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
@@ -21,7 +21,7 @@ export class ManageService {
   private readonly childOpen = new BehaviorSubject('');
   private readonly productNews = new BehaviorSubject<ProductNews[] | undefined>(undefined);
   private readonly sitesProductNews = new BehaviorSubject<ProductNews[] | undefined>(undefined);
-  private readonly clubOverviewData = new BehaviorSubject<Known<ClubOverview>>(undefined);
+  private readonly clubOverviewData = new BehaviorSubject<Loadable<ClubOverview>>(undefined);
   private lastClub = '';
 
   /** The tool that stands open beside the administration's first page; empty for none. */
@@ -41,7 +41,7 @@ export class ManageService {
   }
 
   /** What the club took in and who uses the app. */
-  loadClubOverview(club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Observable<Known<ClubOverview>> {
+  loadClubOverview(club: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Observable<Loadable<ClubOverview>> {
     if (club.club && (!this.clubOverviewData.value || this.lastClub !== club.club)) {
       this.lastClub = club.club;
       this.clubOverviewData.next(undefined);

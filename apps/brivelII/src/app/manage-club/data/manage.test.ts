@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { HttpService } from '@app/platform/data/http.service';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { ClubOverview } from '@common/wire/manage-club';
 import { delay, of, throwError } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -14,7 +14,7 @@ it('shows the figures of yesterday until today’s are counted, and never one cl
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const manage = TestBed.inject(ManageService);
-  const shown: Known<ClubOverview>[] = [];
+  const shown: Loadable<ClubOverview>[] = [];
   vi.spyOn(console, 'warn').mockReturnValue();
   const [saltmarsh, other] = ['saltmarsh', 'tern'].map((club) => device.world.clubs.get(club)!);
   const prepared = JSON.stringify(preparedOverview(device.world, 'saltmarsh'));

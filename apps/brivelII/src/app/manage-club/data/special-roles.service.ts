@@ -8,7 +8,7 @@ import { markup, type Markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { fullName, isDeletedMember } from '@common/members';
-import { setsUpClub } from '@common/rights';
+import { canSetUpClub } from '@common/rights';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { firstValueFrom } from 'rxjs';
 import { accessesOf, besidePost, type RoleChoice, specialRoles } from './club-roles';
@@ -40,7 +40,7 @@ export class SpecialRolesService {
       return undefined;
     }
     if (changes && !promotes) return this.demote(contact, { isWebmaster, clubAccesses: accessesOf(choice) });
-    const isLimited = !changes && setsUpClub(contact) && !!role?.access?.noClubAdmin;
+    const isLimited = !changes && canSetUpClub(contact) && !!role?.access?.noClubAdmin;
     if (isLimited && !(await this.mayLimit(contact, role.ref))) return undefined;
     const saved = await this.finishSave(contact, choice, isWebmaster);
     if (!saved) {

@@ -9,7 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, bottomSheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
 import type { AlertTicker } from '@common/wire/session';
@@ -73,7 +73,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     const chosen = await this.modals.open(
       datePicker,
       { dates: this.ticker().expiry, multiple: false, proposed: false },
-      sheet,
+      bottomSheet,
     );
     if (!chosen?.date) return;
     this.change({ expiry: this.dates.fromMillis(chosen.date).endOf('day').toMillis() });
@@ -102,7 +102,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
 
   /** The notice stands at the foot of all pages. Those who don't edit the website can't publish it. */
   private async showOnSite(): Promise<void> {
-    if (!this.allowWebsite() || !this.rights().editsWebsite) return;
+    if (!this.allowWebsite() || !this.rights().canEditWebsite) return;
     const isDone = await this.sites.publishRoutes(['partial=partials/footer.ejs']);
     await this.toasts.presentToast(isDone ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');
   }

@@ -1,10 +1,10 @@
 import { Component, computed, DestroyRef, ElementRef, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { ReadableError } from '@app/platform/data/readable-error';
-import { guardScreen } from '@app/platform/data/reload';
+import { UserFacingError } from '@app/platform/data/readable-error';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -87,9 +87,9 @@ export class ClubAdvertsPage {
   });
 
   constructor() {
-    guardScreen(() => this.editingAdvert() && this.isChanged, this);
+    guardUnsavedChanges(() => this.editingAdvert() && this.isChanged, this);
     // What was written for one club is nothing for the next.
-    this.account.clubService.eachClub
+    this.account.clubService.currentClubChanges
       .pipe(skip(1), takeUntilDestroyed())
       .subscribe(() => this.editingAdvert.set(false));
     // The server goes on working at a file that has arrived.
@@ -160,7 +160,9 @@ export class ClubAdvertsPage {
       else if (isStillIt()) this.change({ clubMedia });
     } catch (error) {
       console.warn('No picture for the advert', error);
-      void this.toasts.presentToast(error instanceof ReadableError ? error.message : 'clubAdverts.notTaken');
+      void this.toasts.presentToast(
+        error instanceof UserFacingError ? error.message : 'clubAdverts.notTaken',
+      );
     } finally {
       if (isStillIt()) this.uploading.set(undefined);
     }
@@ -224,5 +226,5 @@ function webAddress(text: string): string | undefined {
   const address = text.trim();
   if (!address) return undefined;
   const url = /^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`;
-  return /^https?:\/\/[^/\s]+\.[^/\s]+/i.test(url) ? outsideAddress(url) : undefined;
+  return /^https?:\/\/[^/\s]+\.[^/\s]+/i.test(url) ? toExternalUrl(url) : undefined;
 }

@@ -5,12 +5,12 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { isDeletedMember, isWaiting } from '@common/members';
@@ -24,7 +24,7 @@ import { editClubRoles } from '../manage-club.screens';
 /** Who runs the club, and what they may do. */
 @Component({
   selector: 'app-club-officers',
-  imports: [ionic, KnownComponent, StandardHeaderComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, LoadingStateComponent, StandardHeaderComponent, TranslatePipe, UserImageComponent],
   templateUrl: './club-officers.page.html',
   styleUrl: './club-officers.page.css',
 })
@@ -72,7 +72,7 @@ export class ClubOfficersPage {
   }
 
   protected async edit(contact: Contact): Promise<void> {
-    await this.modals.open(editClubRoles, { contact }, panel);
+    await this.modals.open(editClubRoles, { contact }, sidePanel);
   }
 
   protected readonly clear = new Task(async (contact: Contact) => {

@@ -7,11 +7,11 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
@@ -19,7 +19,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { twitterSearch } from '@app/shared/shared.screens';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { CRICKET } from '@common/scores';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -32,7 +32,7 @@ type Consent = 'photo' | 'publication';
 /** What holds for the whole club: its season, consents, newsfeed, currency and handle. */
 @Component({
   selector: 'app-edit-club-details',
-  imports: [ionic, InvalidDirective, KnownComponent, TranslatePipe],
+  imports: [ionic, InvalidDirective, LoadingStateComponent, TranslatePipe],
   templateUrl: './edit-club-details.page.html',
 })
 export class EditClubDetailsPage {
@@ -61,7 +61,7 @@ export class EditClubDetailsPage {
   protected readonly consents: Consent[] = ['photo', 'publication'];
 
   protected readonly clubSeasons = resource({
-    params: stable(() => this.currentClub().club),
+    params: shallowEqualComputed(() => this.currentClub().club),
     loader: () => this.cps.getAllClubSeasons({ emptyOffline: true }),
   });
   private readonly specs = resource({ loader: () => this.currencies.getOtherCountrySpecs() });
@@ -99,7 +99,7 @@ export class EditClubDetailsPage {
   protected readonly cantSave = computed(() => this.notChanged() || this.dayIsWrong());
 
   constructor() {
-    guardScreen(() => !this.notChanged(), this);
+    guardUnsavedChanges(() => !this.notChanged(), this);
   }
 
   ionViewWillEnter(): void {

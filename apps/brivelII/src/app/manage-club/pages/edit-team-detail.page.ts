@@ -17,7 +17,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -25,7 +25,7 @@ import { ColorPickerComponent } from '@app/shared/components/color-picker.compon
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { cameFrom } from '@app/shared/data/way-back';
+import { wasOpenedFrom } from '@app/shared/data/way-back';
 import { formatSelection } from '@app/shared/format-selection';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -33,7 +33,7 @@ import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { mailNameOf } from '@common/mail-name';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -149,14 +149,14 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   constructor() {
     super();
     this.actions.record('editGroup/Team');
-    guardScreen(() => !this.notChanged(), this);
+    guardUnsavedChanges(() => !this.notChanged(), this);
   }
 
   ionViewWillLeave(): void {
     this.manage.setChildOpen('');
   }
 
-  protected override mayLeave(): Promise<boolean> {
+  protected override canLeave(): Promise<boolean> {
     return this.canDeactivate();
   }
 
@@ -269,7 +269,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const question = [text('deleteQuestion', { teamName }), count && text('deletesEvents', { count })];
     if (!(await this.alerts.confirm('clubTools.team.delete', question.filter(Boolean).join(' '), 'Delete')))
       return;
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const members = await this.loader.withLoader(() => this.utils.checkEmpty(this.id(), labels));
     // Nobody may fall out of the club because the list of its members was missing.
     if (!members) return;
@@ -309,7 +309,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   protected async leave(): Promise<void> {
     if (this.createTeamModal()) return this.close();
     const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}editTeams`;
-    if (this.id() < 0 && cameFrom(this.router, list)) return this.navigation.back();
+    if (this.id() < 0 && wasOpenedFrom(this.router, list)) return this.navigation.back();
     await this.navigation.navigateBack(list);
   }
 }

@@ -10,14 +10,14 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
@@ -46,7 +46,7 @@ const PAGE = 50;
     CoversPageDirective,
     DateTimePipe,
     DependantInEventComponent,
-    KnownComponent,
+    LoadingStateComponent,
     ReasonPipe,
     SafePipe,
     StandardHeaderComponent,
@@ -79,10 +79,10 @@ export class EmailReportsPage {
   private readonly emails = signal<ForwardedEmail[] | undefined>(undefined);
   protected readonly hasMore = signal(false);
   protected readonly viewEmailList = computed(() => {
-    const wanted = foldText(this.search().trim());
+    const wanted = normaliseForSearch(this.search().trim());
     return this.emails()?.filter(({ subject, toUserName = '', userAccountId }) => {
       const { firstName = '', lastName = '' } = this.contactMap().get(userAccountId) ?? {};
-      return foldText(`${subject} ${toUserName} ${firstName} ${lastName}`).includes(wanted);
+      return normaliseForSearch(`${subject} ${toUserName} ${firstName} ${lastName}`).includes(wanted);
     });
   });
   protected readonly hasSpamComplaints = computed(
@@ -139,7 +139,7 @@ export class EmailReportsPage {
 
   constructor() {
     inject(ClubService)
-      .eachClub.pipe(takeUntilDestroyed())
+      .currentClubChanges.pipe(takeUntilDestroyed())
       .subscribe(() => {
         this.emails.set(undefined);
         this.hasMore.set(false);
@@ -250,7 +250,7 @@ export class EmailReportsPage {
     if (way === 'info') this.reason(tap, item);
     if (!member) return;
     const { userAccountId: contactId } = member;
-    if (way === 'view') await this.modals.open(contactDetail, { contactId }, panel);
+    if (way === 'view') await this.modals.open(contactDetail, { contactId }, sidePanel);
     if (way === 'chat') await this.chats.findAndOpenStandardChat(contactId, true);
   }
 
@@ -285,7 +285,7 @@ export class EmailReportsPage {
       this.isChosen(item) ? (this.contactMap().get(item.userAccountId ?? 0) ?? []) : [],
     );
     const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
-    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, panel);
+    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, sidePanel);
     this.stopChase();
   }
 

@@ -25,7 +25,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubOverviewComponent } from '../components/club-overview.component';
@@ -87,7 +87,7 @@ export class ManageClubPage {
   });
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly rights = toSignal(inject(RightsService).known);
+  protected readonly rights = toSignal(inject(RightsService).loadedRights);
   /** The group that says more about its tools. */
   protected readonly openMenu = signal<ToolGroup | ''>('');
   protected readonly reelsOpen = signal(true);
@@ -105,14 +105,14 @@ export class ManageClubPage {
       .filter((group) => group.tools.length);
   });
   protected readonly showsOverview = computed(() => {
-    const { clubAdmin = false, keepsMoney = false } = this.rights() ?? {};
-    return this.isLarge() && !this.child() && (clubAdmin || keepsMoney);
+    const { clubAdmin = false, canManagePayments = false } = this.rights() ?? {};
+    return this.isLarge() && !this.child() && (clubAdmin || canManagePayments);
   });
   /** The tools that are there, whatever their group. */
   protected readonly tools = computed<ReadonlySet<ToolName>>(
     () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
   );
-  protected readonly currentSeason = signal<Known<ClubSeason | null>>(undefined);
+  protected readonly currentSeason = signal<Loadable<ClubSeason | null>>(undefined);
   private readonly marks = toSignal(inject(UserMarksService).marks);
   private readonly isNew = (name: string) =>
     !!this.marks() && !this.marks()?.actions.some((action) => action.name === name);

@@ -38,7 +38,7 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
   private readonly tools = viewChild(ManageClubPage);
 
   private readonly isCramped = toSignal(inject(ResolutionService).isCramped, { requireSync: true });
-  private readonly rights = toSignal(inject(RightsService).known);
+  private readonly rights = toSignal(inject(RightsService).loadedRights);
   /** Managers write to their team, and administer nothing else. */
   protected readonly hasTools = computed(() => {
     const rights = this.rights();

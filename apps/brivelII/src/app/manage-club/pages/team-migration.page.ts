@@ -133,11 +133,11 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
   });
 
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return !this.doMove.running();
   }
 
-  protected override leftWith(): { changes: number } {
+  protected override resultOnDismiss(): { changes: number } {
     return { changes: this.changes };
   }
 

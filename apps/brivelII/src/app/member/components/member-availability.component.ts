@@ -5,7 +5,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { answerNow, isSelected } from '@common/events';
+import { currentResponse, isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -59,7 +59,7 @@ export class MemberAvailabilityComponent {
       No: { name: 'no', icon: 'close', style: 'no' },
       Maybe: { name: 'maybe', icon: 'help-outline', style: 'maybe' },
     };
-    const answer = answerNow(eventUserStatus);
+    const answer = currentResponse(eventUserStatus);
     if (answer && answer in signs) return signs[answer as keyof typeof signs];
     const viewed = (eventUserStatus?.lastViewedDate ?? -1) > 0;
     return { name: viewed ? 'viewed' : 'unseen', icon: viewed ? 'eye-outline' : '', style: 'open' };

@@ -11,9 +11,9 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf, fullName } from '@common/members';
-import { choicesOf, MEDICAL, namedIn } from '@common/registration-options';
-import { isOutdated, yesOrWords } from '@common/registration-questions';
-import { within } from '@common/wait';
+import { choicesOf, MEDICAL_TAG, splitAnswer } from '@common/registration-options';
+import { answerText, hasOutdatedAnswer } from '@common/registration-questions';
+import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -55,7 +55,7 @@ export class MemberDataComponent {
   protected readonly isMedical = computed(() => this.section() === 'isMedical');
   protected readonly sections = computed(() => {
     const answers = this.contact().registrationOptions?.answers ?? [];
-    const shown = answers.filter(({ tag }) => (tag === MEDICAL) === this.isMedical());
+    const shown = answers.filter(({ tag }) => (tag === MEDICAL_TAG) === this.isMedical());
     return [...new Set(shown.map(({ tag }) => tag))].map((heading) => ({
       heading,
       questions: shown.filter(({ tag }) => tag === heading),
@@ -100,15 +100,15 @@ export class MemberDataComponent {
     return (!this.editing() && isPhone && value?.textValue) || '';
   }
 
-  protected readonly isOutdated = isOutdated;
+  protected readonly hasOutdatedAnswer = hasOutdatedAnswer;
 
   /** Plain text: people wrote it. */
   protected printedAnswer(question: RegistrationOption): string {
     const { type, value } = question;
     const text = (key: string, names = {}) => this.language.text(key, names);
     if (!value) return text('memberData.unanswered');
-    if (type === 'BOOLEAN' || isOutdated(question)) {
-      const said = yesOrWords(question, value, (is) => text(is ? 'regForms.yes' : 'regForms.no'));
+    if (type === 'BOOLEAN' || hasOutdatedAnswer(question)) {
+      const said = answerText(question, value, (is) => text(is ? 'regForms.yes' : 'regForms.no'));
       return said || text('memberData.unanswered');
     }
     if (type === 'DECLARATION') {
@@ -118,7 +118,7 @@ export class MemberDataComponent {
       return text('memberData.confirmed', { name: by ? fullName(by) : '', date });
     }
     const answer = value.textValue ?? '';
-    const listed = type === 'MULTInMULTIANSWER' && namedIn(answer, choicesOf(question)).join(', ');
+    const listed = type === 'MULTInMULTIANSWER' && splitAnswer(answer, choicesOf(question)).join(', ');
     return listed || answer || text('memberData.unanswered');
   }
 
@@ -126,7 +126,7 @@ export class MemberDataComponent {
     if (answered !== question) {
       const saving = this.registration.saveRegAnswer(answered);
       // Without a connection it waits on the device, and shows as not sent.
-      if ((await within(saving, PATIENCE)) === undefined) {
+      if ((await withTimeout(saving, PATIENCE)) === undefined) {
         this.editing.set(0);
         void saving.then((saved) => (saved ? this.saved(saved) : undefined));
         return;

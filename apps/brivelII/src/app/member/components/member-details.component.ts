@@ -6,14 +6,14 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent, sharesWithCricketBoard } from '@app/contacts/data/governing-bodies';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { countryIn } from '@app/shared/data/country-names';
+import { localisedCountryName } from '@app/shared/data/country-names';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { clubMembershipOf, readGender } from '@common/members';
+import { clubMembershipOf, parseGender } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { CheckboxCustomEvent, ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -90,13 +90,13 @@ export class MemberDetailsComponent {
   });
 
   /** The word that the sport uses. */
-  protected readonly genderOf = readGender;
+  protected readonly genderOf = parseGender;
   protected readonly genderOrSex = computed(
     () => this.view.currentClub().registrationSettings?.genderOrSex ?? 'gender',
   );
   protected readonly address = computed(() => {
     const { address1, address2, city, state, postCode, country = '' } = this.view.contact()?.address ?? {};
-    const name = countryIn(this.language, country);
+    const name = localisedCountryName(this.language, country);
     return [address1, address2, city, state, postCode, name].filter(Boolean).join(', ');
   });
 

@@ -12,7 +12,7 @@ import type {
 } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { answerNow, isDrafted, isSelected } from '@common/events';
+import { currentResponse, isDraftSelected, isSelected } from '@common/events';
 import { labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -58,8 +58,8 @@ export class MemberSelectionComponent {
       .filter(({ entries }) => entries.length),
   );
   private readonly labels = computed(() => labelsById(this.contactLabels()));
-  protected readonly answerNow = answerNow;
-  protected readonly isDraft = (eventUser: EventUser) => isDrafted(eventUser) && !isSelected(eventUser);
+  protected readonly currentResponse = currentResponse;
+  protected readonly isDraft = (eventUser: EventUser) => isDraftSelected(eventUser) && !isSelected(eventUser);
 
   constructor() {
     effect(() => this.paneMessages.hasNotedMoves.set(this.pending().length > 0));
@@ -86,7 +86,7 @@ export class MemberSelectionComponent {
   }
 
   protected removeSelection({ event, eventUser }: SelectionEntry): void {
-    this.note('unselected', event, undefined, { fromDraft: isDrafted(eventUser) });
+    this.note('unselected', event, undefined, { fromDraft: isDraftSelected(eventUser) });
   }
 
   protected removeInvite({ event }: SelectionEntry): void {
@@ -120,7 +120,7 @@ export class MemberSelectionComponent {
     const entry = [...invited, ...selections].find(
       (one) => one.event.eventFixtureId === event.eventFixtureId,
     );
-    return answerNow(inviteUser ?? entry?.eventUser) ?? '';
+    return currentResponse(inviteUser ?? entry?.eventUser) ?? '';
   }
 
   private note(

@@ -8,7 +8,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { fullName, guardiansOf, inCareOf, isDeletedMember, relativeIds } from '@common/members';
+import { dependantIdsOf, fullName, guardianIdsOf, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { leftWithoutChildren } from './member-page';
 
@@ -107,12 +107,12 @@ export class MassDeleteService {
     const { addressBookId } = this.book.currentClub;
     const [member] = await this.book.getMissingContact(userAccountId, true);
     if (!member) return 'unknown';
-    for (const id of inCareOf(member, addressBookId)) {
+    for (const id of dependantIdsOf(member, addressBookId)) {
       if (gone.has(id)) continue;
       const [child] = await this.book.getMissingContact(id, true);
       if (!child) return 'unknown';
       if (isDeletedMember(child)) continue;
-      const others = guardiansOf(child, addressBookId).filter(
+      const others = guardianIdsOf(child, addressBookId).filter(
         (other) => other !== userAccountId && !gone.has(other),
       );
       if (!(await this.isAnyThere(others))) return 'onlyGuardian';

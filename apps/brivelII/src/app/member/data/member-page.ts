@@ -1,10 +1,10 @@
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import {
-  guardiansOf,
-  inCareOf,
+  dependantIdsOf,
+  guardianIdsOf,
+  isAdultMember,
   isDeletedMember,
   isLive,
-  isOfAge,
   labelsById,
   relativeIds,
 } from '@common/members';
@@ -71,7 +71,7 @@ export function availabilityByTeam(
   const group = (kind: EventFixture['eventType'], teamOf: (event: EventFixture) => number | undefined) => {
     const groups = new Map<number | undefined, TeamEvents>();
     for (const event of events) {
-      if (event.eventType !== kind || !isLiveEvent(event) || isGuardian(event)) continue;
+      if (event.eventType !== kind || !isExistingEvent(event) || isGuardian(event)) continue;
       const id = teamOf(event);
       const known = groups.get(id);
       if (known) known.events.push(event);
@@ -93,16 +93,16 @@ export function mailRecipients(
   contact: Contact,
   find: (userAccountId: number) => Contact | undefined,
 ): Contact[] {
-  const guardians = guardiansOf(contact, contact.addressBookId).flatMap((id) => find(id) ?? []);
-  return isOfAge(contact) ? [contact, ...guardians] : [...guardians, contact];
+  const guardians = guardianIdsOf(contact, contact.addressBookId).flatMap((id) => find(id) ?? []);
+  return isAdultMember(contact) ? [contact, ...guardians] : [...guardians, contact];
 }
 
 /** The children who would be left without anybody to answer for them. */
 export function leftAlone(contact: Contact, find: (userAccountId: number) => Contact | undefined): Contact[] {
-  return inCareOf(contact, contact.addressBookId)
+  return dependantIdsOf(contact, contact.addressBookId)
     .flatMap((id) => find(id) ?? [])
     .filter((child) => {
-      const others = guardiansOf(child, contact.addressBookId).filter(
+      const others = guardianIdsOf(child, contact.addressBookId).filter(
         (id) => id !== contact.userAccountId && !isGone(find(id)),
       );
       return !isDeletedMember(child) && !others.length;

@@ -7,19 +7,19 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import {
   ageGroupOf,
   ageOf,
   fullName,
+  isAdultMember,
   isDeclined,
   isDeletedMember,
   isLive,
-  isOfAge,
   isWaiting,
   relativeIds,
 } from '@common/members';
-import { MEDICAL } from '@common/registration-options';
+import { MEDICAL_TAG } from '@common/registration-options';
 import { filterQuestions, sectionsOf } from '@common/registration-questions';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
@@ -72,13 +72,13 @@ export class MemberViewService {
       relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).includes(this.contactId()),
   );
   /** An administrator of the club, whoever the member is. Some look after other things than members. */
-  readonly isVoucherAdministrator = computed(() => this.rights().keepsMembers);
+  readonly isVoucherAdministrator = computed(() => this.rights().canManageMembers);
   /** An administrator who also reads the answers that are kept from team managers. */
-  readonly seesAllDetails = computed(() => this.rights().seesAllDetails);
+  readonly seesAllDetails = computed(() => this.rights().canSeeAllDetails);
   /** Makes others administrators. */
-  readonly givesRights = computed(() => this.rights().setsUpClub);
+  readonly givesRights = computed(() => this.rights().canSetUpClub);
   /** Of the member's payments; some officers are kept from the club's money. */
-  readonly keepsMoney = computed(() => this.rights().keepsMoney);
+  readonly canManagePayments = computed(() => this.rights().canManagePayments);
   readonly isSupport = computed(() => this.currentClub().club === 'support');
 
   private readonly me = toSignal(inject(UserAccountService).member);
@@ -101,7 +101,7 @@ export class MemberViewService {
   readonly isMinor = computed(() => ageGroupOf(this.contact() ?? {}) === 'under18');
   private readonly isOfAge = computed(() => {
     const contact = this.contact();
-    return !!contact && isOfAge(contact);
+    return !!contact && isAdultMember(contact);
   });
   /** Whoever manages a child reaches the guardians, not the child. */
   readonly showsReach = computed(() => this.isOwner() || (this.isManager() && this.isOfAge()));
@@ -155,7 +155,7 @@ export class MemberViewService {
   readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.seesAllDetails());
   /** Fresh at every opening, and in memory only: they may say what somebody is allergic to. */
   private readonly asking = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const ready = this.contact() && !this.isDeleted() && this.seesAnswers() && this.currentLabels()?.length;
       const { club, editedRegistrationOptions: edited } = this.currentClub();
       return ready ? { id: this.contactId(), club, edited } : undefined;
@@ -211,7 +211,7 @@ export class MemberViewService {
       }
     );
   });
-  readonly hasEmergency = computed(() => !!this.answers()?.some(({ tag }) => tag === MEDICAL));
+  readonly hasEmergency = computed(() => !!this.answers()?.some(({ tag }) => tag === MEDICAL_TAG));
 
   refreshAnswers(): void {
     this.asking.reload();

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive, labelsById } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import { allocateUser } from '../member.screens';
@@ -37,7 +37,7 @@ export class TeamQuestionService {
   /** They play somewhere in the club, but on no team yet. */
   private async isWithoutTeam({ addressLabels: [first, ...others] }: Contact): Promise<boolean> {
     if (!first || !isLive(first) || first.clubRole.name !== 'Player') return false;
-    const labels = labelsById(await firstKnown(this.labels.currentContactLabels));
+    const labels = labelsById(await firstDefinedValue(this.labels.currentContactLabels));
     const isTeam = ({ contactLabelId }: AddressLabel) => !!labels.get(contactLabelId)?.displayTeam;
     // Some clubs have no teams at all.
     const hasTeams = [...labels.values()].some((label) => label.displayTeam && isLive(label));

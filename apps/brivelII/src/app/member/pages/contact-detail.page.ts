@@ -27,14 +27,14 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import type { MemberSelections } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
-import { guardiansOf, isLive, isWaiting } from '@common/members';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
+import { guardianIdsOf, isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
@@ -174,7 +174,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   /** Whom a child brings that has a guardian in the club would answer for nobody. */
   protected readonly addsFamily = computed(() => {
     const { view } = this;
-    const guardians = guardiansOf(view.contact() ?? {}, view.currentClub().addressBookId);
+    const guardians = guardianIdsOf(view.contact() ?? {}, view.currentClub().addressBookId);
     const isCared = view.myAccount() && view.isMinor() && guardians.length > 0;
     return this.canAddFamily && view.isOwner() && !isCared;
   });
@@ -230,7 +230,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     if (source === 'teamPayments' || source === 'paymentsCenter') return true;
     const byRight = this.view.inAdminCentre() || source === 'eventDetail';
     const { view } = this;
-    return byRight && view.isVoucherAdministrator() && (view.keepsMoney() || view.isOwner());
+    return byRight && view.isVoucherAdministrator() && (view.canManagePayments() || view.isOwner());
   });
 
   private readonly labelService = inject(ContactLabelService);
@@ -399,7 +399,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       await this.stack.push(await editContact(), { contactId: userAccountId });
       return;
     }
-    await this.modals.open(editContact, { contactId: userAccountId }, panel);
+    await this.modals.open(editContact, { contactId: userAccountId }, sidePanel);
     this.drawAfresh();
   }
 
@@ -484,7 +484,7 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   protected async onCancel(): Promise<void> {
     const hasMoves = this.view.adminSource() === 'selectionManager' && this.paneMessages.hasNotedMoves();
-    if (hasMoves && !(await this.alerts.confirmLoss())) return;
+    if (hasMoves && !(await this.alerts.confirmDiscard())) return;
     const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];
     const isBesideTable = tables.includes(this.view.adminSource());
     if (this.view.adminView() && isBesideTable) {
@@ -514,6 +514,6 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   private panel(name: 'payments' | 'stats' | 'fitness') {
     const load: Panel | undefined = this.slots.find((slot) => slot[name])?.[name];
-    return load ? pagePart(load) : signal(undefined).asReadonly();
+    return load ? lazySignal(load) : signal(undefined).asReadonly();
   }
 }

@@ -13,7 +13,7 @@ import { DateInputComponent } from '@app/shared/components/date-input.component'
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { countryIn } from '@app/shared/data/country-names';
+import { localisedCountryName } from '@app/shared/data/country-names';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { mailValidator } from '@app/shared/data/validators';
@@ -24,8 +24,8 @@ import { ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, type PasswordProof, proofOf, stays } from '@app/sign-up/sign-up.screens';
-import { countryOf } from '@common/countries';
-import { birthdayToDay, genders, guardiansOf, isDeletedMember, readGender } from '@common/members';
+import { countryByCode } from '@common/countries';
+import { birthdayToIsoDate, genders, guardianIdsOf, isDeletedMember, parseGender } from '@common/members';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -110,7 +110,7 @@ export class EditContactComponent extends FormScreen<void> {
     { initialValue: false },
   );
   private readonly country = signal('');
-  protected readonly countryName = computed(() => countryIn(this.language, this.country()));
+  protected readonly countryName = computed(() => localisedCountryName(this.language, this.country()));
 
   protected readonly save = new Task(async (opened: Contact) => {
     const contact = await this.latest(opened);
@@ -134,7 +134,7 @@ export class EditContactComponent extends FormScreen<void> {
   }
 
   protected async chooseCountry(): Promise<void> {
-    const first = this.preferredCountries.flatMap((code) => countryOf(code)?.id ?? []);
+    const first = this.preferredCountries.flatMap((code) => countryByCode(code)?.id ?? []);
     const country = await this.modals.open(chooseCountry, { first });
     if (!country) return;
     this.theForm.controls.country.markAsDirty();
@@ -143,7 +143,7 @@ export class EditContactComponent extends FormScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    if (await this.mayLeave()) await this.leave();
+    if (await this.canLeave()) await this.leave();
   }
 
   private async leave(): Promise<void> {
@@ -169,7 +169,7 @@ export class EditContactComponent extends FormScreen<void> {
     // Without it they could never sign in again.
     const signsIn = !!contact.email && !contact.address.contactAccount;
     // Parents often type their own for a child, but it signs only one of them in. A club may have entered both with it.
-    const parents = guardiansOf(contact, contact.addressBookId).flatMap(
+    const parents = guardianIdsOf(contact, contact.addressBookId).flatMap(
       (id) => this.book.getContactSync(id, true) ?? [],
     );
     const parentsEmails = parents
@@ -201,11 +201,11 @@ export class EditContactComponent extends FormScreen<void> {
     this.theForm.reset(values);
     this.country.set(values.country);
     // Whoever is reached there takes the member's place, with all that they may do.
-    const isFamily = [contact.userAccountId, ...guardiansOf(contact, contact.addressBookId)].includes(
+    const isFamily = [contact.userAccountId, ...guardianIdsOf(contact, contact.addressBookId)].includes(
       userAccountId,
     );
     const { email, phone } = this.theForm.controls;
-    if (isFamily || this.rights.rights().seesAllDetails) return;
+    if (isFamily || this.rights.rights().canSeeAllDetails) return;
     for (const control of [email, phone]) control.disable();
   }
 
@@ -216,15 +216,15 @@ export class EditContactComponent extends FormScreen<void> {
       lastName: contact.lastName,
       email: contact.email,
       phone: mobiles[0]?.number,
-      dob: birthdayToDay(contact.dob),
-      gender: readGender(contact.gender),
+      dob: birthdayToIsoDate(contact.dob),
+      gender: parseGender(contact.gender),
       occupation: contact.occupation,
       address1: address.address1 ?? '',
       address2: address.address2 ?? '',
       city: address.city ?? '',
       state: address.state ?? '',
       postCode: address.postCode ?? '',
-      country: country.length === 2 ? (countryOf(country)?.name ?? country) : country,
+      country: country.length === 2 ? (countryByCode(country)?.name ?? country) : country,
     };
   }
 

@@ -17,7 +17,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
-import { guardiansOf, isLive } from '@common/members';
+import { guardianIdsOf, isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -115,7 +115,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   });
   protected readonly guardianDetails = computed(() => {
     const { userAccountId, addressBookId } = this.member();
-    const answering = guardiansOf(this.member(), addressBookId);
+    const answering = guardianIdsOf(this.member(), addressBookId);
     return this.view.guardians().map((guardian) => ({
       guardian,
       hasNoRights: !answering.includes(guardian.userAccountId),
@@ -171,7 +171,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     this.tell();
   }
 
-  protected override leftWith(): Contact | undefined {
+  protected override resultOnDismiss(): Contact | undefined {
     return this.inModal() ? this.member() : undefined;
   }
 

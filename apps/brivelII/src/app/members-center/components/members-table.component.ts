@@ -19,7 +19,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup, markup } from '@app/platform/data/markup';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CountPipe } from '@app/platform/pipes/count.pipe';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
@@ -36,15 +36,15 @@ import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
 import {
   ageOf,
+  birthdayOrEmpty,
+  dependantIdsOf,
   fullName,
-  givenBirthday,
-  guardiansOf,
-  inCareOf,
+  guardianIdsOf,
   isAdult,
   isDeletedMember,
   isLive,
   isWaiting,
-  readGender,
+  parseGender,
 } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -187,7 +187,7 @@ export class MembersTableComponent implements OnInit {
   private entered = '';
 
   constructor() {
-    guardScreen(() => this.editor.membersChanges() > 0);
+    guardUnsavedChanges(() => this.editor.membersChanges() > 0);
     effect(() => {
       const { club } = this.table.currentClub();
       if (club) untracked(() => void this.enter(club));
@@ -229,7 +229,7 @@ export class MembersTableComponent implements OnInit {
       return;
     }
     this.entered = club;
-    await Promise.all([this.table.pane.begin(membersCenterSide, {}), this.table.enter()]);
+    await Promise.all([this.table.pane.setRootPage(membersCenterSide, {}), this.table.enter()]);
   }
 
   protected sortBy(sort: string): void {
@@ -246,7 +246,7 @@ export class MembersTableComponent implements OnInit {
 
   protected async selectIndividual(member: Contact): Promise<void> {
     const { table } = this;
-    if (table.isOccupied() || this.editor.mode() || !(await table.pane.mayGo())) return;
+    if (table.isOccupied() || this.editor.mode() || !(await table.pane.canLeave())) return;
     if (table.selected() === member.userAccountId) return table.selected.set(0);
     table.selected.set(0);
     if (table.ticked().has(member.userAccountId)) return;
@@ -273,7 +273,7 @@ export class MembersTableComponent implements OnInit {
   private async closeProfile(): Promise<void> {
     const { pane, selected } = this.table;
     if (!pane.shows(contactDetail) && !pane.shows(memberProfile)) return;
-    if (!(await pane.mayGo())) return;
+    if (!(await pane.canLeave())) return;
     selected.set(0);
     await pane.clear();
   }
@@ -418,10 +418,10 @@ export class MembersTableComponent implements OnInit {
     switch (column) {
       case 'dob': {
         const age = ageOf(member.dob);
-        return age === 'Unknown' ? givenBirthday(member.dob) : `${member.dob} (${age})`;
+        return age === 'Unknown' ? birthdayOrEmpty(member.dob) : `${member.dob} (${age})`;
       }
       case 'gender': {
-        const gender = readGender(member.gender);
+        const gender = parseGender(member.gender);
         return gender && say(`contactDetail.genders.${gender}`);
       }
       case 'created':
@@ -460,10 +460,10 @@ export class MembersTableComponent implements OnInit {
         .filter(({ userAccountId }) => ids.includes(userAccountId))
         .map(this.nameOf)
         .join(', ');
-    const guardians = namesOf(guardiansList, guardiansOf(member, member.addressBookId));
+    const guardians = namesOf(guardiansList, guardianIdsOf(member, member.addressBookId));
     const dependants = namesOf(
       dependantsList.map(({ contact }) => contact),
-      inCareOf(member, member.addressBookId),
+      dependantIdsOf(member, member.addressBookId),
     );
     const say = (key: string, names: string) =>
       names && this.language.text(`membersCenter.family.${key}`, { names });

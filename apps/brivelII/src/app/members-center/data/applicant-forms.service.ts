@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { fullName, guardiansOf } from '@common/members';
+import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import { isDeletedQuestion } from './form-questions';
@@ -62,7 +62,7 @@ export class ApplicantFormsService {
 
   /** By a mail to who answers for them, if anybody does. */
   private async chaseRegForm(applicant: Contact): Promise<void> {
-    const ids = guardiansOf(applicant, applicant.addressBookId);
+    const ids = guardianIdsOf(applicant, applicant.addressBookId);
     const guardians = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
     const guardian = guardians.find(({ email }) => email) ?? guardians[0];
     const name = applicant.firstName;

@@ -1,12 +1,12 @@
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import {
   ageGroupOf,
-  birthdayOf,
   fullName,
-  guardiansOf,
+  guardianIdsOf,
   isDeletedMember,
   isLive,
   isWaiting,
+  normalisedBirthday,
   relativeIds,
 } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -46,7 +46,7 @@ export function familyOf(
   { address, addressBookId, guardians }: Contact,
   find: (userAccountId: number) => Contact | undefined,
 ): { guardians: string; message: string } {
-  const found = guardiansOf({ guardians }, addressBookId).flatMap((id) => find(id) ?? []);
+  const found = guardianIdsOf({ guardians }, addressBookId).flatMap((id) => find(id) ?? []);
   const words = found.flatMap(({ firstName, address: own }) =>
     own?.waitingData?.message ? `${firstName}: ${own.waitingData.message}` : [],
   );
@@ -66,13 +66,15 @@ export function sameChild(
   applicants: readonly Contact[] = [],
 ): Contact | undefined {
   const { userAccountId, addressBookId, dob } = applicant;
-  const isBrought = ageGroupOf(applicant) === 'under18' && guardiansOf(applicant, addressBookId).length > 0;
-  const birthday = birthdayOf(dob);
+  const isBrought = ageGroupOf(applicant) === 'under18' && guardianIdsOf(applicant, addressBookId).length > 0;
+  const birthday = normalisedBirthday(dob);
   if (!birthday || !isBrought) return undefined;
-  const name = foldText(fullName(applicant));
+  const name = normaliseForSearch(fullName(applicant));
   const isNamesake = (other: Contact) =>
-    other.userAccountId !== userAccountId && !isDeletedMember(other) && foldText(fullName(other)) === name;
-  const isIt = (other: Contact) => birthdayOf(other.dob) === birthday && isNamesake(other);
+    other.userAccountId !== userAccountId &&
+    !isDeletedMember(other) &&
+    normaliseForSearch(fullName(other)) === name;
+  const isIt = (other: Contact) => normalisedBirthday(other.dob) === birthday && isNamesake(other);
   const mayBeIt = (other: Contact) =>
     lacksBirthday(other) && !relativeIds(other.dependants, addressBookId).length && isNamesake(other);
   const accepted = members.filter((member) => !isWaiting(member));

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { givenBirthday } from '@common/members';
+import { birthdayOrEmpty } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { withWholeYear } from './birthday';
 import type { MembersTableService } from './members-table.service';
@@ -35,6 +35,6 @@ export class BirthYearsService {
 }
 
 export const hasShortYear = ({ dob }: Pick<Contact, 'dob'>): boolean => {
-  const [, , year] = givenBirthday(dob).split('/');
+  const [, , year] = birthdayOrEmpty(dob).split('/');
   return !!year?.trim() && Number(year) < 100;
 };

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { daysSince } from '@app/payments/invoices/data/centre-member';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { inCareOf, isWaiting } from '@common/members';
+import { dependantIdsOf, isWaiting } from '@common/members';
 import { questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { MembersTableService } from './members-table.service';
@@ -72,6 +72,6 @@ export function unsigned(
     (member) =>
       !isWaiting(member) &&
       daysSince(member.lastActiveTimestamp, now) < LATELY &&
-      [member.userAccountId, ...inCareOf(member, member.addressBookId)].some((id) => signs(member, id)),
+      [member.userAccountId, ...dependantIdsOf(member, member.addressBookId)].some((id) => signs(member, id)),
   );
 }

@@ -1,6 +1,6 @@
 import { plain } from '@app/payments/invoices/data/row-search';
 import { isMailAddress } from '@common/mail-address';
-import { birthdayOf, fullName } from '@common/members';
+import { fullName, normalisedBirthday } from '@common/members';
 import type { Contact, NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
 import { hasMonthFirst, readBirthday } from './birthday';
@@ -243,14 +243,14 @@ export function knownRows(
   const birthdays = new Map<string, string[]>();
   for (const member of members) {
     const name = nameOf(member);
-    birthdays.set(name, [...(birthdays.get(name) ?? []), birthdayOf(member.dob)]);
+    birthdays.set(name, [...(birthdays.get(name) ?? []), normalisedBirthday(member.dob)]);
   }
   const isKnown = (row: ImportRow) => {
     const { dob, ...person } = personOf(row, columns, { sendsInvite: false, inactive: undefined });
     // A father and his son may share a name.
     return birthdays
       .get(nameOf(person))
-      ?.some((known) => !known || !birthdayOf(dob) || known === birthdayOf(dob));
+      ?.some((known) => !known || !normalisedBirthday(dob) || known === normalisedBirthday(dob));
   };
   return new Set(rows.filter(isKnown).map(({ id }) => id));
 }

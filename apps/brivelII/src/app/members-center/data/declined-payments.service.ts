@@ -6,8 +6,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { stable } from '@app/shared/stable';
-import { amountAsked, isPaidInVain, soldInVain } from '@common/invoices';
+import { shallowEqualComputed } from '@app/shared/stable';
+import { chargedAmount, isRefundable, unusablePurchases } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import { switchMap } from 'rxjs';
@@ -24,13 +24,13 @@ export class DeclinedPaymentsService {
 
   /** In words, by whom it is for. Call it where something may be injected. */
   of(declined: () => readonly Contact[]): Signal<ReadonlyMap<number, string>> {
-    const people = stable(() => declined().map(({ userAccountId }) => userAccountId));
+    const people = shallowEqualComputed(() => declined().map(({ userAccountId }) => userAccountId));
     const told = toObservable(people).pipe(switchMap((ids) => this.ask(ids)));
     return toSignal(told, { initialValue: new Map<number, string>() });
   }
 
   private async ask(userAccountIds: number[]): Promise<ReadonlyMap<number, string>> {
-    if (!userAccountIds.length || !(await this.rights.may('keepsMoney'))) return new Map();
+    if (!userAccountIds.length || !(await this.rights.hasAnyRight('canManagePayments'))) return new Map();
     const history = this.wss.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
     const [answer, seasons] = await Promise.all([
       this.requests.quietly(history),
@@ -39,10 +39,10 @@ export class DeclinedPaymentsService {
     if (!answer || !seasons) return new Map();
     return new Map(
       userAccountIds.flatMap((id) => {
-        const paid = soldInVain(answer.stripeInvoices, id, seasons).filter(isPaidInVain);
+        const paid = unusablePurchases(answer.stripeInvoices, id, seasons).filter(isRefundable);
         const [first] = paid;
         if (!first) return [];
-        const amount = this.money.format(sumOf(paid.map(amountAsked)), first.currency);
+        const amount = this.money.format(sumOf(paid.map(chargedAmount)), first.currency);
         return [[id, this.language.text('waitingRoom.paid', { amount })] as const];
       }),
     );

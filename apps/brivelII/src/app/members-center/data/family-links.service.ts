@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Request } from '@common/wire/wire';
 
@@ -14,7 +14,7 @@ export class FamilyLinksService {
 
   /** False when it wasn't saved, which the person was told. */
   async add(link: Request<'addUserRelation'>): Promise<boolean> {
-    const saved = await told(this.toasts, this.wss.request('addUserRelation', link));
+    const saved = await toastOnError(this.toasts, this.wss.request('addUserRelation', link));
     if (!saved) return false;
     await this.refresh(saved.guardian.userAccountId, saved.dependant.userAccountId);
     return true;
@@ -22,7 +22,7 @@ export class FamilyLinksService {
 
   async remove(guardianUserId: number, dependantUserId: number): Promise<boolean> {
     const request = this.wss.request('deleteUserRelation', { guardianUserId, dependantUserId });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     if (answer && !answer.deleted) void this.toasts.presentToast('familyLinks.notRemoved');
     if (!answer || !answer.deleted) return false;
     await this.refresh(guardianUserId, dependantUserId);

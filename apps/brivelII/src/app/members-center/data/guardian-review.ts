@@ -1,7 +1,7 @@
 import {
   ageOf,
-  isCurrent,
   isDeletedMember,
+  isInCurrentSeason,
   isLive,
   isWaiting,
   lacksGuardian,
@@ -42,7 +42,7 @@ export function reviewGuardians(
   const byId = new Map(present.map((member) => [member.userAccountId, member]));
   const teams = new Map(
     labels
-      .filter((label) => label.displayTeam && isLive(label) && isCurrent(label))
+      .filter((label) => label.displayTeam && isLive(label) && isInCurrentSeason(label))
       .map((label) => [label.contactLabelId, label]),
   );
   const placesOf = ({ addressLabels }: Contact) =>

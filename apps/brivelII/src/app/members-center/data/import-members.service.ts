@@ -6,7 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
 import { contactsImport, importFile, memberMatching } from '../members-center.screens';
 import type { PlayCricketPlayer } from './member-matching';
@@ -57,7 +57,7 @@ export class ImportMembersService {
     playerData: string[][] | PlayCricketPlayer[],
     forMemNum: boolean,
   ): Promise<boolean> {
-    const contactLabels = await firstKnown(this.labels.currentContactLabels);
+    const contactLabels = await firstDefinedValue(this.labels.currentContactLabels);
     const currentClub = this.clubs.getCurrentClub();
     const inputs = { members, playerData, forMemNum, currentClub, contactLabels };
     return !!(await this.modals.open(memberMatching, inputs, { cssClass: 'modal-wide' }));

@@ -5,7 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { isMedical } from '@common/registration-questions';
+import { hasMedicalInfo } from '@common/registration-questions';
 import type { ClubRecord } from '@common/wire/session';
 import { isDeletedQuestion } from '../data/form-questions';
 
@@ -30,7 +30,7 @@ export class MedicalReviewService {
       const answers = await this.ros.clubRegistrationOptionAnswers(id, question.type);
       if (!answers) return;
       for (const answer of answers.registrationOptionValues) {
-        if (isMedical(question, answer)) told.add(answer.userAccountId);
+        if (hasMedicalInfo(question, answer)) told.add(answer.userAccountId);
       }
     }
     // Soon after the start most members may still be on their way.

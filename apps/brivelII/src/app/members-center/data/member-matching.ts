@@ -1,5 +1,5 @@
-import { foldText } from '@app/shared/data/words';
-import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
+import { normaliseForSearch } from '@app/shared/data/words';
+import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
 import type { ClubData, Contact, ContactLabel } from '@common/wire/contacts';
 
 /** A player as Play-Cricket lists them. */
@@ -50,7 +50,9 @@ export function candidatesOf(
   forMemNum: boolean,
 ): Contact[] {
   const current = new Set(
-    labels.filter((label) => isLive(label) && isCurrent(label)).map(({ contactLabelId }) => contactLabelId),
+    labels
+      .filter((label) => isLive(label) && isInCurrentSeason(label))
+      .map(({ contactLabelId }) => contactLabelId),
   );
   return members.filter((member) => {
     const isPlaced = member.addressLabels.some(
@@ -102,10 +104,10 @@ export function matchNames(
 const isRenewed = ({ expiry }: MatchRow, { address }: Contact) =>
   !!expiry.trim() && expiry !== address.clubData?.clubMembership?.expiry;
 
-const start = (name: string) => foldText(name.trim()).slice(0, 3);
+const start = (name: string) => normaliseForSearch(name.trim()).slice(0, 3);
 
 function isSameName({ firstName, lastName }: Contact, { first, last }: MatchRow): boolean {
-  const isSameLast = foldText(lastName.trim()) === foldText(last.trim());
+  const isSameLast = normaliseForSearch(lastName.trim()) === normaliseForSearch(last.trim());
   return isSameLast && start(firstName) === start(first);
 }
 

@@ -1,7 +1,7 @@
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import { daysSince } from '@app/payments/invoices/data/centre-member';
 import { plain, searchRows, type SearchWords } from '@app/payments/invoices/data/row-search';
-import { ageOf, guardiansOf, isLive } from '@common/members';
+import { ageOf, guardianIdsOf, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail } from './member-order';
 
@@ -33,7 +33,7 @@ const marks: Record<string, Fact<boolean>> = {
   seasonOptIn: ({ address }, { seasonId }) => seasonId > 0 && address.requireOptInSeasonId === seasonId,
   contactAccount: ({ address }) => address.contactAccount,
   hasApp: ({ iosApp, androidApp }) => !!iosApp || !!androidApp,
-  hasGuardian: (member, { addressBookId }) => guardiansOf(member, addressBookId).length > 0,
+  hasGuardian: (member, { addressBookId }) => guardianIdsOf(member, addressBookId).length > 0,
   brivelmail: (member) => !hasStoppedMail(member),
   ehParticipation: ({ brivelSettings }) => !!brivelSettings?.ehParticipation,
   pcMatch: ({ address }) => (address.clubData?.playCricket?.memberId ?? 0) > 0,

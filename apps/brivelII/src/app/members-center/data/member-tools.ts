@@ -58,7 +58,7 @@ export const memberTools: MemberTool[] = [
     group: 'main',
     icon: 'download-outline',
     run: async (table, app) => {
-      const [{ ModalService, panel }, { downloadWizard }] = await Promise.all([
+      const [{ ModalService, sidePanel }, { downloadWizard }] = await Promise.all([
         import('@app/shared/modal.service'),
         import('../members-center.screens'),
       ]);
@@ -69,7 +69,7 @@ export const memberTools: MemberTool[] = [
           columns: table.columns(),
           allMembers: table.allMembers() ?? [],
         },
-        { ...panel, backdropDismiss: false },
+        { ...sidePanel, backdropDismiss: false },
       );
     },
   },
@@ -261,12 +261,12 @@ async function reviewFamily(table: MembersTableService, app: Injector, { userAcc
 }
 
 async function uploadRegistrations(app: Injector, notEH: boolean) {
-  const [{ ModalService, panel }, { ngbUpload }, { PaymentCenterService }] = await Promise.all([
+  const [{ ModalService, sidePanel }, { ngbUpload }, { PaymentCenterService }] = await Promise.all([
     import('@app/shared/modal.service'),
     import('@app/check-in/check-in.screens'),
     import('@app/payments/invoices/data/payment-center.service'),
   ]);
-  if (await app.get(ModalService).open(ngbUpload, { notEH }, panel))
+  if (await app.get(ModalService).open(ngbUpload, { notEH }, sidePanel))
     await app.get(PaymentCenterService).loadMembers();
 }
 

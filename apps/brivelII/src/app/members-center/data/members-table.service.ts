@@ -18,9 +18,9 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import type { StackPage } from '@app/shared/modal.service';
+import type { PageLoader } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { fullName, isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
+import { fullName, isDeletedMember, isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail, type MemberSort, sortedMembers } from './member-order';
 import { asksForForms, DECLINED, has, searchMembers, sortedTags, WAITING } from './member-search';
@@ -76,7 +76,7 @@ export class MembersTableService {
     const [labels, managed] = [this.labels(), this.managedSections()];
     if (!this.allLabels() || !managed) return undefined;
     const below = (sections: readonly ContactLabel[]) =>
-      withLabelsBelow(
+      withDescendantLabels(
         sections.map(({ contactLabelId }) => contactLabelId),
         labels,
       );
@@ -247,7 +247,7 @@ export class MembersTableService {
     const { hockey, cricket } = this.bodies();
     const asked = hockey ? 'ehCovid' : cricket ? 'pcMatch' : 'ngbReg';
     const isJoinedShown = Environment.joinedColumnClubs.includes(club.club);
-    const isAdministrator = await this.access.may('clubAdmin');
+    const isAdministrator = await this.access.hasAnyRight('clubAdmin');
     const columns = Object.entries(this.columns()).map(([key, column]) => {
       // The server tells nobody else who has signed.
       if (key === 'reFormComplete' && !isAdministrator)
@@ -319,10 +319,10 @@ export class MembersTableService {
    * row opens nobody.
    */
   async occupy<Inputs extends object>(
-    page: StackPage<Inputs>,
+    page: PageLoader<Inputs>,
     inputs: NoInfer<Omit<Inputs, 'callBack'>>,
   ): Promise<void> {
-    if (!(await this.pane.mayGo())) return;
+    if (!(await this.pane.canLeave())) return;
     this.selected.set(0);
     this.isOccupied.set(true);
     const callBack = () => this.free();

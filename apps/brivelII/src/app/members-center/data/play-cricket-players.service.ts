@@ -19,7 +19,7 @@ export class PlayCricketPlayersService {
 
   /** Asks for the site's number. Nothing when there is none, or nobody on it, which the person is told. */
   async matchPCData(): Promise<PlayCricketPlayer[] | undefined> {
-    const siteId = await this.alerts.type(
+    const siteId = await this.alerts.prompt(
       'membersCenter.playCricket.enter',
       'membersCenter.playCricket.where',
       {

@@ -25,7 +25,7 @@ import { markupToText } from '@common/markup-text';
 import { isLive } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import { choicesOf, isTemplateClub, sectionTags } from '@common/registration-options';
-import { undecided } from '@common/registration-questions';
+import { defaultClubOption } from '@common/registration-questions';
 import type {
   ClubRegistrationOption,
   RegistrationOption,
@@ -45,7 +45,7 @@ const blank = (): RegistrationOption => ({
   description: '',
   type: 'TEXT',
   newRegistrations: false,
-  clubOption: undecided,
+  clubOption: defaultClubOption,
   value: null,
 });
 
@@ -69,7 +69,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly currentClub = input.required<ClubRecord>();
 
   readonly questions = signal(blank());
-  readonly settings = computed(() => this.questions().clubOption ?? undecided);
+  readonly settings = computed(() => this.questions().clubOption ?? defaultClubOption);
   readonly localOptions = signal<string[]>([]);
   readonly localType = signal<AnswerType>('TEXT');
   readonly localDescription = signal('');
@@ -124,7 +124,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   }
 
   private show(given: RegistrationOption): void {
-    const clubOption = { ...undecided, ...given.clubOption };
+    const clubOption = { ...defaultClubOption, ...given.clubOption };
     this.questions.set({ ...structuredClone(given), clubOption, value: null });
     this.localOptions.set(choicesOf(given));
     this.localDescription.set(markupToText(given.description ?? ''));
@@ -247,7 +247,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
       registrationOptionId,
       dravoVoucherId: saved.dravoVoucherId,
       clubOption: {
-        ...(question.clubOption ?? undecided),
+        ...(question.clubOption ?? defaultClubOption),
         clubRegistrationOptionId,
         orderIndex,
         dravoVoucherId,
@@ -311,12 +311,12 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
   protected readonly hasChanges = () => this.unsavedChanges() > 0;
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     const text = 'regForms.unsaved';
     return this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`);
   }
 
-  protected override leftWith(): 'changes' | 'cancel' {
+  protected override resultOnDismiss(): 'changes' | 'cancel' {
     return this.changesCount ? 'changes' : 'cancel';
   }
 }

@@ -10,7 +10,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
-import { fullName, guardiansOf, isOfAge, relativeIds } from '@common/members';
+import { fullName, guardianIdsOf, isAdultMember, relativeIds } from '@common/members';
 import { registrationLinkFor } from '@common/registration-link';
 import type { Contact } from '@common/wire/contacts';
 
@@ -57,10 +57,10 @@ export class RegistrationLinksService {
 
   /** Who has guardians gets it through them. An adult may only have named somebody to be called. */
   private async sendTo(member: Contact, link: string): Promise<void> {
-    const ids = guardiansOf(member, member.addressBookId);
+    const ids = guardianIdsOf(member, member.addressBookId);
     const guardians = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
     const hasNobody = !relativeIds(member.guardians, member.addressBookId).length;
-    const isAlone = !ids.length && (isOfAge(member) || hasNobody);
+    const isAlone = !ids.length && (isAdultMember(member) || hasNobody);
     const readers = (isAlone ? [member] : guardians).filter(({ email }) => email);
     if (!readers.length) return this.toasts.presentToast('registrationLink.nobody');
     for (const reader of readers) if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { readRegistrationLink } from '@common/registration-link';
+import { parseRegistrationLink } from '@common/registration-link';
 import type { Contact } from '@common/wire/contacts';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -65,7 +65,7 @@ it('sends the link of a child to each of their guardians, and hides in it whose 
   expect(mails()).toHaveLength(2);
   const [, path = ''] = /(\/reg\/.*)$/.exec(String(mails()[0]?.dataMap['theLink'])) ?? [];
   expect(path.split(/\W/)).not.toContain(String(sami.userAccountId));
-  const { userHash, ...whose } = readRegistrationLink(path)!;
+  const { userHash, ...whose } = parseRegistrationLink(path)!;
   expect(whose).toEqual({ club: 'saltmarsh', userAccountId: sami.userAccountId });
   expect(world.ownerOf(userHash)).toBe(0);
   expect(world.passFor(userHash)).toMatchObject({ ...whose, purpose: 'registration' });

@@ -1,5 +1,5 @@
 import { inject, Injectable, signal } from '@angular/core';
-import type { Told } from '@app/session/data/club-records.service';
+import type { ToastPlace } from '@app/session/data/club-records.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord, RegistrationSettings } from '@common/wire/session';
 
@@ -30,7 +30,7 @@ export class RegistrationSettingsService {
     return { ...defaults, ...Object.fromEntries(known), ...this.pending()[club] };
   }
 
-  save(club: string, name: SettingName, value: unknown, told?: Told): Promise<boolean> {
+  save(club: string, name: SettingName, value: unknown, told?: ToastPlace): Promise<boolean> {
     const show = (shown: Partial<Settings>) => this.pending.update((all) => ({ ...all, [club]: shown }));
     show({ ...this.pending()[club], [name]: value });
     return this.send(club, name, value, told).finally(() => {
@@ -40,7 +40,7 @@ export class RegistrationSettingsService {
     });
   }
 
-  private async send(club: string, name: SettingName, value: unknown, told?: Told): Promise<boolean> {
+  private async send(club: string, name: SettingName, value: unknown, told?: ToastPlace): Promise<boolean> {
     const change = ({ registrationSettings: before }: ClubRecord) =>
       before?.[name] === value
         ? undefined

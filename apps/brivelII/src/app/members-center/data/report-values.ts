@@ -1,19 +1,19 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { unescapeMarkup } from '@app/platform/data/markup';
 import {
-  amountAsked,
   amountDue,
-  isCollected,
+  chargedAmount,
+  hasBankPayment,
+  invoiceTitle,
   isOwed,
   isPaid,
-  isReceived,
-  isWaived,
-  titlesOf,
+  isPaymentReceived,
+  isSettledByCredit,
 } from '@common/invoices';
-import { fullName, givenBirthday, guardiansOf, isLive, readGender } from '@common/members';
+import { birthdayOrEmpty, fullName, guardianIdsOf, isLive, parseGender } from '@common/members';
 import { sumOf } from '@common/money';
-import { choicesOf, namedIn } from '@common/registration-options';
-import { isOutdated, yesOrWords } from '@common/registration-questions';
+import { choicesOf, splitAnswer } from '@common/registration-options';
+import { answerText, hasOutdatedAnswer } from '@common/registration-questions';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
@@ -35,14 +35,16 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
   if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
   const paid = invoices.filter(isPaid);
   const parts = invoices.map(({ partPaid = 0 }) => partPaid);
-  const isPending = invoices.some((invoice) => invoice.paidTimestamp === -1 && isCollected(invoice));
+  const isPending = invoices.some((invoice) => invoice.paidTimestamp === -1 && hasBankPayment(invoice));
   const isDebit = isPending || first.paymentType === 'GOCARDLESS';
   return {
     status: paid.length ? 'Paid' : isPending ? 'Pending' : 'Assigned',
     requested: day(first.createdTimestamp, 'dd/LL/yy'),
-    amountPaid: sumOf([...paid.filter(isReceived).map(amountAsked), ...parts]),
+    amountPaid: sumOf([...paid.filter(isPaymentReceived).map(chargedAmount), ...parts]),
     amountDue: sumOf([
-      ...invoices.filter((invoice) => invoice.refundedTimestamp < 1 && !isWaived(invoice)).map(amountAsked),
+      ...invoices
+        .filter((invoice) => invoice.refundedTimestamp < 1 && !isSettledByCredit(invoice))
+        .map(chargedAmount),
       ...parts,
     ]),
     paymentMethod: paid.at(-1)?.paymentType ?? (isDebit ? 'GOCARDLESS' : ''),
@@ -75,8 +77,8 @@ export function printedAnswer(
   { addressBookId, find, day, yesOrNo }: AnswerTools,
 ): string {
   if (!answer) return '';
-  if (question.type === 'BOOLEAN' || isOutdated({ ...question, value: answer }))
-    return yesOrWords(question, answer, yesOrNo);
+  if (question.type === 'BOOLEAN' || hasOutdatedAnswer({ ...question, value: answer }))
+    return answerText(question, answer, yesOrNo);
   if (question.type === 'DECLARATION') {
     // Who left it open in a form that was sent has agreed to nothing.
     if (!answer.booleanValue) return '';
@@ -88,7 +90,7 @@ export function printedAnswer(
     return [name, when].filter(Boolean).join(', ');
   }
   const text = answer.textValue ?? '';
-  return question.type === 'MULTInMULTIANSWER' ? namedIn(text, choicesOf(question)).join(', ') : text;
+  return question.type === 'MULTInMULTIANSWER' ? splitAnswer(text, choicesOf(question)).join(', ') : text;
 }
 
 export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' | 'actualTeam';
@@ -134,13 +136,13 @@ const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 /** What a report says of a member in a column of their profile. */
 export function profileValue(key: string, member: CentreMember, tools: ProfileTools): string | number {
   const { labels, seasonId, signed, day, yesOrNo, say } = tools;
-  const gender = readGender(member.gender);
+  const gender = parseGender(member.gender);
   const yes = (is: unknown) => yesOrNo(!!is);
   const { address, guardiansList, dependantsList, position } = member;
   const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
   if (guardian) {
     // The club writes to who answers for a child, not to an aunt or a parent without rights.
-    const ids = guardiansOf(member, member.addressBookId);
+    const ids = guardianIdsOf(member, member.addressBookId);
     const answering = guardiansList.filter(({ userAccountId }) => ids.includes(userAccountId));
     const one = answering[Number(guardian[1]) - 1];
     if (!one) return '';
@@ -174,7 +176,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     family: () =>
       [...guardiansList, ...dependantsList.map(({ contact }) => contact)].map(fullName).join(', '),
     notes: () => address.notes,
-    dob: () => givenBirthday(member.dob),
+    dob: () => birthdayOrEmpty(member.dob),
     brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
   };
   if (key in labelKinds) return labelNames(member, key as LabelKind, labels);
@@ -200,8 +202,8 @@ export function invoiceValue(
   const payer = find(paidById > 1 ? paidById : userAccountId);
   const values: Record<string, () => string> = {
     paymentDate: () => (paidTimestamp > 0 ? day(paidTimestamp, 'dd/MM/yyyy') : ''),
-    amount: () => sumOf([amountAsked(invoice), partPaid]).toFixed(2),
-    productTitle: () => titlesOf(invoice),
+    amount: () => sumOf([chargedAmount(invoice), partPaid]).toFixed(2),
+    productTitle: () => invoiceTitle(invoice),
     productDescription: () =>
       [...new Set(invoiceProducts.flatMap(({ description }) => description || []))].join(', '),
     paymentMethod: () => (paymentType ? say(`payments.types.${paymentType}`) : ''),

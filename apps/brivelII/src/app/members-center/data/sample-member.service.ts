@@ -5,8 +5,8 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { firstKnown } from '@common/first-known';
-import { guardiansOf, inCareOf, isDeletedMember } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import { dependantIdsOf, guardianIdsOf, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** Whom an earlier try of the registration left in the club. */
@@ -29,13 +29,13 @@ export class SampleMemberService {
 
   /** With the children whom nobody else looks after, who go first. A no to any question ends it. */
   async deleteMember(member: Contact): Promise<boolean> {
-    for (const id of inCareOf(member, member.addressBookId)) {
+    for (const id of dependantIdsOf(member, member.addressBookId)) {
       const [child] = await this.book.getMissingContact(id, true);
       if (!child || isDeletedMember(child)) continue;
-      const isAlone = guardiansOf(child, child.addressBookId).length === 1;
+      const isAlone = guardianIdsOf(child, child.addressBookId).length === 1;
       if (isAlone && !(await this.deleteMember(child))) return false;
     }
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const { hasMembership } = await this.memberships.checkMembershipStatusNow(member, labels);
     const ask = (header: string, text: string) =>
       this.alerts.confirm(`contactDetail.deleteMem.${header}`, `contactDetail.deleteMem.${text}`, 'Yes');

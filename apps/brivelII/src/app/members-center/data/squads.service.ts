@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { fullName, inCareOf, isLive, withLabelsBelow } from '@common/members';
+import { dependantIdsOf, fullName, isLive, withDescendantLabels } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { MembersTableService } from './members-table.service';
 
@@ -27,7 +27,7 @@ const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: Pick<Contact
 
 /** Who is on a child's team only for the child follows it to the next one, and plays there as little. */
 function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
-  const childIds = new Set(inCareOf(parent, parent.addressBookId));
+  const childIds = new Set(dependantIdsOf(parent, parent.addressBookId));
   return ticked.some(
     ({ userAccountId, addressLabels }) =>
       childIds.has(userAccountId) &&
@@ -73,7 +73,7 @@ export class SquadsService {
     // Who runs only a section can't put anybody elsewhere.
     const [chosen, managed] = [this.table.currentSections(), this.table.managedSections() ?? []];
     const sections = (chosen.length ? chosen : managed).map(({ contactLabelId }) => contactLabelId);
-    const within = sections.length ? withLabelsBelow(sections, byId) : undefined;
+    const within = sections.length ? withDescendantLabels(sections, byId) : undefined;
     const depths = new Map<number, number>();
     return this.labels
       .flattenLabelTree(false, false, this.table.contactLabels())

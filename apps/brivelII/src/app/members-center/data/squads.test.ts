@@ -5,7 +5,7 @@ import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
@@ -22,7 +22,7 @@ it('keeps what a colleague changes of a member while others are put on a team', 
   await vi.advanceTimersByTimeAsync(6000);
   members.getMembers().subscribe();
   await vi.advanceTimersByTimeAsync(10);
-  const labels = await firstKnown(TestBed.inject(ContactLabelService).currentContactLabels);
+  const labels = await firstDefinedValue(TestBed.inject(ContactLabelService).currentContactLabels);
   const veterans = labels.find(({ name }) => name === 'Veterans');
   if (!veterans) throw new Error('The team is gone');
 

@@ -4,8 +4,15 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ageGroupOf, guardiansOf, inCareOf, isDeletedMember, isLive, isWaiting } from '@common/members';
-import { within } from '@common/wait';
+import {
+  ageGroupOf,
+  dependantIdsOf,
+  guardianIdsOf,
+  isDeletedMember,
+  isLive,
+  isWaiting,
+} from '@common/members';
+import { withTimeout } from '@common/wait';
 import type { Contact, WaitingData } from '@common/wire/contacts';
 import { lacksBirthday, sameChild } from './applicants';
 import { FamilyLinksService } from './family-links.service';
@@ -33,7 +40,7 @@ export class WaitingDecisionService {
     const first = await this.save(applicant, applicant, decision);
     if (!first) return false;
     const decided: [Contact, ...Contact[]] = [first];
-    for (const id of guardiansOf(applicant, applicant.addressBookId)) {
+    for (const id of guardianIdsOf(applicant, applicant.addressBookId)) {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
       if (decision === 'decline' && (wantsToPlay(guardian) || this.bringsOthers(guardian, applicant)))
@@ -52,7 +59,7 @@ export class WaitingDecisionService {
    */
   async join(applicant: Contact, member: Contact): Promise<Contact[] | false> {
     const { addressBookId, guardians, userAccountId } = applicant;
-    const ids = guardiansOf(applicant, addressBookId);
+    const ids = guardianIdsOf(applicant, addressBookId);
     for (const guardianUserId of ids) {
       const { relationshipType } = guardians[addressBookId]?.[guardianUserId] ?? {};
       const link = { guardianUserId, dependantUserId: member.userAccountId, guardian: true };
@@ -72,7 +79,7 @@ export class WaitingDecisionService {
   private async isSomebodyNew(applicant: Contact): Promise<boolean> {
     if (ageGroupOf(applicant) !== 'under18') return true;
     // A new device knows the members only after a while.
-    await within(this.book.whole(), PATIENCE);
+    await withTimeout(this.book.whole(), PATIENCE);
     const member = sameChild(applicant, this.book.getViewAddressBook());
     if (!member) return true;
     const text = (key: string) =>
@@ -83,7 +90,7 @@ export class WaitingDecisionService {
 
   /** Another child may still come in, and the parent along. */
   private bringsOthers(guardian: Contact, { userAccountId }: Contact): boolean {
-    return inCareOf(guardian, guardian.addressBookId).some((id) => {
+    return dependantIdsOf(guardian, guardian.addressBookId).some((id) => {
       const child = id === userAccountId ? undefined : this.book.getContactSync(id, true);
       return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
     });

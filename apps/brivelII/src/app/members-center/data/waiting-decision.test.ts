@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { questionsOf } from '../../../../../server/src/registration/questions';
@@ -23,7 +23,7 @@ it('lets a child in with the guardian who waits, and the table of members shows 
 
   const centre = TestBed.inject(PaymentCenterService);
   const acceptedBy = async ({ userAccountId }: { userAccountId: number }) =>
-    (await firstKnown(centre.getMembers())).find((one) => one.userAccountId === userAccountId)?.address
+    (await firstDefinedValue(centre.getMembers())).find((one) => one.userAccountId === userAccountId)?.address
       .acceptedById ?? 0;
   expect([await acceptedBy(laila), await acceptedBy(wren)]).toEqual([0, 0]);
   const child = TestBed.inject(AddressBookService).getContactSync(laila.userAccountId) as Contact;

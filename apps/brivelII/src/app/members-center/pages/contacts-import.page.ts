@@ -25,12 +25,12 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { LongList } from '@app/shared/long-list';
+import { VirtualList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
-import { wait, within } from '@common/wait';
+import { wait, withTimeout } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
@@ -136,7 +136,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
-  protected readonly list = new LongList<NumberedRow>({
+  protected readonly list = new VirtualList<NumberedRow>({
     rows: this.numbered,
     key: ({ id }) => id,
     height: () => ROW,
@@ -190,7 +190,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       if (isHeading) this.rows.update((all) => all.slice(headingRow + 1));
     }
     // A new device learns only after a while who is in the club already.
-    await within(this.book.whole(), PATIENCE);
+    await withTimeout(this.book.whole(), PATIENCE);
     await this.checkValid();
   }
 
@@ -258,7 +258,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const column = this.columns()[at];
     const cell = row.cells[at];
     if (!column || !cell) return;
-    const value = await this.alerts.type(this.labelOf(column), row.refusal, { value: cell.value }, 'Ok', {
+    const value = await this.alerts.prompt(this.labelOf(column), row.refusal, { value: cell.value }, 'Ok', {
       subHeader: this.language.text('contactsImport.row', { number: row.number }),
     });
     if (value === undefined || value === cell.value) return;
@@ -301,10 +301,10 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   /** Back to the first step. */
   protected async chooseOther(): Promise<void> {
-    if (await this.mayLeave()) await this.close('otherFile');
+    if (await this.canLeave()) await this.close('otherFile');
   }
 
-  protected override leftWith() {
+  protected override resultOnDismiss() {
     return this.hasImported() ? 'complete' : undefined;
   }
 
@@ -314,7 +314,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   protected readonly hasChanges = () => this.isTouched() && this.rows().length > 0;
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     const text = this.hasImported() ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
     return this.alerts.confirm('contactsImport.leave', text, 'contactsImport.leaveYes');
   }

@@ -25,10 +25,10 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { isCollected } from '@common/invoices';
-import { isCurrent, isLive, labelsById } from '@common/members';
+import { hasBankPayment } from '@common/invoices';
+import { isInCurrentSeason, isLive, labelsById } from '@common/members';
 import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -99,21 +99,21 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
   private readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly labels = computed(() =>
-    labelsById((this.allLabels() ?? []).filter((label) => isLive(label) && isCurrent(label))),
+    labelsById((this.allLabels() ?? []).filter((label) => isLive(label) && isInCurrentSeason(label))),
   );
 
   /** Answers are for administrators, money for who keeps it; the server holds it so, too. */
   protected readonly kinds = computed(() => {
-    const { clubAdmin, keepsMoney, keepsSectionMoney } = this.rights();
+    const { clubAdmin, canManagePayments, canManageSectionPayments } = this.rights();
     return columnKinds.filter((kind) => {
       if (kind === 'registrationPayee' && !this.viewMembershipInvoices()) return false;
-      if (kind === 'payments') return keepsMoney || keepsSectionMoney;
+      if (kind === 'payments') return canManagePayments || canManageSectionPayments;
       return !kind.startsWith('registration') || clubAdmin;
     });
   });
   protected readonly fieldSelect = signal<ColumnKind>('profile');
   protected readonly asked = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const { club, editedRegistrationOptions: edited } = this.club();
       return this.kinds().includes('registration') ? { club, edited } : undefined;
     }),
@@ -254,7 +254,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   /** Keeps the chosen columns for the club. One of the same name gives way, after a question. */
   protected readonly saveTemplate = new Task(async () => {
     const field = { placeholder: 'downloadWizard.templateName' };
-    const title = await this.alerts.type(
+    const title = await this.alerts.prompt(
       'downloadWizard.saveTemplate',
       'downloadWizard.saveText',
       field,
@@ -383,7 +383,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const due = await this.invoices.getPaymentsDue(ids);
     if (!due) return false;
     await this.settlement.gotAutoPay(club, due);
-    return due.filter((one) => !isCollected(one) && !this.settlement.isAutoPayable(one, club));
+    return due.filter((one) => !hasBankPayment(one) && !this.settlement.isAutoPayable(one, club));
   }
 
   private async memberships(): Promise<Invoice[] | false> {

@@ -19,7 +19,14 @@ import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { fullName, isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
+import {
+  fullName,
+  isDeletedMember,
+  isInCurrentSeason,
+  isLive,
+  labelsById,
+  relativeIds,
+} from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -144,7 +151,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
 
   /** Who is there only for this one leaves the club with the link. */
   private staysWithout(guardian: Contact, dependant: Contact): boolean {
-    const labels = labelsById(this.contactLabels().filter(isCurrent));
+    const labels = labelsById(this.contactLabels().filter(isInCurrentSeason));
     const { addressLabels, dependants } = guardian;
     const hasOthers = relativeIds(dependants, this.currentClub().addressBookId).some((id) => {
       const other = this.byId().get(id);

@@ -1,7 +1,7 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -201,14 +201,14 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   }
 
   private search(text: string): Contact[] {
-    const wanted = foldText(text.trim());
+    const wanted = normaliseForSearch(text.trim());
     if (wanted.length < 3) return [];
     const { guardian, dependant } = this.people();
     return this.members()
       .filter((member) => {
         const { firstName, lastName } = member;
         const isFound = [`${firstName}${lastName}`, fullName({ firstName, lastName })].some((name) =>
-          foldText(name).includes(wanted),
+          normaliseForSearch(name).includes(wanted),
         );
         const { userAccountId: id } = member;
         const isTaken = id === guardian?.userAccountId || id === dependant?.userAccountId;

@@ -24,7 +24,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { birthdayToDay } from '@common/members';
+import { birthdayToIsoDate } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ViewDidEnter, ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -110,7 +110,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     if (this.childPage() === 'DependantDetails') {
       const under18DOB = this.dates.getLocal().minus({ years: 12 }).toFormat('dd/MM/yyyy');
       const data = {
-        theString: birthdayToDay(under18DOB),
+        theString: birthdayToIsoDate(under18DOB),
         theForm: 'dependantDetailsForm',
         theControl: 'dob',
       };

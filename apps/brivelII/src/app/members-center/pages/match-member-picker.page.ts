@@ -2,7 +2,7 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, input, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { fullName } from '@common/members';
@@ -75,9 +75,9 @@ export class MatchMemberPickerComponent extends ModalScreen<Contact> {
 
   protected readonly typed = signal('');
   protected readonly shown = computed(() => {
-    const wanted = foldText(this.typed().trim());
+    const wanted = normaliseForSearch(this.typed().trim());
     return this.listMembers().filter((member) =>
-      [fullName(member), this.teams()(member)].some((text) => foldText(text).includes(wanted)),
+      [fullName(member), this.teams()(member)].some((text) => normaliseForSearch(text).includes(wanted)),
     );
   });
 }

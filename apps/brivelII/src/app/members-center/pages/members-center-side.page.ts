@@ -16,10 +16,10 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Environment } from '@common/environment';
-import { isArchived } from '@common/invoices';
+import { isArchivedSeason } from '@common/invoices';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UsageChartsComponent } from '../components/usage-charts.component';
@@ -96,7 +96,7 @@ export class MembersCenterSidePage {
     ),
   );
   protected readonly seasons = resource({
-    params: stable(() => (this.mobile() ? undefined : this.currentClub().club || undefined)),
+    params: shallowEqualComputed(() => (this.mobile() ? undefined : this.currentClub().club || undefined)),
     loader: async () => {
       const all = await this.cps.getAllClubSeasons({ force: true });
       const latest = all && (await this.cps.getLatestClubSeason(true));
@@ -108,7 +108,7 @@ export class MembersCenterSidePage {
   /** Several seasons may be live while the next one is being prepared, but only one of them should have begun. */
   protected readonly notMultipleLive = computed(() => {
     if (!this.seasons.hasValue()) return false;
-    const live = this.seasons.value().all.filter((season) => season.live && !isArchived(season));
+    const live = this.seasons.value().all.filter((season) => season.live && !isArchivedSeason(season));
     const running = live.filter(({ startTimestamp }) => startTimestamp <= Date.now());
     return live.length > 0 && running.length <= 1;
   });
@@ -141,7 +141,7 @@ export class MembersCenterSidePage {
 
   protected async openTools(): Promise<void> {
     const inputs = { tools: this.table.tools(), hasVersions: !!this.appVersionsReport() };
-    const choice = await this.modals.open(memberToolsMenu, inputs, panel);
+    const choice = await this.modals.open(memberToolsMenu, inputs, sidePanel);
     if (choice === 'support') return this.contactSupport();
     if (choice === 'versions') return this.showAppVersionReports();
     if (choice === 'downloadViewMC') return this.downloadView();

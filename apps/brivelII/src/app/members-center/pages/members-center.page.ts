@@ -58,7 +58,7 @@ export class MembersCenterPage implements AsksBeforeLeaving {
   async canDeactivate(): Promise<boolean> {
     const next = this.router.currentNavigation()?.finalUrl?.toString() ?? '';
     if (!/^\/app\/manage\/?$/.test(next)) return true;
-    return (await this.pane.mayGo()) && ((await this.list()?.mayGo()) ?? true);
+    return (await this.pane.canLeave()) && ((await this.list()?.mayGo()) ?? true);
   }
 
   ionViewWillEnter(): void {

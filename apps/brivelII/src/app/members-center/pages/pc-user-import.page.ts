@@ -13,14 +13,14 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { LongList } from '@app/shared/long-list';
+import { VirtualList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { clubMembershipOf } from '@common/members';
@@ -92,11 +92,11 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   );
   protected readonly canSave = computed(() => this.toSave().length > 0 || !this.saveDisabled());
   private readonly shown = computed(() => {
-    const wanted = foldText(this.typed().trim());
+    const wanted = normaliseForSearch(this.typed().trim());
     const rows = this.rows() ?? [];
     if (!wanted) return rows;
     return rows.filter(({ name, member }) =>
-      [name, member ? this.teamsOf(member) : ''].some((text) => foldText(text).includes(wanted)),
+      [name, member ? this.teamsOf(member) : ''].some((text) => normaliseForSearch(text).includes(wanted)),
     );
   });
   private readonly teams = computed(() =>
@@ -105,7 +105,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
-  protected readonly list = new LongList<MatchRow>({
+  protected readonly list = new VirtualList<MatchRow>({
     rows: this.shown,
     key: ({ id }) => id,
     height: () => ROW,
@@ -205,7 +205,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     return !alreadyMatched && known && known !== number ? known : '';
   }
 
-  protected override leftWith(): boolean {
+  protected override resultOnDismiss(): boolean {
     return !this.saveDisabled();
   }
 
@@ -216,7 +216,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   /** The member as they are now; without a row their number is taken away. Nothing when that wasn't saved. */
   private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // How they pay is kept there, too, and may have changed since the list was loaded.
-    const member = await told(this.toasts, this.book.readContact(known.userAccountId));
+    const member = await toastOnError(this.toasts, this.book.readContact(known.userAccountId));
     if (!member) return undefined;
     const { address, userAccountId } = member;
     const clubData = withNumber(address.clubData, this.forMemNum(), row);

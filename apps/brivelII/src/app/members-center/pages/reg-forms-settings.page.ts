@@ -6,7 +6,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -15,11 +15,11 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import { checkForWelcomeLabels, isTemplateClub } from '@common/registration-options';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
@@ -102,7 +102,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     this.known()
       ? this.labels
           .flattenLabelTree()
-          .filter((label) => label.displayRegistration && isLive(label) && isCurrent(label))
+          .filter((label) => label.displayRegistration && isLive(label) && isInCurrentSeason(label))
       : [],
   );
   private readonly chosen = signal(0);
@@ -134,7 +134,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly editor = viewChild(RichTextComponent);
 
   constructor() {
-    guardScreen(this.touched, this);
+    guardUnsavedChanges(this.touched, this);
   }
 
   async ionViewDidEnter(): Promise<void> {
@@ -207,7 +207,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     const inputs = { theRegOption: undefined, currentClub: this.currentClub() };
     const clubRegistrationOptionsLength = (this.counts() || undefined)?.questionCount ?? 0;
     const closed = this.usesNew()
-      ? await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false })
+      ? await this.modals.open(regQuestionEditor, inputs, { ...sidePanel, backdropDismiss: false })
       : await this.modals.open(
           regQuestionBuilder,
           { ...inputs, clubRegistrationOptionsLength },

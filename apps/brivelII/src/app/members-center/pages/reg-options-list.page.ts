@@ -11,7 +11,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { needHelp } from '@app/sign-up/sign-up.screens';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -163,7 +163,10 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     if (this.justDropped) return;
     const tag = this.selectedSegment() === 'Privacy notice' ? 'Privacy Notice' : undefined;
     const inputs = { theRegOption, tag, currentClub: this.currentClub() };
-    const closed = await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false });
+    const closed = await this.modals.open(regQuestionEditor, inputs, {
+      ...sidePanel,
+      backdropDismiss: false,
+    });
     if (closed !== 'cancel') await this.getRegistrationOptionsByTeamId();
   }
 

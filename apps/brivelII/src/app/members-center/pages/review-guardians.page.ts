@@ -11,7 +11,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { ageOf, fullName, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -177,7 +177,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
       { cssClass: 'modal-fullscreen-center', stack: true },
     );
     const { addressBookId } = this.currentClub();
-    const members = await firstKnown(this.centre.getMembers(true));
+    const members = await firstDefinedValue(this.centre.getMembers(true));
     this.latest.set(members);
     const isOpen = reviewGuardians(members, this.contactLabels(), addressBookId).depWithNoGuardian.some(
       ({ userAccountId }) => userAccountId === member.userAccountId,
@@ -282,7 +282,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
   private async refresh(userAccountId: number): Promise<true> {
     await this.book.getMissingContact(userAccountId, true);
-    this.latest.set(await firstKnown(this.centre.getMembers(true)));
+    this.latest.set(await firstDefinedValue(this.centre.getMembers(true)));
     return true;
   }
 }

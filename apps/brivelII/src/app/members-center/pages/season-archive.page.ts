@@ -8,7 +8,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isArchived } from '@common/invoices';
+import { isArchivedSeason } from '@common/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -34,7 +34,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <p>{{ 'seasonArchive.copied' | translate }}</p>
         }
       } @else if (isMissing()) {
-        <app-not-loaded (again)="seasons.reload()" />
+        <app-not-loaded (retry)="seasons.reload()" />
       } @else {
         <p>{{ 'seasonArchive.explain' | translate }}</p>
         @for (
@@ -111,7 +111,7 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
     () => !this.seasons.isLoading() && !(this.seasons.hasValue() && this.seasons.value()),
   );
   private readonly current = computed(() =>
-    ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchived(season)),
+    ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchivedSeason(season)),
   );
   /** One that is still to come may be live already; it goes on from the one that runs. */
   protected readonly canBeArchived = computed(() => {
@@ -158,7 +158,7 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   }
 
   /** Who closes it after the seasons have changed needs them afresh, too. */
-  protected override leftWith() {
+  protected override resultOnDismiss() {
     return this.productConflicts() ? 'reload' : undefined;
   }
 }

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { foldText, wordsOf } from '@app/shared/data/words';
+import { normaliseForSearch, searchWordsOf } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -89,10 +89,12 @@ export class SquadAllocatorComponent {
   protected readonly sendNotifications = signal(true);
   protected readonly typed = signal('');
   protected readonly shown = computed(() => {
-    const wanted = wordsOf(this.typed());
+    const wanted = searchWordsOf(this.typed());
     return this.squads
       .viewContactLabels()
-      .filter(({ contactLabel }) => wanted.every((word) => foldText(contactLabel.name).includes(word)));
+      .filter(({ contactLabel }) =>
+        wanted.every((word) => normaliseForSearch(contactLabel.name).includes(word)),
+      );
   });
 
   protected toggleNotifications(): void {

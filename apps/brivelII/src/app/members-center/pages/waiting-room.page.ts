@@ -24,11 +24,11 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
-import { guardiansOf, inCareOf, isWaiting, labelsById } from '@common/members';
-import { within } from '@common/wait';
+import { firstDefinedValue } from '@common/first-known';
+import { dependantIdsOf, guardianIdsOf, isWaiting, labelsById } from '@common/members';
+import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -108,7 +108,7 @@ export class WaitingRoomPage implements OnDestroy {
     return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id) ? id : EVERYBODY;
   });
   protected readonly currentParam = signal('');
-  protected readonly mayInvite = computed(() => this.rights.rights().keepsMembers);
+  protected readonly mayInvite = computed(() => this.rights.rights().canManageMembers);
   protected readonly showDeclined = signal(false);
   protected readonly waitBeforeRefresh = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
@@ -174,15 +174,15 @@ export class WaitingRoomPage implements OnDestroy {
     this.hasFailed.set(!isTold);
     // Who was there before stays in sight.
     if (!isTold) return;
-    const guardians = found.flatMap((one) => guardiansOf(one, one.addressBookId));
+    const guardians = found.flatMap((one) => guardianIdsOf(one, one.addressBookId));
     const told = Promise.allSettled([
       // They may have written since they came.
       this.book.getMissingContactList([...new Set(guardians)]),
       found.length && this.applicantForms.check().then((forms) => this.forms.set(forms ?? this.forms())),
     ]);
     // What stands above the buttons would push them from under a thumb.
-    const above = [told, firstKnown(this.labelService.currentContactLabels), found.length && book];
-    if (!this.isKnown()) await within(Promise.all(above), PATIENCE);
+    const above = [told, firstDefinedValue(this.labelService.currentContactLabels), found.length && book];
+    if (!this.isKnown()) await withTimeout(Promise.all(above), PATIENCE);
     if (!this.isKnown()) this.late.set({ sections: !this.known(), forms: !this.forms() });
     this.waiting.set(found);
     this.decided.set(new Map());
@@ -212,7 +212,7 @@ export class WaitingRoomPage implements OnDestroy {
       this.isReviewing = false;
       return;
     }
-    if (await this.rights.may('keepsMembers')) await this.loading.run();
+    if (await this.rights.hasAnyRight('canManageMembers')) await this.loading.run();
     else if (this.inModal()) await (await this.overlays.getTop())?.dismiss();
     else await this.navigation.navigateRoot('/app/dashboard');
   }
@@ -251,7 +251,7 @@ export class WaitingRoomPage implements OnDestroy {
       await this.stack.push(await memberProfile(), { contact, updateContact });
       return;
     }
-    await this.modals.open(memberProfile, { contact, inModal: true, updateContact }, panel);
+    await this.modals.open(memberProfile, { contact, inModal: true, updateContact }, sidePanel);
   }
 
   /** What was decided on the applicant's own page, or by another administrator. */
@@ -346,10 +346,10 @@ export class WaitingRoomPage implements OnDestroy {
     const { userAccountId, addressBookId } = contact;
     const waited = new Map(this.waiting()?.map((known) => [known.userAccountId, known]));
     const stays = (parent: Contact) =>
-      inCareOf(parent, addressBookId).some(
+      dependantIdsOf(parent, addressBookId).some(
         (id) => id !== userAccountId && this.decided().get(id) === 'accept',
       );
-    const parents = guardiansOf(contact, addressBookId)
+    const parents = guardianIdsOf(contact, addressBookId)
       .flatMap((id) => waited.get(id) ?? this.letIn.get(id) ?? [])
       .filter((parent) => !stays(parent));
     const family = [contact, ...parents];

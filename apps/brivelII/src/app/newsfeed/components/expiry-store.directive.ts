@@ -17,7 +17,7 @@ export class ExpiryStoreDirective {
     effect(() => {
       const mediaUrl = untracked(this.mediaUrl);
       // It may only have been the device's own network.
-      if (!this.network.returns() || !this.isMissing || !mediaUrl) return;
+      if (!this.network.reconnectCount() || !this.isMissing || !mediaUrl) return;
       this.isMissing = false;
       this.element.setAttribute('src', mediaUrl);
     });

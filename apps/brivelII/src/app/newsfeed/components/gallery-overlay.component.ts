@@ -1,5 +1,5 @@
 import { Component, computed, input, output } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -68,5 +68,5 @@ function thumbnailOf({ clubMedia, sketchData }: PostItem): string {
   if (clubMedia) return `${Environment.mediaStorage}/${clubMedia.thumbsDirectory}/d.png`;
   if (!sketchData) return '';
   const { videoThumbnail, imageSource = '' } = sketchData;
-  return videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : mediaAddress(imageSource);
+  return videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : toMediaUrl(imageSource);
 }

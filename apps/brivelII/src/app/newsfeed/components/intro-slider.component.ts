@@ -95,7 +95,7 @@ export class IntroSliderComponent {
   readonly features = input(false);
   private readonly rights = inject(RightsService).rights;
   /** Who may not set up the club has no use for it. */
-  protected readonly showsTour = computed(() => this.features() && this.rights().setsUpClub);
+  protected readonly showsTour = computed(() => this.features() && this.rights().canSetUpClub);
 
   protected readonly slides = resource({
     params: () => this.showsTour() || undefined,

@@ -11,7 +11,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { thumbnailFor } from '@app/shared/data/files/thumbnails';
@@ -67,7 +67,7 @@ export class LazyImageComponent {
   private readonly looks = signal(0);
   /** What a weak network didn't bring is tried again once it is back, and when somebody scrolls here again. */
   private readonly failures = linkedSignal<string, number>({
-    source: () => `${this.looks()} ${this.network.returns()}`,
+    source: () => `${this.looks()} ${this.network.reconnectCount()}`,
     computation: (_, before) => (before && before.value < GIVEN_UP ? before.value : 0),
   });
   protected readonly errorOccurred = computed(() => this.failures() === GIVEN_UP);
@@ -92,7 +92,7 @@ export class LazyImageComponent {
       ? `${Environment.mediaStorage}/${club.thumbsDirectory}/b.png`
       : sketch?.videoThumbnail
         ? `${Environment.mediaHost}/${sketch.videoThumbnail}`
-        : mediaAddress(sketch?.imageSource ?? '');
+        : toMediaUrl(sketch?.imageSource ?? '');
     // Older pictures have a single thumbnail.
     return this.failures() ? stored : thumbnailFor(stored, this.width() * devicePixelRatio);
   });

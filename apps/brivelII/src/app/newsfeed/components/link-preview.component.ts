@@ -1,10 +1,10 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
+import { toExternalUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { videoPreview } from '@app/shared/shared.screens';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import type { LinkData } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -61,11 +61,11 @@ export class LinkPreviewComponent {
 
   readonly linkData = input.required<LinkData>();
 
-  protected readonly address = computed(() => outsideAddress(this.linkData().requestedUrl));
+  protected readonly address = computed(() => toExternalUrl(this.linkData().requestedUrl));
   protected readonly shown = computed(() => this.linkData().requestedUrl.replace(/^.*?:\/\//, ''));
   protected readonly picture = computed(() => {
     const { url } = this.linkData().allMetaData?.ogImage?.[0] ?? {};
-    return url && outsideAddress(url) ? shownPicture(url) : undefined;
+    return url && toExternalUrl(url) ? toSafeImageUrl(url) : undefined;
   });
   protected readonly videoId = computed(() =>
     youtubeId(this.linkData().allMetaData?.ogVideo?.[0]?.url ?? ''),
@@ -79,7 +79,7 @@ export class LinkPreviewComponent {
 
 /** Only of the service's own addresses: what merely names it may be anything. */
 export function youtubeId(address: string): string {
-  const url = readAddress(address);
+  const url = parseUrl(address);
   if (!url) return '';
   const { hostname, pathname, searchParams } = url;
   const isTheirs = /^((www|m)\.)?youtube(-nocookie)?\.com$/.test(hostname) || hostname === 'youtu.be';

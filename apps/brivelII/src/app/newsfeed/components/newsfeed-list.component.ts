@@ -23,12 +23,12 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.component';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { newsfeedSponsors } from '@app/website/website.screens';
 import { liveAdvert } from '@common/adverts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -52,7 +52,7 @@ const ADVERT = 1;
   selector: 'app-newsfeed',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     NewsfeedCardComponent,
     NgComponentOutlet,
     PostViewComponent,
@@ -255,7 +255,7 @@ export class NewsfeedListComponent {
       currentClub: this.currentClub(),
       ...at,
     };
-    await this.modals.open(postDetail, inputs, this.isMobile ? panel : besideComments(cardData));
+    await this.modals.open(postDetail, inputs, this.isMobile ? sidePanel : besideComments(cardData));
   }
 
   protected async recordReaction(reaction: {
@@ -271,7 +271,7 @@ export class NewsfeedListComponent {
   }
 
   private load(panels: Panel[]) {
-    const parts = pagePart(() => Promise.all(panels.map((load) => load())));
+    const parts = lazySignal(() => Promise.all(panels.map((load) => load())));
     return computed(() => parts() ?? []);
   }
 }

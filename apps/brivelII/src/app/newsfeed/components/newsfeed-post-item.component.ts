@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
-import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl, toMediaUrl } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
@@ -30,7 +30,7 @@ export class NewsfeedPostItemComponent {
   readonly cardData = input.required<NewsfeedPost>();
 
   protected readonly link = computed(
-    () => outsideAddress(this.postItem().link || ' ') && this.postItem().link,
+    () => toExternalUrl(this.postItem().link || ' ') && this.postItem().link,
   );
   /** Of the club's library. */
   protected readonly library = computed(() => {
@@ -45,13 +45,13 @@ export class NewsfeedPostItemComponent {
   });
   protected readonly remote = computed(() => {
     const { remoteImage, sketchData } = this.postItem();
-    return remoteImage && !sketchData && isSocial(this.cardData()) ? mediaAddress(remoteImage) : '';
+    return remoteImage && !sketchData && isSocial(this.cardData()) ? toMediaUrl(remoteImage) : '';
   });
   protected readonly sketch = computed(() => {
     const { sketchData } = this.postItem();
     if (!sketchData) return undefined;
     const { videoThumbnail, imageSource = '', mimeType } = sketchData;
-    const picture = videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : mediaAddress(imageSource);
+    const picture = videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : toMediaUrl(imageSource);
     return { picture, isVideo: mimeType.includes('video') };
   });
   protected readonly kind = computed(() => {
@@ -65,7 +65,7 @@ export class NewsfeedPostItemComponent {
     () =>
       this.postItem().children?.data.map((member) => ({
         ...member,
-        media_url: mediaAddress(member.media_url),
+        media_url: toMediaUrl(member.media_url),
       })) ?? [],
   );
   /** The one of the album that is in sight. */

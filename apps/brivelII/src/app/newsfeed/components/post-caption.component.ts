@@ -1,5 +1,5 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
-import { withTypedSigns } from '@app/platform/data/markup';
+import { escapeTypedBrackets } from '@app/platform/data/markup';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -43,7 +43,7 @@ export class PostCaptionComponent {
   readonly text = input.required<string>();
   readonly showFull = input(false);
 
-  protected readonly markup = computed(() => withTypedSigns(this.text()));
+  protected readonly markup = computed(() => escapeTypedBrackets(this.text()));
   protected readonly expand = linkedSignal(() => this.showFull());
   protected readonly isLong = computed(() => this.text().length > LONG);
 

@@ -10,10 +10,10 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
 import { calcBackgroundImage, calcEvContactLabels, calcSportCode } from '@common/events';
-import { cricketScore, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
+import { isCricketMatch, outcomeOf, parseCricketScore, scoreText } from '@common/scores';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -77,7 +77,7 @@ export class PostEventFixtureComponent {
     const scores = ['Home', 'Away'].includes(homeFixture) ? [homeScore, awayScore] : [awayScore, homeScore];
     const isCricket = isCricketMatch(event, this.theSport());
     const runs = (score: typeof homeScore) => {
-      const { runs = 0, wickets = 0 } = cricketScore(score) ?? {};
+      const { runs = 0, wickets = 0 } = parseCricketScore(score) ?? {};
       return `${runs} - ${wickets}`;
     };
     return isCricket
@@ -90,11 +90,11 @@ export class PostEventFixtureComponent {
     const { branding, bannerImage } = this.currentClub();
     const bannerNeverChanged = !bannerImage || bannerImage.includes('Actual.png');
     if (this.inEditor()) return false;
-    return this.rights().setsUpClub && (branding.bannerImageVisible === undefined || bannerNeverChanged);
+    return this.rights().canSetUpClub && (branding.bannerImageVisible === undefined || bannerNeverChanged);
   });
 
   protected async editImages(event: Event): Promise<void> {
     event.stopPropagation();
-    await this.modals.open(appBranding, { section: 'cover' }, panel);
+    await this.modals.open(appBranding, { section: 'cover' }, sidePanel);
   }
 }

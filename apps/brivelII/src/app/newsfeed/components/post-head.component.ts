@@ -1,5 +1,5 @@
 import { Component, computed, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
@@ -63,9 +63,7 @@ export class PostHeadComponent {
   readonly cardData = input.required<NewsfeedPost>();
   readonly userFromMap = input<Author>();
 
-  protected readonly picture = computed(() =>
-    mediaAddress(this.cardData().socialUser?.profileImageURL ?? ''),
-  );
+  protected readonly picture = computed(() => toMediaUrl(this.cardData().socialUser?.profileImageURL ?? ''));
   protected readonly platform = computed(() => {
     const { isFBFeed, isTweet } = this.cardData();
     return isFBFeed ? 'logo-facebook' : isTweet ? 'logo-twitter' : 'logo-instagram';

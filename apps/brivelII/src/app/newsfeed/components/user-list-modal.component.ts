@@ -9,7 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { findTagged } from '../data/tagging';
@@ -97,7 +97,7 @@ export class UserListModalComponent {
   });
   private readonly teams = computed(() =>
     ((this.isWhole() && this.labels()) || [])
-      .filter((label) => isLive(label) && isCurrent(label))
+      .filter((label) => isLive(label) && isInCurrentSeason(label))
       .map(({ name, contactLabelId }) => ({
         name,
         members: this.members().filter(({ addressLabels }) =>

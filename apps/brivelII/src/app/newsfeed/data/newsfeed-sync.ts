@@ -10,7 +10,7 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { followJob } from '@app/shared/data/follow-job';
+import { lazyStream } from '@app/shared/data/follow-job';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
 import { isWaiting } from '@common/members';
@@ -92,11 +92,14 @@ export abstract class NewsfeedSync {
   private readonly isIdle =
     inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();
 
-  private readonly held = this.clubs.hold<NewsfeedPost[]>();
-  private readonly hasProducts = this.clubs.hold<boolean>();
-  private readonly library = this.clubs.hold<{ items: Promise<ClubMedia[]>; lacks: Set<number> }>();
+  private readonly held = this.clubs.createClubState<NewsfeedPost[]>();
+  private readonly hasProducts = this.clubs.createClubState<boolean>();
+  private readonly library = this.clubs.createClubState<{
+    items: Promise<ClubMedia[]>;
+    lacks: Set<number>;
+  }>();
   /** Whether the club's posts came since it was opened: false when they couldn't be had. */
-  private readonly heard = this.clubs.hold<boolean>();
+  private readonly heard = this.clubs.createClubState<boolean>();
   private readonly view = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
   private readonly authors = new BehaviorSubject<ReadonlyMap<number, Author>>(new Map());
 
@@ -144,7 +147,7 @@ export abstract class NewsfeedSync {
     this.subToCommentUpdated();
     this.subToLost();
     // It waited on the device while the app was closed.
-    this.wss.arrivedAlone
+    this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'createNewsfeedPost'))
       .subscribe(({ club }) => this.lookForPost(club));
     combineLatest([this.view, this.book.viewAddressBook, this.user.currentUser]).subscribe(
@@ -300,8 +303,8 @@ export abstract class NewsfeedSync {
   private checkForProducts(): void {
     const ask = this.slots.find(({ feed }) => feed?.hasProducts)?.feed?.hasProducts;
     if (!ask) return;
-    followJob(ask, this.injector)
-      .pipe(takeUntil(this.clubs.switching))
+    lazyStream(ask, this.injector)
+      .pipe(takeUntil(this.clubs.beforeClubChange))
       .subscribe({
         next: (hasProducts) => {
           this.hasProducts.next(hasProducts);

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { postsNews } from '@common/rights';
+import { canPostNews } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
@@ -8,6 +8,6 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 export class NewsfeedUtilsService {
   /** What the club decided, for somebody who writes about these teams. */
   postPermission(labels: readonly ContactLabel[], user: CurrentUser, club: ClubRecord): boolean {
-    return postsNews(user, labels, club);
+    return canPostNews(user, labels, club);
   }
 }

@@ -7,13 +7,13 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { begun } from '@app/session/data/stored-login.service';
-import { toldUntilRead } from '@app/session/data/told';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
+import { stickyToastOnError } from '@app/session/data/told';
 import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { within } from '@common/wait';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { withTimeout } from '@common/wait';
 import type { LinkData, NewsfeedMethods, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { filter, firstValueFrom, map } from 'rxjs';
@@ -37,7 +37,8 @@ interface Draft {
 type Place = `event ${number}` | `comment ${number}`;
 
 /** By club, and by place. */
-const drafts = () => JSON.parse(sessionStorage.getItem(begun.news) ?? '{}') as Partial<Record<string, Draft>>;
+const drafts = () =>
+  JSON.parse(sessionStorage.getItem(draftStorageKeys.news) ?? '{}') as Partial<Record<string, Draft>>;
 
 /** Phones drop the page while somebody takes a photo for a post. */
 function draftOf(userAccountId: number, place: string): Draft {
@@ -48,7 +49,7 @@ function draftOf(userAccountId: number, place: string): Draft {
 function keepDraft(place: string, posterId = 0, caption = '', photos = 0): void {
   const draft: Draft | undefined = caption || photos ? { posterId, caption, photos } : undefined;
   try {
-    sessionStorage.setItem(begun.news, JSON.stringify({ ...drafts(), [place]: draft }));
+    sessionStorage.setItem(draftStorageKeys.news, JSON.stringify({ ...drafts(), [place]: draft }));
   } catch {
     // On a full device it lasts as long as the page.
   }
@@ -90,7 +91,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly screens = inject(ModalService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly saved = this.clubs.hold<NewsfeedPost>();
+  private readonly saved = this.clubs.createClubState<NewsfeedPost>();
 
   /** To a post, or to one of its items. Nothing when it could not be recorded, which the person was told. */
   async recordReaction(
@@ -156,7 +157,7 @@ export class NewsfeedService extends NewsfeedSync {
 
   /** The answer. False when the server refused, which the person is told until they do something else. */
   private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
-    const answer = await toldUntilRead(this.toasts, 'feed-refused', ask());
+    const answer = await stickyToastOnError(this.toasts, 'feed-refused', ask());
     // The post may be gone while this device slept.
     if (answer === false) this.lookForComments();
     return answer;
@@ -213,7 +214,7 @@ export class NewsfeedService extends NewsfeedSync {
     if (!cardData) return this.toasts.presentToast('home.newsfeed.gone');
     const userFromMap = this.book.getContactSync(cardData.userAccountId);
     const currentClub = this.clubs.getCurrentClub();
-    const look = this.resolution.isMobileResolution ? panel : besideComments(cardData);
+    const look = this.resolution.isMobileResolution ? sidePanel : besideComments(cardData);
     await this.screens.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, look);
   }
 
@@ -366,13 +367,13 @@ export class NewsfeedService extends NewsfeedSync {
     if (!address) return undefined;
     const { ChatUtilsService } = await import('@app/chats/data/chat-utils.service');
     const asked = this.injector.get(ChatUtilsService).getUrlScrape(address, true);
-    const found = await within(asked, PATIENCE);
+    const found = await withTimeout(asked, PATIENCE);
     return found ? linkDataFrom(found) : undefined;
   }
 
   /** Tells the club's officers what is wrong with a post. */
   async reportPost(card: NewsfeedPost): Promise<void> {
-    await this.screens.open(reportPost, { card }, panel);
+    await this.screens.open(reportPost, { card }, sidePanel);
   }
 
   /** As from a chat, and so for chats, too: their posts go with them. */

@@ -16,9 +16,9 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { teamPage } from '@app/team/team.screens';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -59,7 +59,7 @@ export class NotificationLinksService {
     this.isElsewhere = this.clubs.getCurrentClub().club !== club;
     if (not.waitingRoomUsers) return this.openWaitingAssign();
     if (not.unallocatedUsers) {
-      await this.modals.open(allocateUser, { users: not.interactionUsers as Contact[] }, panel);
+      await this.modals.open(allocateUser, { users: not.interactionUsers as Contact[] }, sidePanel);
       return this.ns.checkForUnAllocated();
     }
     if (vimblyPost) {
@@ -99,27 +99,27 @@ export class NotificationLinksService {
     const { userAccountId = 0 } = asking.userAccount;
     await this.book.getMissingContact(userAccountId);
     if (this.book.getContactSync(userAccountId))
-      await this.modals.open(allocateUser, { userAccountId }, panel);
+      await this.modals.open(allocateUser, { userAccountId }, sidePanel);
     // They may have left, or there is no connection: their page says so.
-    else await this.modals.open(contactDetail, { contactId: userAccountId }, { ...panel, stack: true });
+    else await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
   }
 
   async openWaitingAssign(): Promise<void> {
     if (this.resolution.isMobileResolution) await this.go('/app/notifications/waiting');
     else {
-      await this.modals.open(waitingRoom as never, { inModal: true }, { ...panel, stack: true });
+      await this.modals.open(waitingRoom as never, { inModal: true }, { ...sidePanel, stack: true });
       await this.ns.waitingRoomCheck();
     }
   }
 
   async linkToTeamPage(contactLabelId: number): Promise<void> {
     await this.cls.getLatestContactLabels();
-    const labels = await firstKnown(this.cls.currentContactLabels);
+    const labels = await firstDefinedValue(this.cls.currentContactLabels);
     const contactLabel = labels.find((label) => label.contactLabelId === contactLabelId);
     if (this.resolution.isMobileResolution || !contactLabel)
       return this.go(`/app/notifications/s/club/team/${contactLabelId}`);
     const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
-    await this.modals.open(teamPage as never, inputs, { ...panel, stack: true });
+    await this.modals.open(teamPage as never, inputs, { ...sidePanel, stack: true });
   }
 
   /** A link to a team was opened outside the app. */

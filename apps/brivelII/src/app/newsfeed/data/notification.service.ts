@@ -11,7 +11,7 @@ import { ClubRegisterService } from '@app/registration/data/club-register.servic
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { isMissed } from '@app/session/data/request-error';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -82,7 +82,7 @@ export class NotificationService {
     inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();
 
   private readonly unread = new BehaviorSubject(0);
-  private readonly registered = this.clubs.hold<Contact>();
+  private readonly registered = this.clubs.createClubState<Contact>();
   private readonly ready = new BehaviorSubject(false);
   /** A list that was asked for before may still bring them. */
   private readonly deleted = new Set<number>();
@@ -106,9 +106,11 @@ export class NotificationService {
 
   constructor() {
     if (this.isIdle) return;
-    combineLatest([this.viewNotifications, this.clubs.clubsSubscriber, this.clubs.eachClub]).subscribe(
-      ([rows]) => this.count(rows ?? []),
-    );
+    combineLatest([
+      this.viewNotifications,
+      this.clubs.clubsSubscriber,
+      this.clubs.currentClubChanges,
+    ]).subscribe(([rows]) => this.count(rows ?? []));
     this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.stored.load()));
     // Each club has its members first; then the server is asked, again and again.
     this.book.full2022AddressBookReady
@@ -220,7 +222,7 @@ export class NotificationService {
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
-    if (!this.rights.rights().keepsMembers || !this.isCurrent(club)) return;
+    if (!this.rights.rights().canManageMembers || !this.isCurrent(club)) return;
     const isDeleted = await this.wasDeleted(UNALLOCATED, club, members);
     if (!members.length || isDeleted) return this.stored.remove(UNALLOCATED);
     await this.forgetElsewhere(UNALLOCATED);
@@ -245,7 +247,7 @@ export class NotificationService {
     const club = this.clubs.getCurrentClub();
     await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
     const user = this.account.getCurrentUser();
-    if (!this.rights.rights().keepsMembers || !this.isCurrent(club)) return undefined;
+    if (!this.rights.rights().canManageMembers || !this.isCurrent(club)) return undefined;
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
     if (!(await this.cls.knowsWaiting()) || !this.isCurrent(club)) return undefined;
     const waiting = members.filter(
@@ -294,7 +296,7 @@ export class NotificationService {
   }
 
   private async checkMembers(): Promise<void> {
-    if (!(await this.rights.may('keepsMembers'))) {
+    if (!(await this.rights.hasAnyRight('canManageMembers'))) {
       await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
       // What somebody was told who looked after members until now.
       for (const id of [UNALLOCATED, WAITING_ROOM]) await this.stored.remove(id);
@@ -332,7 +334,7 @@ export class NotificationService {
       this.notificationsFailed.next(false);
       return answer;
     } catch (error) {
-      this.notificationsFailed.next(isMissed(error));
+      this.notificationsFailed.next(isWorthReporting(error));
       throw error;
     }
   }
@@ -355,7 +357,7 @@ export class NotificationService {
       const isHere = vimblyPost?.dravoVoucherId === this.clubs.getCurrentClub().dravoVoucherId;
       if (vimblyPost?.generatedClubMedia && !error && !isHere) this.madeElsewhere.push(vimblyPost);
     });
-    this.clubs.eachClub.subscribe((club) => this.quietly(this.showMade(club)));
+    this.clubs.currentClubChanges.subscribe((club) => this.quietly(this.showMade(club)));
     merge(this.wss.pushes('vimblyGenerate'), this.vimblyProgress.missed).subscribe(
       ({ vimblyPost, error }) => {
         const isOpen = !!vimblyPost && this.vimblyProgress.watched.has(vimblyPost.vimblyPostId);
@@ -368,7 +370,7 @@ export class NotificationService {
 
   /** Somebody joined the club. */
   private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
-    if (!(await this.rights.may('keepsMembers'))) return;
+    if (!(await this.rights.hasAnyRight('canManageMembers'))) return;
     for (const player of players) {
       const [contact] = await this.book.getMissingContact(player.userAccountId);
       if (contact) this.registered.next(contact);

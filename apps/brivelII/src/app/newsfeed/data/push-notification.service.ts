@@ -197,7 +197,7 @@ export class PushNotificationService {
     const { ct, club, ch } = payloadOf(data);
     if (ct) setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
     // A form that lies over the page belongs to the club that this may leave.
-    if (!(await this.modals.leaveAll())) return;
+    if (!(await this.modals.dismissAll())) return;
     const isOther = !!club && club !== this.account.clubService.getCurrentClub().club;
     // They may have left it since, and the club that is open has no such page.
     if (isOther && !(await this.account.setCurrentClubByCode(club))) {

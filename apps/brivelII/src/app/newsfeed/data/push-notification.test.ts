@@ -84,7 +84,7 @@ function start({
       stands(EventPublishService, { showPuppet: () => false }),
       stands(WebPushService, { isOffered: true, getToken: async () => 'Token' }),
       stands(WebsocketService, { request }),
-      stands(ModalService, { open, leaveAll: async () => !isWriting }),
+      stands(ModalService, { open, dismissAll: async () => !isWriting }),
       stands(KeyValueStorage, {
         get: async (key: string) => storage.get(key),
         set: async (key: string, value: string) => void storage.set(key, value),

@@ -3,7 +3,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { pictureFile } from '@app/shared/data/files/file-handling.service';
+import { dataUrlToFile } from '@app/shared/data/files/file-handling.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -40,7 +40,7 @@ export class ShareToNewsfeedService {
   private async post({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
     if (!dataUrl) return this.postText(text);
     const asked = Date.now();
-    const upload = await this.media.uploadImgSelected(pictureFile(dataUrl, fileName));
+    const upload = await this.media.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
     if (!upload || !(await this.media.untilArrived(upload))) throw new Error(upload?.error());
     // The person was told to try again, and would find it twice.
     if (Date.now() - asked > LIMIT) throw new Error('Nobody waits for it any more');

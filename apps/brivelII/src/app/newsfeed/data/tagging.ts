@@ -1,5 +1,5 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
@@ -23,8 +23,8 @@ export function findTagged(
   const words = text.trimStart().slice(1).split(/ +/);
   // Right after the "@" stands the cursor: the rest was written before.
   for (let count = words[0] ? words.length : 1; count > 0; count--) {
-    const named = foldText(words.slice(0, count).join(' ')).trim();
-    const begins = (name: string) => ` ${foldText(name)}`.includes(` ${named}`);
+    const named = normaliseForSearch(words.slice(0, count).join(' ')).trim();
+    const begins = (name: string) => ` ${normaliseForSearch(name)}`.includes(` ${named}`);
     const found = members.filter(
       ({ firstName, lastName, teams: onTeams = '' }) =>
         begins(fullName({ firstName, lastName })) || (!!named && begins(unescapeMarkup(onTeams))),

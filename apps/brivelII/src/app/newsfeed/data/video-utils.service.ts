@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
@@ -48,7 +48,7 @@ export class VideoUtilsService {
     const { URLs } = await this.wss.request('getEmbeddableTempUrl', asked);
     const { m3u8ExpiringUrl, mp4HdExpiringUrl, mp4ExpiringUrl, webmExpiringUrl, expiringUrl } = URLs;
     return [m3u8ExpiringUrl, mp4HdExpiringUrl, mp4ExpiringUrl, webmExpiringUrl, expiringUrl].flatMap(
-      (address) => (address ? mediaAddress(address) : []),
+      (address) => (address ? toMediaUrl(address) : []),
     );
   }
 }

@@ -15,8 +15,8 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { typesWithKeys } from '@app/platform/data/keyboard-at-hand';
-import { mayNotStay } from '@app/platform/data/reload';
+import { hasPhysicalKeyboard } from '@app/platform/data/keyboard-at-hand';
+import { mustDiscardDrafts } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -26,7 +26,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { fullName, guardiansOf } from '@common/members';
+import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type {
   Discussion,
@@ -188,7 +188,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const { userAccountId: me, brivelSettings } = this.currentUser();
     const blocked = brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
     // Guardians only read along with a child who has blocked somebody.
-    const ownGuardians = guardiansOf(this.currentUser(), this.currentUser().addressBookId ?? 0);
+    const ownGuardians = guardianIdsOf(this.currentUser(), this.currentUser().addressBookId ?? 0);
     const isReadable = ({ userAccountIds }: Discussion) => {
       const others = userAccountIds.filter((id) => id !== me);
       const hasBlocked = others.some((id) => blocked.includes(id));
@@ -346,7 +346,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       const begun = this.newsfeed.textAt(this.place(), this.currentUser().userAccountId);
       if (begun) this.box()?.commentText.set(begun);
       // The keyboard of a phone would cover what others have said.
-      const isToWrite = this.commentsFocused() && (typesWithKeys() || !this.count());
+      const isToWrite = this.commentsFocused() && (hasPhysicalKeyboard() || !this.count());
       const focus = () => isToWrite && this.box()?.focus();
       // Before that it is hidden, and takes no focus.
       element.closest('ion-modal')?.addEventListener('didPresent', focus, { once: true });
@@ -393,7 +393,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   /** A phone may drop the page. What was meant for some would come back as a comment for everybody. */
   protected keepComment(): void {
     const isForAll = !this.target()?.discussion && !this.taggedUserList().length && !this.mayBeMeantForSome();
-    const text = isForAll && !mayNotStay() ? this.box()?.commentText() : '';
+    const text = isForAll && !mustDiscardDrafts() ? this.box()?.commentText() : '';
     this.newsfeed.keepText(this.place(), this.currentUser().userAccountId, text);
   }
 
@@ -412,7 +412,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     try {
       const done = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
       // The feed behind it doesn't show the post any more.
-      if (done === 'blocked') await this.turnBack();
+      if (done === 'blocked') await this.goBackOrClose();
     } finally {
       this.isChoosing = false;
     }

@@ -1,14 +1,14 @@
 import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AttachmentSheetService } from '@app/chats/data/attachment-sheet.service';
-import { mayNotStay } from '@app/platform/data/reload';
+import { mustDiscardDrafts } from '@app/platform/data/reload';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
-import { pictureFile } from '@app/shared/data/files/file-handling.service';
+import { dataUrlToFile } from '@app/shared/data/files/file-handling.service';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -238,7 +238,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
       contactLabelId: team?.contactLabelId ?? start.contactLabelId,
     });
     const picture = this.dataUrl();
-    if (picture) this.picker.fileSelected(this.ids(), [pictureFile(picture)]);
+    if (picture) this.picker.fileSelected(this.ids(), [dataUrlToFile(picture)]);
     if (this.isApart && !eventFixtureId) return;
     const kept = this.newsfeed.photosAt(userAccountId, eventFixtureId ? `event ${eventFixtureId}` : '');
     void firstValueFrom(this.picker.getPostFiles(this.ids().currentClubName)).then(({ length }) =>
@@ -258,7 +258,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
 
   protected keepDraft(): void {
     if (this.isSent) return;
-    const written = mayNotStay() ? undefined : this.written();
+    const written = mustDiscardDrafts() ? undefined : this.written();
     if (this.isApart) this.keepTextAbout(written);
     else this.newsfeed.setSavedPost(written, undefined, written && this.photos());
   }

@@ -175,7 +175,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected async options(event: Event): Promise<void> {
-    const showAdmin = this.rights().keepsMembers;
+    const showAdmin = this.rights().canManageMembers;
     const popover = await this.popovers.create({
       component: ClubPageOptionsComponent,
       componentProps: { showAdmin },

@@ -59,7 +59,7 @@ import { officersFor } from '../data/officers';
       @if (loadingWelfareUser()) {
         <ion-skeleton-text animated />
       } @else if (!everybody()) {
-        <app-not-loaded (again)="findOfficers()" />
+        <app-not-loaded (retry)="findOfficers()" />
       } @else if (clubOfficers().length) {
         <ion-list>
           @for (officer of clubOfficers(); track officer.userAccountId) {

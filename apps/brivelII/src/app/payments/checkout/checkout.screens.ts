@@ -1,4 +1,4 @@
-import type { Modal } from '@app/shared/modal.service';
+import type { ModalLoader } from '@app/shared/modal.service';
 import type { CardBillingDetails, CardDetails, IntentRequest } from '@common/card-provider';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -22,7 +22,7 @@ export interface Paying {
  * Takes a card's details. `save` brings them to the provider and answers with why it doesn't take the card, or with
  * nothing. Closes with true once it is saved, with false when nobody can tell.
  */
-export const cardEntry: Modal<
+export const cardEntry: ModalLoader<
   {
     billing: CardBillingDetails;
     paying?: Paying;
@@ -32,11 +32,11 @@ export const cardEntry: Modal<
 > = () => import('./pages/card-entry.page').then((m) => m.CardEntryPage);
 
 /** The page of a bank that asks whether it is really the card's owner. Closes by itself once that is answered. */
-export const bankCheck: Modal<{ intent: IntentRequest; address: string }, CardOutcome> = () =>
+export const bankCheck: ModalLoader<{ intent: IntentRequest; address: string }, CardOutcome> = () =>
   import('./pages/bank-check.page').then((m) => m.BankCheckPage);
 
 /** Pays an invoice together with what the club offers beside it. Closes with "reload" when the list has changed. */
-export const confirmPayments: Modal<
+export const confirmPayments: ModalLoader<
   {
     invoiceToPay: Invoice;
     checkoutProducts: Product[];
@@ -50,5 +50,5 @@ export const confirmPayments: Modal<
 > = () => import('../invoices/pages/confirm-payments.page').then((m) => m.ConfirmPaymentsComponent);
 
 /** One's cards and direct debits, or for administrators those of a member. */
-export const paymentMethods: Modal<{ inModal: boolean; targetUserAccountId?: number }, void> = () =>
+export const paymentMethods: ModalLoader<{ inModal: boolean; targetUserAccountId?: number }, void> = () =>
   import('./pages/payment-methods.page').then((m) => m.PaymentMethodsComponent);

@@ -2,7 +2,7 @@ import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { byRights } from '@app/session/guards/rights.guard';
+import { rightsGuard } from '@app/session/guards/rights.guard';
 
 /** On a wide window a team's payments stand beside their list, at an address of their own: links open on both. */
 export const fittingPayments: CanActivateFn = (_, { url }) => {
@@ -16,8 +16,12 @@ export const fittingPayments: CanActivateFn = (_, { url }) => {
 };
 
 /** Who looks after no team's money is told so on the first page. */
-export const ownTeams = byRights(async () => {
+export const ownTeams = rightsGuard(async () => {
   const router = inject(Router);
-  const mayLook = await inject(RightsService).may('isManager', 'keepsMoney', 'keepsSectionMoney');
+  const mayLook = await inject(RightsService).hasAnyRight(
+    'isManager',
+    'canManagePayments',
+    'canManageSectionPayments',
+  );
   return mayLook || router.parseUrl('/app/teamPayments');
 });

@@ -1,7 +1,7 @@
 import type { Signal } from '@angular/core';
 import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { Person } from '@app/shared/data/person';
-import type { Modal, StackPage } from '@app/shared/modal.service';
+import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -17,17 +17,17 @@ import type { KindTotals } from './data/report-rows';
 
 // What other areas may open here.
 
-export const membershipCards: Modal<{ currentClub: ClubRecord; currentUser: CurrentUser }, void> = () =>
+export const membershipCards: ModalLoader<{ currentClub: ClubRecord; currentUser: CurrentUser }, void> = () =>
   import('./pages/membership-cards.page').then((m) => m.MembershipCardsComponent);
 
 /** The short ways to charge somebody. Open it with `QuickLinksService.open`. */
-export const paymentRequest: Modal<{ productTarget?: ProductType; charged?: FeeKind }, void> = () =>
+export const paymentRequest: ModalLoader<{ productTarget?: ProductType; charged?: FeeKind }, void> = () =>
   import('./pages/payment-request.page').then((m) => m.PaymentRequestComponent);
 
 // The pages of the quick links stand on their stack.
 
 /** The teams for which something is to be done. */
-export const teamChooser: StackPage<{
+export const teamChooser: PageLoader<{
   userTeams: ContactLabel[];
   purpose: EventPurpose;
   currentUser?: CurrentUser;
@@ -39,18 +39,18 @@ export const teamChooser: StackPage<{
 }> = () => import('./pages/team-chooser.page').then((m) => m.TeamChooserPage);
 
 /** The events of one of them. */
-export const eventSelector: StackPage<{ myTeam: ContactLabel; purpose: EventPurpose }> = () =>
+export const eventSelector: PageLoader<{ myTeam: ContactLabel; purpose: EventPurpose }> = () =>
   import('@app/events/pages/event-selector.page').then((m) => m.EventSelectorComponent);
 
-export const allocateFine: StackPage<object> = () =>
+export const allocateFine: PageLoader<object> = () =>
   import('./pages/allocate-fine.page').then((m) => m.AllocateFineComponent);
 
 /** Goods or donations, by the kind of product. */
-export const sellProducts: StackPage<{ productTypeId: ProductType; noBack?: boolean }> = () =>
+export const sellProducts: PageLoader<{ productTypeId: ProductType; noBack?: boolean }> = () =>
   import('./pages/sell-products.page').then((m) => m.SellMerchandiseComponent);
 
 /** Which of the club's products an event sells. Closes with their ids; several only of tickets and passes. */
-export const chooseProduct: Modal<
+export const chooseProduct: ModalLoader<
   { products: Product[]; productTypeId: number; event: Partial<EventFixture> },
   { selectedProductIds: number[] }
 > = () => import('./pages/choose-product.page').then((m) => m.ChooseProductComponent);
@@ -85,15 +85,15 @@ export interface BasketEntry {
 export type FreeAmountResult = { stripeInvoices: Invoice[] } | BasketEntry | { remove: true };
 
 /** Fines a member, or lets a person give something to the club. */
-export const donationFine: Modal<FreeAmountInputs, FreeAmountResult> = () =>
+export const donationFine: ModalLoader<FreeAmountInputs, FreeAmountResult> = () =>
   import('./pages/donation-fine.page').then((m) => m.DonationFineModalComponent);
 
 /** Says why something can't be done, and what can. Open it with `QuickLinksService.noAccess`. */
-export const sorryPage: Modal<{ refused: Refused }, 'product'> = () =>
+export const sorryPage: ModalLoader<{ refused: Refused }, 'product'> = () =>
   import('./pages/sorry.page').then((m) => m.SorryPageComponent);
 
 /** What became of the invoices of an event. On a stack of pages it goes back there. */
-export const eventPaymentsReview: Modal<
+export const eventPaymentsReview: ModalLoader<
   {
     eventFixtureId: number | string;
     contactLabelId?: number | string;
@@ -105,13 +105,13 @@ export const eventPaymentsReview: Modal<
 > = () => import('@app/events/pages/event-payments-review.page').then((m) => m.EventPaymentsReviewPage);
 
 /** Who of each of an event's teams has a ticket. */
-export const ticketsByTeamScreen: Modal<
+export const ticketsByTeamScreen: ModalLoader<
   { event: EventFixture; invited: EventUser[]; rows: PaymentReviewRow[] },
   void
 > = () => import('@app/events/pages/tickets-by-team.page').then((m) => m.TicketsByTeamPage);
 
 /** An invoice to read and print. Open it with the class "invoice-modal". */
-export const invoiceDetail: Modal<{ invoice: Invoice; currentClub: ClubRecord }, void> = () =>
+export const invoiceDetail: ModalLoader<{ invoice: Invoice; currentClub: ClubRecord }, void> = () =>
   import('./pages/invoice-detail.page').then((m) => m.InvoiceDetailComponent);
 
 /** What is taken off an invoice: what a paid one brought, by its id, or an amount. */
@@ -140,7 +140,7 @@ export interface CreditInputs {
 export type Save<Typed> = (typed: Typed) => Promise<boolean>;
 
 /** Open it with `InvoiceOptionsService.applyCreditNote`. */
-export const creditNote: Modal<CreditInputs, Credit> = () =>
+export const creditNote: ModalLoader<CreditInputs, Credit> = () =>
   import('./pages/credit-note.page').then((m) => m.CreditNoteModalComponent);
 
 /** Complete amounts, such as "12.50". */
@@ -151,7 +151,7 @@ export interface ChangedAmounts {
 }
 
 /** Open it with `InvoiceOptionsService.editInvoice`. */
-export const editInvoiceAmounts: Modal<
+export const editInvoiceAmounts: ModalLoader<
   {
     header: string;
     owes: Signal<string>;
@@ -163,7 +163,7 @@ export const editInvoiceAmounts: Modal<
 > = () => import('./pages/edit-invoice.page').then((m) => m.EditInvoiceModalComponent);
 
 /** Open it with `InvoiceOptionsService.paidCashOrBACSMultiple`. `save` answers with those that are sent, as they are then. */
-export const markInstalmentsPaid: Modal<
+export const markInstalmentsPaid: ModalLoader<
   {
     header: string;
     message: string;
@@ -175,7 +175,7 @@ export const markInstalmentsPaid: Modal<
 > = () => import('./pages/mark-instalments-paid.page').then((m) => m.MarkInstalmentsPaidModalComponent);
 
 /** Which teams a member joins by paying. Closes with the same product and its `selectedContactLabelIds`. */
-export const teamsToJoin: Modal<
+export const teamsToJoin: ModalLoader<
   {
     inModal?: boolean;
     product: MembershipOption;
@@ -211,7 +211,7 @@ export interface MembershipOutcome {
 }
 
 /** What a member can buy, or gets from the club. Open it with the look `stack`: it has pages of its own. */
-export const membershipPurchase: Modal<MembershipInputs, MembershipOutcome> = () =>
+export const membershipPurchase: ModalLoader<MembershipInputs, MembershipOutcome> = () =>
   import('./pages/membership-purchase.page').then((m) => m.MembershipPurchasePage);
 
 export interface SectionChoice {
@@ -221,23 +221,23 @@ export interface SectionChoice {
 }
 
 /** Which of the club's sections a table shows. Open it with `PaymentCenterService.clubSectionMenu`. */
-export const clubSections: Modal<
+export const clubSections: ModalLoader<
   { sections: ContactLabel[]; chosen: ContactLabel[]; excluded: ContactLabel[]; canExclude?: boolean },
   SectionChoice
 > = () => import('./pages/club-sections.page').then((m) => m.ClubSectionsPage);
 
 /** What can be done with the table of memberships. It stands beside that. */
-export const membershipTools: StackPage<object> = () =>
+export const membershipTools: PageLoader<object> = () =>
   import('./pages/membership-tools.page').then((m) => m.MembershipRightPage);
 
 /** The same for reports, and for match fees and tickets. */
-export const reportTools: StackPage<object> = () =>
+export const reportTools: PageLoader<object> = () =>
   import('./pages/report-tools.page').then((m) => m.ReportsRightPage);
-export const feeTools: StackPage<object> = () =>
+export const feeTools: PageLoader<object> = () =>
   import('./pages/fee-tools.page').then((m) => m.MatchFeeTicketsRightPage);
 
 /** What one member owes or has paid, or one order. Closes with true once something was changed. */
-export const paymentDetails: Modal<
+export const paymentDetails: ModalLoader<
   { contact: Contact; invoices: Invoice[]; kind: string; contactLabelId?: number },
   boolean
 > = () => import('./pages/payment-details.page').then((m) => m.PaymentDetailsComponent);
@@ -245,11 +245,11 @@ export const paymentDetails: Modal<
 export type PaymentTool = 'chase' | 'methods' | 'credit' | 'fine';
 
 /** What an administrator can do about a member's payments. */
-export const paymentTools: Modal<{ tools: PaymentTool[] }, PaymentTool> = () =>
+export const paymentTools: ModalLoader<{ tools: PaymentTool[] }, PaymentTool> = () =>
   import('./pages/payment-tools.page').then((m) => m.PaymentToolsPage);
 
 /** Which passes a list shows. Closes with those that are ticked; none stands for all. */
-export const passFilter: Modal<
+export const passFilter: ModalLoader<
   { passProducts: Product[]; passProductFilterIds: number[] },
   { selected: number[] }
 > = () => import('./pages/pass-filter.page').then((m) => m.PassFilterModalComponent);
@@ -261,7 +261,7 @@ export interface ReportChoice {
 }
 
 /** To what a report is narrowed. Open it below the button; `choose` hears each change. */
-export const reportFilter: Modal<
+export const reportFilter: ModalLoader<
   {
     types: ProductTypeRecord[];
     products: Product[];
@@ -272,19 +272,19 @@ export const reportFilter: Modal<
 > = () => import('./pages/report-filter.page').then((m) => m.ReportFilterPage);
 
 /** What each kind of product brought in, of the invoices of a report. */
-export const kindTotals: Modal<
+export const kindTotals: ModalLoader<
   { totals: KindTotals[]; types: ProductTypeRecord[]; currency: string },
   void
 > = () => import('./pages/kind-totals.page').then((m) => m.KindTotalsPage);
 
 /** What a member has to pay of a month, what they object to, and for treasurers how it ends. */
-export const autoPayStatementReview: Modal<
+export const autoPayStatementReview: ModalLoader<
   { statement: AutoPayStatement; contact?: Person; fromFailed?: boolean; inModal?: boolean },
   AutoPayStatement
 > = () => import('./pages/auto-pay-statement-review.page').then((m) => m.AutoPayStatementReviewComponent);
 
 /** Objects to a monthly payment. Open it with the look `stack`; closes with the statement as it is then. */
-export const autoPayDispute: Modal<
+export const autoPayDispute: ModalLoader<
   {
     statement: AutoPayStatement;
     currentClub: ClubRecord;
@@ -296,9 +296,9 @@ export const autoPayDispute: Modal<
   AutoPayStatement | 'reload'
 > = () => import('./pages/auto-pay-dispute.page').then((m) => m.AutoPayDisputeComponent);
 
-export const autoPayDisputesInfo: StackPage<{ currentPage: 'Disputes' | 'Failed' }> = () =>
+export const autoPayDisputesInfo: PageLoader<{ currentPage: 'Disputes' | 'Failed' }> = () =>
   import('./pages/auto-pay-disputes-info.component').then((m) => m.AutoPayDisputesInfoComponent);
 
 /** Another day for a monthly payment. Closes with its last moment. */
-export const postponePaymentDate: Modal<{ paymentDue: number }, number> = () =>
+export const postponePaymentDate: ModalLoader<{ paymentDue: number }, number> = () =>
   import('./pages/postpone-payment-date.page').then((m) => m.PostponePaymentDateComponent);

@@ -1,6 +1,6 @@
 import { Environment } from '@common/environment';
 import { expect, it } from 'vitest';
-import { inAppPath, linkAddressOf, shownPicture } from './addresses';
+import { inAppPath, toLinkUrl, toSafeImageUrl } from './addresses';
 
 it.each([
   ['/app/events/open/7?day=1#top', true],
@@ -30,12 +30,12 @@ it.each([
   ['two words.org', undefined],
   ['club', undefined],
   ['', undefined],
-])('reads the address %j of a link', (typed, address) => expect(linkAddressOf(typed)).toBe(address));
+])('reads the address %j of a link', (typed, address) => expect(toLinkUrl(typed)).toBe(address));
 
 it('shows pictures of other sites by way of the server, and the club’s own as they are', () => {
   const own = `${Environment.mediaStorage}/team.png`;
-  expect(shownPicture(own)).toBe(own);
-  expect(shownPicture('data:image/png;base64,AA')).toBe('data:image/png;base64,AA');
+  expect(toSafeImageUrl(own)).toBe(own);
+  expect(toSafeImageUrl('data:image/png;base64,AA')).toBe('data:image/png;base64,AA');
   const proxy = `${Environment.webHost}/brivel/proxy/imgProxy.jsp?imgURL=`;
-  expect(shownPicture('https://i.example/a.png?b&c')).toBe(`${proxy}https://i.example/a.png?b%26c`);
+  expect(toSafeImageUrl('https://i.example/a.png?b&c')).toBe(`${proxy}https://i.example/a.png?b%26c`);
 });

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { AlertInput, AlertOptions } from '@ionic/angular';
 import { AlertController } from '@ionic/angular/alert-controller';
-import { typesWithKeys } from './keyboard-at-hand';
+import { hasPhysicalKeyboard } from './keyboard-at-hand';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 import { openOnce } from './open-once';
@@ -41,7 +41,7 @@ export class AlertsService {
 
   /** Makes an alert without showing it. */
   async create(options: Alert): Promise<HTMLIonAlertElement> {
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const text = (value?: string) => value && this.language.text(value);
     const alert = await this.controller.create({
       ...options,
@@ -57,7 +57,7 @@ export class AlertsService {
           : { ...button, text: this.language.text(button.text) },
       ),
     });
-    if (options.inputs && typesWithKeys()) {
+    if (options.inputs && hasPhysicalKeyboard()) {
       alert.addEventListener('ionAlertDidPresent', () =>
         // Ionic itself gives the focus to the whole alert right after this.
         setTimeout(() => alert.querySelector<HTMLElement>('.alert-input')?.focus()),
@@ -111,7 +111,7 @@ export class AlertsService {
   }
 
   /** Whether what somebody changed and didn't save may go. */
-  confirmLoss(header = 'platform.unsaved.title', message = 'platform.unsaved.more'): Promise<boolean> {
+  confirmDiscard(header = 'platform.unsaved.title', message = 'platform.unsaved.more'): Promise<boolean> {
     return this.confirm(header, message, 'platform.unsaved.leave');
   }
 
@@ -126,7 +126,7 @@ export class AlertsService {
   }
 
   /** Does what browsers allow only right after a tap, when the last one was too long ago. */
-  async tapFor<T>(header: string, message: string, yes: string, work: () => Promise<T>): Promise<T> {
+  async runAfterTap<T>(header: string, message: string, yes: string, work: () => Promise<T>): Promise<T> {
     let done: Promise<T> | undefined;
     const handler = () => {
       done = work();
@@ -178,7 +178,7 @@ export class AlertsService {
   }
 
   /** What the person typed, which may be empty; nothing when they turn back. */
-  async type(
+  async prompt(
     header: string,
     message?: string | Markup,
     { placeholder, ...field }: AlertInput = {},

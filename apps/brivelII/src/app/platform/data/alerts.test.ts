@@ -80,9 +80,9 @@ it('gives what stands in a list, whatever its values are, and waits until one is
 it('tells an empty text from none', async () => {
   const alerts = TestBed.inject(AlertsService);
   answer = { role: 'confirm', data: { values: { text: ' ' } } };
-  expect(await alerts.type('Why?')).toBe('');
+  expect(await alerts.prompt('Why?')).toBe('');
   answer = { role: 'cancel', data: { values: { text: 'So' } } };
-  expect(await alerts.type('Why?')).toBeUndefined();
+  expect(await alerts.prompt('Why?')).toBeUndefined();
 });
 
 it('does with one more tap what the browser allows only then', async () => {
@@ -90,7 +90,7 @@ it('does with one more tap what the browser allows only then', async () => {
   const work = vi.fn(async () => 'copied');
   answer = {};
   whileOpen = () => buttons()[0]?.handler?.(undefined);
-  expect(await alerts.tapFor('Copy', 'https://example.org', 'Copy now', work)).toBe('copied');
+  expect(await alerts.runAfterTap('Copy', 'https://example.org', 'Copy now', work)).toBe('copied');
   expect(work).toHaveBeenCalledOnce();
 });
 

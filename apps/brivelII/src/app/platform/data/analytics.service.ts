@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
-import { loadOutsideScript } from './outside-script';
+import { loadExternalScript } from './outside-script';
 
 type Tracker = ((...command: unknown[]) => void) & { q?: unknown[][] };
 
@@ -23,7 +23,7 @@ export class AnalyticsService {
     page.ga = Object.assign((...command: unknown[]) => void waiting.push(command), { q: waiting });
     this.tracker = (...command) => page.ga?.(...command);
     this.tracker('create', id, 'auto');
-    loadOutsideScript('https://www.google-analytics.com/analytics.js').catch(() => {});
+    loadExternalScript('https://www.google-analytics.com/analytics.js').catch(() => {});
   }
 
   emitEvent(category: string, action: string, label = '', value: string | number = ''): void {

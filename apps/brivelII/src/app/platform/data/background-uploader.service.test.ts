@@ -1,6 +1,6 @@
 import { HttpTestingController, provideHttpClientTesting } from '@angular/common/http/testing';
 import { TestBed } from '@angular/core/testing';
-import { faultKey, largestUpload, uploadKind, uploadPart } from '@common/uploads';
+import { maxUploadMegabytes, UPLOAD_CHUNK_BYTES, uploadKind, uploadProblemKey } from '@common/uploads';
 import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, it, vi } from 'vitest';
 import en from '../i18n/en.json';
@@ -29,11 +29,11 @@ async function next(address: string) {
 
 it('sends only the parts that are missing, and a lost one again', async () => {
   const shares: number[] = [];
-  const transfer = uploader.send(film(2 * uploadPart + 10), '/storage/uploads/one');
+  const transfer = uploader.send(film(2 * UPLOAD_CHUNK_BYTES + 10), '/storage/uploads/one');
   transfer.progress.subscribe((share) => shares.push(share));
   (await next('one'))?.asked.flush({ parts: [0] });
   const second = await next('one');
-  expect(second).toMatchObject({ what: 'PUT 1', size: uploadPart });
+  expect(second).toMatchObject({ what: 'PUT 1', size: UPLOAD_CHUNK_BYTES });
   second?.asked.error(new ProgressEvent('error'));
   expect(await next('one')).toBeUndefined();
   await vi.advanceTimersByTimeAsync(1000);
@@ -69,8 +69,8 @@ it.each([
 });
 
 it.each(['image/png', 'video/mp4', 'application/pdf'])('says how large a file of %s may be', (type) => {
-  const name = faultKey('tooLarge', type).replace('upload.', '') as keyof typeof en.upload;
-  const most = `${largestUpload(uploadKind(type)!)} MB`;
+  const name = uploadProblemKey('tooLarge', type).replace('upload.', '') as keyof typeof en.upload;
+  const most = `${maxUploadMegabytes(uploadKind(type)!)} MB`;
   expect([en.upload[name], es.upload[name]]).toEqual([
     expect.stringContaining(most),
     expect.stringContaining(most),

@@ -1,10 +1,10 @@
 import { HttpClient, HttpErrorResponse, HttpEventType } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
-import { faultKey, uploadFault, type UploadFault, uploadPart } from '@common/uploads';
+import { UPLOAD_CHUNK_BYTES, uploadProblem, type UploadProblem, uploadProblemKey } from '@common/uploads';
 import { BehaviorSubject, firstValueFrom, last, type Observable, Subject, takeUntil, tap } from 'rxjs';
 import { LanguageService } from './language.service';
-import { ReadableError } from './readable-error';
+import { UserFacingError } from './readable-error';
 
 /** How many files travel at the same time. */
 const atOnce = 4;
@@ -13,10 +13,10 @@ const pauses = [1000, 3000, 8000];
 /** A part over a slow mobile connection. */
 const partTakes = 300_000;
 
-export type UploadFailure = UploadFault | 'interrupted' | 'refused' | 'ended' | 'cancelled';
+export type UploadFailure = UploadProblem | 'interrupted' | 'refused' | 'ended' | 'cancelled';
 
 /** Says in words for the person why a file didn't arrive. All but a refusal may be tried again. */
-export class UploadError extends ReadableError {
+export class UploadError extends UserFacingError {
   constructor(
     readonly reason: UploadFailure,
     message: string,
@@ -54,7 +54,7 @@ export class BackgroundUploader {
     const progress = new BehaviorSubject(0);
     const cancelled = new Subject<void>();
     const work = async () => {
-      const fault = uploadFault(file.type, file.size, true);
+      const fault = uploadProblem(file.type, file.size, true);
       if (fault) throw this.refusal(fault, file);
       await this.turn(cancelled);
       try {
@@ -73,8 +73,8 @@ export class BackgroundUploader {
   }
 
   /** Before anything of a file is sent. */
-  refusal(fault: UploadFault, { type }: Blob): UploadError {
-    return new UploadError(fault, this.language.text(faultKey(fault, type)));
+  refusal(fault: UploadProblem, { type }: Blob): UploadError {
+    return new UploadError(fault, this.language.text(uploadProblemKey(fault, type)));
   }
 
   error(reason: UploadFailure): UploadError {
@@ -111,9 +111,9 @@ export class BackgroundUploader {
     const { parts } = (await ask<{ parts: number[] }>('GET')) ?? { parts: [] };
     const there = new Set(parts);
     if (poster) await ask('PUT', '/poster', poster);
-    for (let part = 0; part * uploadPart < file.size; part++) {
-      const start = part * uploadPart;
-      const slice = file.slice(start, start + uploadPart);
+    for (let part = 0; part * UPLOAD_CHUNK_BYTES < file.size; part++) {
+      const start = part * UPLOAD_CHUNK_BYTES;
+      const slice = file.slice(start, start + UPLOAD_CHUNK_BYTES);
       const show = (bytes: number) => progress.next(Math.min(1, (start + bytes) / file.size));
       if (!there.has(part)) await ask('PUT', `/${part}`, slice, show);
       show(slice.size);

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { isStockImage } from '@common/branding';
-import { lightOrDark, parseColour, readableText, toHex } from '@common/colours';
+import { lightOrDark, parseColour, readableTextColour, toHex } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 
 /** Dresses the app, or a part of it, in a club's colours. The look works all else out from these. */
@@ -22,8 +22,8 @@ export class BrandingService {
 
     set('--club-first', colour(bgColor));
     set('--club-second', colour(highlight));
-    set('--on-first', readableText(textColor, bgColor));
-    set('--on-second', readableText(highlightContrast, highlight));
+    set('--on-first', readableTextColour(textColor, bgColor));
+    set('--on-second', readableTextColour(highlightContrast, highlight));
     const cover = bannerImageVisible !== false && coverImage && !isStockImage(coverImage) && coverImage;
     set('--club-cover', cover ? `url(${JSON.stringify(cover)})` : undefined);
   }

@@ -33,7 +33,7 @@ export class ClipboardService {
       }
     };
     const shown = text.length > LONG ? `${text.slice(0, LONG)}…` : text;
-    await write().catch(() => this.alerts.tapFor('platform.copy', shown, 'platform.copyNow', write));
+    await write().catch(() => this.alerts.runAfterTap('platform.copy', shown, 'platform.copyNow', write));
   }
 
   async read(): Promise<{ value: string; type: string }> {

@@ -1,7 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 
 /** Calls back whenever the person returns from another window or tab, as long as the injecting component is there. */
-export function whenComingBack(back: () => void): void {
+export function onReturnToWindow(back: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   // Who comes from another tab causes both events.
   const seen = () => {

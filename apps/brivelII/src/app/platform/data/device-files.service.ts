@@ -215,7 +215,7 @@ class NativeDisk implements Disk {
     const { Filesystem } = await import('@capacitor/filesystem');
     const place = await placeOf(path);
     for (let start = 0; start === 0 || start < content.size; start += sliceSize) {
-      const data = await base64(content.slice(start, start + sliceSize));
+      const data = await toBase64(content.slice(start, start + sliceSize));
       if (start) await Filesystem.appendFile({ ...place, data });
       else await Filesystem.writeFile({ ...place, data, recursive: true });
     }
@@ -276,7 +276,7 @@ class MemoryDisk implements Disk {
 }
 
 /** The bytes as text, without the "data:" before them. */
-export function base64(content: Blob): Promise<string> {
+export function toBase64(content: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { base64 } from './device-files.service';
+import { toBase64 } from './device-files.service';
 import { PlatformService } from './platform.service';
 
 /** Files that the app makes for the person: lists, posters, pictures. */
@@ -37,7 +37,7 @@ function download(name: string, file: Blob): void {
 async function handOver(name: string, file: Blob): Promise<void> {
   const { Directory, Filesystem } = await import('@capacitor/filesystem');
   const { Share } = await import('@capacitor/share');
-  const data = await base64(file);
+  const data = await toBase64(file);
   const { uri } = await Filesystem.writeFile({ path: name, data, directory: Directory.Cache });
   await Share.share({ title: name, files: [uri] }).catch(() => undefined);
 }

@@ -1,13 +1,13 @@
-import { isShown } from './is-shown';
+import { isElementVisible } from './is-shown';
 
 const pages = 'ion-router-outlet > .ion-page';
 
 /** Of the innermost page that has one: beside a list, what is open there. */
 export function headingOf(page: Element | null): HTMLElement | undefined {
-  const inner = [...(page?.querySelectorAll(pages) ?? [])].reverse().find(isShown);
+  const inner = [...(page?.querySelectorAll(pages) ?? [])].reverse().find(isElementVisible);
   for (let at = inner ?? page; at; at = at.parentElement?.closest(pages) ?? null) {
     const own = [...at.querySelectorAll('h1')].find(
-      (heading) => heading.closest(pages) === at && isShown(heading) && heading.textContent.trim(),
+      (heading) => heading.closest(pages) === at && isElementVisible(heading) && heading.textContent.trim(),
     );
     if (own) return own;
   }

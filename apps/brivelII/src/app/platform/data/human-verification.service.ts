@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
-import { humanToken } from '@common/human-token';
-import { loadOutsideScript } from './outside-script';
+import { localCaptchaToken } from '@common/human-token';
+import { loadExternalScript } from './outside-script';
 
 interface Recaptcha {
   ready(done: () => void): void;
@@ -13,8 +13,8 @@ interface Recaptcha {
 export class HumanVerificationService {
   async execute(action: string): Promise<string> {
     const key = Environment.recaptchaSiteKey;
-    if (!key) return humanToken(action);
-    await loadOutsideScript(`https://www.google.com/recaptcha/api.js?render=${encodeURIComponent(key)}`);
+    if (!key) return localCaptchaToken(action);
+    await loadExternalScript(`https://www.google.com/recaptcha/api.js?render=${encodeURIComponent(key)}`);
     const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };
     await new Promise<void>((ready) => grecaptcha.ready(ready));
     return grecaptcha.execute(key, { action });

@@ -1,11 +1,11 @@
 import { wait } from '@common/wait';
 import { expect, it, vi } from 'vitest';
-import { KeptPlace } from './kept-place';
+import { FocusManager } from './kept-place';
 
 it('takes people to the heading of the page that they opened, and from there nobody away from where they went on', async () => {
   vi.spyOn(Element.prototype, 'getClientRects').mockReturnValue([{}] as unknown as DOMRectList);
   const listeners = vi.spyOn(document, 'addEventListener');
-  new KeptPlace();
+  new FocusManager();
   const outlet = document.createElement('ion-router-outlet');
   document.body.append(outlet);
   outlet.innerHTML = '<div class="ion-page"><h1 data-step="3">Is it right?</h1><button>Yes</button></div>';

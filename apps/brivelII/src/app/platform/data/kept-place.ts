@@ -1,6 +1,6 @@
 import { headingOf } from './heading';
-import { isShown } from './is-shown';
-import { hasNoFocus, typesWithKeys } from './keyboard-at-hand';
+import { isElementVisible } from './is-shown';
+import { hasNoFocus, hasPhysicalKeyboard } from './keyboard-at-hand';
 import { currentWork } from './work';
 
 /** In milliseconds. What closes gives the focus back by itself meanwhile. */
@@ -31,7 +31,7 @@ interface Place {
  * - What had the focus is gone: where they were before, or at what took its place. What they pressed may be at work for
  *   long, and the screen may move the focus itself meanwhile: so only once that has ended and nothing has the focus.
  */
-export class KeptPlace {
+export class FocusManager {
   private places: Place[] = [];
   /** What the last key met. Nothing after a tap. */
   private pressed?: Element;
@@ -139,8 +139,9 @@ export class KeptPlace {
     if (!this.pressed) return;
     if (this.opened) {
       const { page, isNew } = this.opened;
-      const left = isNew || isShown(this.pressed) ? [] : this.way.filter((step) => !step.page.isConnected);
-      const { opener } = left.reverse().find((step) => isShown(step.opener)) ?? {};
+      const left =
+        isNew || isElementVisible(this.pressed) ? [] : this.way.filter((step) => !step.page.isConnected);
+      const { opener } = left.reverse().find((step) => isElementVisible(step.opener)) ?? {};
       this.goTo(page, opener ?? startOf(page));
       return;
     }
@@ -149,7 +150,8 @@ export class KeptPlace {
       this.step = heading.dataset['step'];
       const { activeElement } = document;
       // As on a new page.
-      if (activeElement !== this.pressed && activeElement?.matches(fields) && isShown(activeElement)) return;
+      if (activeElement !== this.pressed && activeElement?.matches(fields) && isElementVisible(activeElement))
+        return;
       heading.tabIndex = -1;
       heading.focus();
       return;
@@ -162,17 +164,17 @@ export class KeptPlace {
       return;
     }
     const last = this.places.at(-1);
-    const spot = last?.around.find(({ parent }) => isShown(parent));
+    const spot = last?.around.find(({ parent }) => isElementVisible(parent));
     // It is back once that has ended.
     if (spot?.parent.children[spot.at]?.matches('ion-spinner')) return;
-    const next = isShown(last?.control) ? undefined : findNext(this.places);
+    const next = isElementVisible(last?.control) ? undefined : findNext(this.places);
     // A phone would cover half of it with its keyboard.
-    if (typesWithKeys() || !next?.matches(fields)) next?.focus();
+    if (hasPhysicalKeyboard() || !next?.matches(fields)) next?.focus();
   }
 
   private goTo(page: Element, start?: HTMLElement): void {
     const { activeElement } = document;
-    const overlay = isShown(activeElement) && activeElement?.closest(overlays);
+    const overlay = isElementVisible(activeElement) && activeElement?.closest(overlays);
     // What led there may still be closing.
     if (!start || (overlay && !overlay.contains(page))) return;
     this.opened = undefined;
@@ -180,7 +182,7 @@ export class KeptPlace {
     this.step = stepInFront()?.dataset['step'] ?? this.step;
     // Who uses a screen reader may have gone on meanwhile, without a key.
     const isThere =
-      isShown(activeElement) && (page.contains(activeElement) || activeElement?.matches(fields));
+      isElementVisible(activeElement) && (page.contains(activeElement) || activeElement?.matches(fields));
     if (!isThere) start.focus();
   }
 }
@@ -193,7 +195,7 @@ export const openQuestions = () => allQuestions().length;
 /** The heading of a page that leads through several steps, unless something else has to be answered first. */
 function stepInFront(): HTMLElement | undefined {
   const question = [...allQuestions()].at(-1) ?? document;
-  return [...question.querySelectorAll<HTMLElement>('[data-step]')].reverse().find(isShown);
+  return [...question.querySelectorAll<HTMLElement>('[data-step]')].reverse().find(isElementVisible);
 }
 
 function placeOf(control: HTMLElement, host: Element): Place {
@@ -206,8 +208,8 @@ function placeOf(control: HTMLElement, host: Element): Place {
 
 function findNext(places: readonly Place[]): HTMLElement | undefined {
   for (const place of [...places].reverse()) {
-    if (isShown(place.control)) return place.control;
-    if (place.frame && isShown(place.frame)) return besides(place) ?? startOf(place.frame);
+    if (isElementVisible(place.control)) return place.control;
+    if (place.frame && isElementVisible(place.frame)) return besides(place) ?? startOf(place.frame);
   }
   return undefined;
 }
@@ -215,7 +217,7 @@ function findNext(places: readonly Place[]): HTMLElement | undefined {
 /** What came into its place, or is nearest to it: of the next row the same button. */
 function besides({ around, kind }: Place): HTMLElement | undefined {
   for (const [level, { parent, at }] of around.entries()) {
-    if (!isShown(parent)) continue;
+    if (!isElementVisible(parent)) continue;
     const { children } = parent;
     const inner = around.slice(0, level).reverse();
     const alike = (row?: Element) => {
@@ -230,7 +232,7 @@ function besides({ around, kind }: Place): HTMLElement | undefined {
 }
 
 function startOf(page: Element): HTMLElement | undefined {
-  const own = [...page.querySelectorAll('h1')].find(isShown);
+  const own = [...page.querySelectorAll('h1')].find(isElementVisible);
   const heading = page.matches('ion-nav > *') ? own : (headingOf(page) ?? own);
   if (heading) heading.tabIndex = -1;
   return heading;
@@ -240,7 +242,7 @@ function startOf(page: Element): HTMLElement | undefined {
 function firstIn(part?: Element): HTMLElement | undefined {
   for (const element of part ? [part, ...part.querySelectorAll('*')] : []) {
     const own = element.matches(controls) ? element : element.shadowRoot?.querySelector('button, a[href]');
-    if (own instanceof HTMLElement && own.tabIndex >= 0 && !own.matches(':disabled') && isShown(own))
+    if (own instanceof HTMLElement && own.tabIndex >= 0 && !own.matches(':disabled') && isElementVisible(own))
       return own;
   }
   return undefined;

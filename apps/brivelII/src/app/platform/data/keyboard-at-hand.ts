@@ -1,5 +1,5 @@
 /** With a mouse there are keys, too. On a phone a field that takes the focus covers half the screen with a keyboard. */
-export const typesWithKeys = () => matchMedia('(hover: hover) and (pointer: fine)').matches;
+export const hasPhysicalKeyboard = () => matchMedia('(hover: hover) and (pointer: fine)').matches;
 
 /** What had the focus is gone or was switched off, and nothing else took it. */
 export const hasNoFocus = () => !document.activeElement || document.activeElement === document.body;

@@ -48,7 +48,7 @@ export class LanguageService {
   }
 
   /** Before the first page there are no words, and on it few. Without a connection the rest comes later. */
-  async whole(): Promise<void> {
+  async loadAllTexts(): Promise<void> {
     await this.started;
     await this.loader?.complete?.().catch(() => undefined);
   }
@@ -67,7 +67,7 @@ export class LanguageService {
    * What the server says. Where a sentence holds a name or a number, the dictionary has braces in its place:
    * "{name} is in the club already".
    */
-  said(sentence: string): string {
+  translateServerMessage(sentence: string): string {
     const words = this.translations.getTranslations(this.current()) ?? {};
     if (Object.hasOwn(words, sentence)) return this.text(sentence);
     for (const pattern of Object.keys(words)) {

@@ -3,11 +3,11 @@ import type { LoadingOptions } from '@ionic/angular';
 import { LoadingController } from '@ionic/angular/loading-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
-import { ReadableError } from './readable-error';
-import { noteWork } from './work';
+import { UserFacingError } from './readable-error';
+import { trackWork } from './work';
 
 /** The work took longer than it was given, and may still end well; or it didn't begin, without a connection. */
-export class TimeOutError extends ReadableError {}
+export class TimeOutError extends UserFacingError {}
 
 type Look = Omit<LoadingOptions, 'message'> & {
   message?: string | Markup;
@@ -25,7 +25,7 @@ export class LoaderService {
   isConnected = () => Promise.resolve(true);
 
   /** For work that holds the screen in its own way: fails when there is no connection. */
-  async insistOnConnection(): Promise<void> {
+  async requireConnection(): Promise<void> {
     if (!(await this.isConnected())) throw this.noConnection();
   }
 
@@ -49,11 +49,11 @@ export class LoaderService {
     let timer: ReturnType<typeof setTimeout> | undefined;
     try {
       await loader.present();
-      if (!offline) await this.insistOnConnection();
+      if (!offline) await this.requireConnection();
       const late = new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(this.failure('tookTooLong')), limit);
       });
-      return await noteWork(Promise.race([work(), late]));
+      return await trackWork(Promise.race([work(), late]));
     } finally {
       clearTimeout(timer);
       await loader.dismiss();

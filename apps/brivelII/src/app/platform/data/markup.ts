@@ -1,4 +1,4 @@
-import { outsideHosts } from '@common/outside-hosts';
+import { externalHosts } from '@common/outside-hosts';
 import { IonicSafeString } from '@ionic/core/components';
 import DOMPurify, { type Config } from 'dompurify';
 
@@ -34,7 +34,7 @@ export function unescapeMarkup(text: string): string {
 /** Markup that texts of people carry. Any other "<" was typed, and means itself. */
 const known = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
 
-export const withTypedSigns = (text: string) => text.replace(known, '&lt;');
+export const escapeTypedBrackets = (text: string) => text.replace(known, '&lt;');
 
 /**
  * Text with emphasis and nothing else. A search marks what it found in every row at each letter, and to clean one takes
@@ -174,7 +174,7 @@ export function ownMarkup(text: string): string {
 /** Workers and scripts come from the app's own files, or from an outside service that is set up. */
 function knownScript(address: string): string | null {
   const { origin } = new URL(address, location.href);
-  return [location.origin, ...outsideHosts('scripts')].includes(origin) ? address : null;
+  return [location.origin, ...externalHosts('scripts')].includes(origin) ? address : null;
 }
 
 interface TrustedTypes {

@@ -8,11 +8,11 @@ export class NetworkService {
   private readonly state = new BehaviorSubject(navigator.onLine);
   readonly connected = this.state.pipe(distinctUntilChanged());
   /** Counts how often the network came back: what failed without one is worth another try. */
-  readonly returns = signal(0);
+  readonly reconnectCount = signal(0);
 
   constructor() {
     const isBack = this.connected.pipe(skip(1), filter(Boolean));
-    isBack.subscribe(() => this.returns.update((count) => count + 1));
+    isBack.subscribe(() => this.reconnectCount.update((count) => count + 1));
     if (inject(PlatformService).isNative) {
       void import('@capacitor/network').then(async ({ Network }) => {
         await Network.addListener('networkStatusChange', ({ connected }) => this.state.next(connected));

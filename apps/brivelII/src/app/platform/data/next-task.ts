@@ -1,2 +1,2 @@
 /** Lets the screen draw and answer before long work goes on. */
-export const nextTask = () => new Promise<void>((free) => setTimeout(free));
+export const yieldToBrowser = () => new Promise<void>((free) => setTimeout(free));

@@ -1,7 +1,7 @@
 const loading = new Map<string, Promise<void>>();
 
 /** Loads the script of an outside service once. Its host has to stand in `outside-hosts.ts`. */
-export function loadOutsideScript(address: string, id = ''): Promise<void> {
+export function loadExternalScript(address: string, id = ''): Promise<void> {
   const known = loading.get(address);
   if (known) return known;
   const script = document.createElement('script');

@@ -1,9 +1,9 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
-import { humanToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/human-token';
 import { firstValueFrom, Observable, ReplaySubject } from 'rxjs';
-import { loadOutsideScript } from './outside-script';
+import { loadExternalScript } from './outside-script';
 
 export interface SmsStatus {
   sendSuccess?: true;
@@ -31,7 +31,7 @@ interface Answer {
 export class PhoneVerificationService {
   private readonly http = inject(HttpClient);
   private status = new ReplaySubject<SmsStatus>(1);
-  private human = Promise.resolve(humanToken('phone'));
+  private human = Promise.resolve(localCaptchaToken('phone'));
   private sessionInfo = '';
 
   /** Answers when a sent message can be reported. What was reported before is forgotten. */
@@ -43,7 +43,7 @@ export class PhoneVerificationService {
   async doInvisibleRecaptcha(_number: string, elementId: string): Promise<void> {
     if (!Environment.pushMessagingConfig.apiKey) return;
     const { recaptchaSiteKey: sitekey = '' } = await this.ask('GET', 'recaptchaParams');
-    await loadOutsideScript('https://www.google.com/recaptcha/api.js?render=explicit');
+    await loadExternalScript('https://www.google.com/recaptcha/api.js?render=explicit');
     const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };
     await new Promise<void>((ready) => grecaptcha.ready(ready));
     const place = document.getElementById(elementId) ?? document.body;

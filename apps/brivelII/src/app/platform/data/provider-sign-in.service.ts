@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
-import { loadOutsideScript } from './outside-script';
+import { loadExternalScript } from './outside-script';
 
 export type Provider = keyof typeof Environment.signIn;
 
@@ -70,7 +70,7 @@ export class ProviderSignInService {
   /** Apple names a new person only to its own script. */
   private async askApple(): Promise<ProviderAccount> {
     const { clientId, scope } = Environment.signIn.apple;
-    await loadOutsideScript(
+    await loadExternalScript(
       'https://appleid.cdn-apple.com/appleauth/static/jsapi/appleid/1/en_US/appleid.auth.js',
     );
     const { AppleID } = globalThis as unknown as { AppleID: AppleId };

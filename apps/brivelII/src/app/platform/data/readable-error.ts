@@ -1,2 +1,2 @@
 /** Says in words for the person why something failed. */
-export class ReadableError extends Error {}
+export class UserFacingError extends Error {}

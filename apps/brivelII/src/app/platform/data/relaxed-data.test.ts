@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { readRelaxed } from './relaxed-data';
+import { parseRelaxedJson } from './relaxed-data';
 
 it.each([
   ['{"a": [1, -2.5e1, true, null], "b": {"c": "\\u00e9\\n"}}', { a: [1, -25, true, null], b: { c: 'é\n' } }],
@@ -12,4 +12,4 @@ it.each([
   ['{a: 1', undefined],
   ['{a 1}', undefined],
   ['', undefined],
-])('reads %s', (text, value) => expect(readRelaxed(text)).toEqual(value));
+])('reads %s', (text, value) => expect(parseRelaxedJson(text)).toEqual(value));

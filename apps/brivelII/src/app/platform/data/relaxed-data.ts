@@ -1,5 +1,5 @@
 /** Reads JSON, or the same written by hand: single quotes, names without any, a comma too many. Runs nothing. */
-export function readRelaxed(text: string): unknown {
+export function parseRelaxedJson(text: string): unknown {
   const reader = new Reader(text);
   try {
     const value = reader.value();

@@ -8,17 +8,17 @@ import { TestBed } from '@angular/core/testing';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type * as Reload from './reload';
 
-let { givenUp, guardScreen, isWritingElsewhere } = {} as typeof Reload;
+let { ignoreUnsavedChanges, guardUnsavedChanges, isWritingElsewhere } = {} as typeof Reload;
 // An earlier test may have had the app start anew at once, which asks nobody any more.
 beforeEach(async () => {
   vi.resetModules();
-  ({ givenUp, guardScreen, isWritingElsewhere } = await import('./reload'));
+  ({ ignoreUnsavedChanges, guardUnsavedChanges, isWritingElsewhere } = await import('./reload'));
 });
 
 it('holds up a reload only while a screen is there that has something to lose', () => {
   const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
   let hasUnsaved = false;
-  runInInjectionContext(screen, () => guardScreen(() => hasUnsaved));
+  runInInjectionContext(screen, () => guardUnsavedChanges(() => hasUnsaved));
   const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
   expect(isAsked()).toBe(false);
   hasUnsaved = true;
@@ -31,11 +31,11 @@ it('asks nobody again about a page that they have left, until they are back ther
   const [host, page] = [document.createElement('div'), {}];
   const providers = [{ provide: ElementRef, useValue: new ElementRef(host) }];
   const screen = createEnvironmentInjector(providers, TestBed.inject(EnvironmentInjector));
-  runInInjectionContext(screen, () => guardScreen(() => true, page));
+  runInInjectionContext(screen, () => guardUnsavedChanges(() => true, page));
   const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
   host.className = 'ion-page-hidden';
   expect(isAsked()).toBe(true);
-  givenUp(page);
+  ignoreUnsavedChanges(page);
   expect(isAsked()).toBe(false);
   host.className = '';
   expect(isAsked()).toBe(true);
@@ -45,7 +45,7 @@ it('asks nobody again about a page that they have left, until they are back ther
 it('asks the other tabs whether somebody is writing there, and answers them', async () => {
   const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
   let hasUnsaved = false;
-  runInInjectionContext(screen, () => guardScreen(() => hasUnsaved));
+  runInInjectionContext(screen, () => guardUnsavedChanges(() => hasUnsaved));
   const other = new BroadcastChannel('unsaved');
   const heard: string[] = [];
   let isWriting = false;

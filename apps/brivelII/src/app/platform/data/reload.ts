@@ -1,5 +1,5 @@
 import { DestroyRef, ElementRef, inject } from '@angular/core';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 
 /** By then the other tabs have said whether somebody is writing there. */
 const TABS_ANSWER = 300;
@@ -9,16 +9,16 @@ const guards = new Set<() => boolean>();
 let tabs: BroadcastChannel | undefined;
 
 /** Starts the app anew though somebody may have typed something: what the page shows may not stay. */
-export function reloadAtOnce(): void {
+export function forceReload(): void {
   isUrgent = true;
   location.reload();
 }
 
 /** Somebody has signed out: nothing of what they were writing is kept for the next start. */
-export const mayNotStay = (): boolean => isUrgent;
+export const mustDiscardDrafts = (): boolean => isUrgent;
 
 /** Has the browser ask who reloads or closes the page, while there is something to lose. Answers with how to end it. */
-export function guardPage(hasUnsaved: () => boolean): () => void {
+export function guardPageUnload(hasUnsaved: () => boolean): () => void {
   const ask = (event: Event) => {
     if (!isUrgent && hasUnsaved()) event.preventDefault();
   };
@@ -51,19 +51,19 @@ export async function isWritingElsewhere(): Promise<boolean> {
     tabs?.addEventListener('message', ({ data }) => data === 'yes' && resolve(true));
   });
   tabs?.postMessage('ask');
-  return within(said, TABS_ANSWER, false);
+  return withTimeout(said, TABS_ANSWER, false);
 }
 
 /** Pages that were left with what was changed in them. They may live on behind others. */
 const left = new WeakSet<object>();
-export const givenUp = (page: object): void => void left.add(page);
+export const ignoreUnsavedChanges = (page: object): void => void left.add(page);
 
 /**
  * The same for a screen while it is made. A listener of its own would ask for every `false` that it answers. A `page` whose
  * route asks who leaves it says so: nobody is asked again for it elsewhere.
  */
-export function guardScreen(hasUnsaved: () => boolean, page?: object): void {
+export function guardUnsavedChanges(hasUnsaved: () => boolean, page?: object): void {
   const host = inject<ElementRef<HTMLElement>>(ElementRef, { optional: true })?.nativeElement;
   const isLeft = () => !!page && left.has(page) && !!host?.closest('.ion-page-hidden');
-  inject(DestroyRef).onDestroy(guardPage(() => !isLeft() && hasUnsaved()));
+  inject(DestroyRef).onDestroy(guardPageUnload(() => !isLeft() && hasUnsaved()));
 }

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { outsideAddress } from './addresses';
+import { toExternalUrl } from './addresses';
 import { AlertsService } from './alerts.service';
 import { FilesService } from './files.service';
 import { PlatformService } from './platform.service';
@@ -14,7 +14,7 @@ export class SafariViewControllerService {
   /** In the view that iOS lays over the app, elsewhere in a new window. On Android named documents need the latter. */
   async openUrl(address: string, name?: string): Promise<void> {
     const inApp = this.platform.name === 'ios' || (this.platform.name === 'android' && !name);
-    if (inApp && /^https?:/.test(outsideAddress(address) ?? '')) await this.browserOpenUrl(address);
+    if (inApp && /^https?:/.test(toExternalUrl(address) ?? '')) await this.browserOpenUrl(address);
     else this.sysOpenUrl(address);
   }
 
@@ -29,7 +29,7 @@ export class SafariViewControllerService {
   }
 
   async browserOpenUrl(address: string): Promise<void> {
-    const url = outsideAddress(address);
+    const url = toExternalUrl(address);
     if (!url) return this.refuse(address);
     // Browsers open a window only right after the tap, and to load something takes too long.
     if (!this.platform.isNative) return this.sysOpenUrl(url);
@@ -43,7 +43,7 @@ export class SafariViewControllerService {
 
   /** Android can't show a PDF by its address, so the file itself is handed to an app that can. */
   async openUrlDroid(address: string, fileName: string): Promise<void> {
-    const url = outsideAddress(address);
+    const url = toExternalUrl(address);
     if (!url) return this.refuse(address);
     const answer = await fetch(url);
     if (!answer.ok) throw new Error(`${url} answers ${answer.status}`);
@@ -51,13 +51,13 @@ export class SafariViewControllerService {
   }
 
   private open(address: string, target: string): void {
-    const url = outsideAddress(address);
+    const url = toExternalUrl(address);
     if (!url) return this.refuse(address);
     const work = async () => void window.open(url, target, 'noopener,location=yes');
     // The browser would open nothing, without a word, for who had to wait for the address.
     const isLate = !this.platform.isNative && navigator.userActivation?.isActive === false;
     const { host, pathname } = new URL(url);
-    if (isLate) void this.alerts.tapFor('platform.open', host || pathname, 'platform.openNow', work);
+    if (isLate) void this.alerts.runAfterTap('platform.open', host || pathname, 'platform.openNow', work);
     else void work();
   }
 

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { loadOutsideScript } from './outside-script';
+import { loadExternalScript } from './outside-script';
 
 /** Adds the script of an outside service to the page. */
 @Injectable({ providedIn: 'root' })
@@ -8,7 +8,7 @@ export class ScriptLoaderService {
   async loadScript(source: string, id: string): Promise<true | 'loaded'> {
     if (document.getElementById(id)) return 'loaded';
     try {
-      await loadOutsideScript(source, id);
+      await loadExternalScript(source, id);
       return true;
     } catch (cause) {
       throw new Error('Error getting Script', { cause });

@@ -50,7 +50,7 @@ export class ShareService {
       await share().catch((error: Error) => {
         // What is shared may have come from the server since the tap.
         if (error.name !== 'NotAllowedError') throw error;
-        return this.alerts.tapFor('platform.share', url, 'Share', share);
+        return this.alerts.runAfterTap('platform.share', url, 'Share', share);
       });
       return true;
     } catch (error) {

@@ -32,7 +32,7 @@ export class SheetsService {
 
   /** Makes a sheet without showing it. What people or the club named stands on its buttons as it is. */
   async create<T>(options: Sheet<T>): Promise<HTMLIonActionSheetElement> {
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const text = (value?: string) => value && this.language.text(value);
     const isOwn = ({ text = '', role }: ActionSheetButton<T>) => role === 'cancel' || text.includes('.');
     return this.controller.create({

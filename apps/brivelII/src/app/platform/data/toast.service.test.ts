@@ -15,7 +15,10 @@ it('says once why several parts of a page failed, and again when somebody tries 
     providers: [
       { provide: ToastController, useValue: { create } },
       { provide: ResolutionService, useValue: {} },
-      { provide: LanguageService, useValue: { text: (key = '') => key, whole: async () => undefined } },
+      {
+        provide: LanguageService,
+        useValue: { text: (key = '') => key, loadAllTexts: async () => undefined },
+      },
     ],
   });
   const toasts = TestBed.inject(ToastService);
@@ -39,7 +42,10 @@ it('leaves Escape to the dialog that stands last in the page', async () => {
     providers: [
       { provide: ToastController, useValue: { create } },
       { provide: ResolutionService, useValue: {} },
-      { provide: LanguageService, useValue: { text: (key = '') => key, whole: async () => undefined } },
+      {
+        provide: LanguageService,
+        useValue: { text: (key = '') => key, loadAllTexts: async () => undefined },
+      },
     ],
   });
   await TestBed.inject(ToastService).presentToast('Saved');

@@ -45,7 +45,7 @@ export class ToastService {
     const before = this.last.text === text ? this.last : undefined;
     this.last = { ...before, text, said };
     if (before && said - before.said < AT_ONCE) return;
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const positionAnchor = barAt(position);
     const toast = await this.controller.create({
       header: header && this.language.text(header),
@@ -74,7 +74,7 @@ export class ToastService {
     color?: string,
     id?: string,
   ) {
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const positionAnchor = barAt(position);
     const toast = await this.controller.create({
       header: this.language.text(header),

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { filter, fromEvent, map, type Observable } from 'rxjs';
-import { readRelaxed } from './relaxed-data';
+import { parseRelaxedJson } from './relaxed-data';
 
 /** What pages of other sites say to this one, when they frame it or lie in a frame of it. */
 @Injectable({ providedIn: 'root' })
@@ -8,7 +8,7 @@ export class WindowMessagesService {
   /** Only what comes from that window while it shows a page of that origin; without an origin nothing. */
   from<Message extends object>(origin: string, source: () => Window | null | undefined): Observable<Message> {
     return this.texts(origin, source).pipe(
-      map(readRelaxed),
+      map(parseRelaxedJson),
       filter((message): message is Message => !!message && typeof message === 'object'),
     );
   }

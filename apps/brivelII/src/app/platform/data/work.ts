@@ -1,7 +1,7 @@
 const works = new Set<Promise<unknown>>();
 
 /** Notes what a person waits for until it has ended. */
-export function noteWork<T>(work: Promise<T>): Promise<T> {
+export function trackWork<T>(work: Promise<T>): Promise<T> {
   works.add(work);
   const end = () => works.delete(work);
   work.then(end, end);

@@ -1,6 +1,6 @@
 import { Component, computed, ElementRef, inject, input, linkedSignal, signal } from '@angular/core';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
-import { isAnswered, isOutdated } from '@common/registration-questions';
+import { hasOutdatedAnswer, isAnswered } from '@common/registration-questions';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
@@ -111,7 +111,7 @@ export class QuestionnaireSlidesComponent {
   protected isMissing(question: RegistrationOption): boolean {
     const { clubOption, type, kept } = question;
     // A child can't change a no of its parents.
-    const isFixed = !!kept && !isOutdated(question);
+    const isFixed = !!kept && !hasOutdatedAnswer(question);
     return !!clubOption?.required && type !== 'STATEMENT' && !isAnswered(question) && !isFixed;
   }
 
@@ -149,7 +149,7 @@ export class QuestionnaireSlidesComponent {
     const [sent, questions] = [this.answers(), this.questions()];
     for (const question of questions) {
       // Who leaves open what the club asks in another way now has seen that, too.
-      const isAnew = isOutdated(question);
+      const isAnew = hasOutdatedAnswer(question);
       const value = (!isAnew && question.value) || { userAccountId: this.targetUserAccountId() };
       const isUnchanged = !isAnew && !this.changed().has(question.registrationOptionId);
       // The other parent may have answered since: then that holds.

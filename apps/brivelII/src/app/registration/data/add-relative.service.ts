@@ -10,8 +10,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { firstKnown } from '@common/first-known';
-import { ageOf, fullName, inCareOf, isAdult, isDeletedMember, isWaiting } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import { ageOf, dependantIdsOf, fullName, isAdult, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type {
   OpenClub,
@@ -51,7 +51,7 @@ export class AddRelativeService {
     const isOwn = contact.userAccountId === user.userAccountId;
     const cares = isOwn && isAdult(ageOf(contact.dob));
     // The address book may still be on its way.
-    const found = inCareOf(contact, club.addressBookId).map(
+    const found = dependantIdsOf(contact, club.addressBookId).map(
       async (id) => this.book.getContactSync(id) ?? (await this.book.getMissingContact(id)),
     );
     const children = (await Promise.all(found)).flat().filter((child) => !isDeletedMember(child));
@@ -72,11 +72,11 @@ export class AddRelativeService {
   async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
     const later = `guardianLater${club.addressBookId}`;
-    const turnedBack = await firstKnown(this.actions.hasAction(later));
+    const turnedBack = await firstDefinedValue(this.actions.hasAction(later));
     if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
     const add = 'createProfilePage.addGuardian';
     // This comes with the first page, maybe before its words.
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const text = (key: string) => this.language.text(`addRelative.${key}`, { name: user.firstName });
     // A parent may be reading it.
     if (await this.alerts.confirm(text('needed'), text('neededText'), add)) {

@@ -168,7 +168,7 @@ export class AfterRegistrationService {
   /** Who lent them the device may have written there what no server has yet. */
   private async mayBecome(userAccountId: number): Promise<boolean> {
     const known = this.account.getCurrentUser().userAccountId;
-    return !known || known === userAccountId || this.leaving.mayLose();
+    return !known || known === userAccountId || this.leaving.confirmDataLoss();
   }
 
   /** Signs in as the new member, unless they are already. */

@@ -66,7 +66,7 @@ it.each([
       providers: [
         { provide: AddRelativeService, useValue: { added: vi.fn() } },
         { provide: LanguageService, useValue: {} },
-        { provide: LogOutService, useValue: { mayLose: async () => true } },
+        { provide: LogOutService, useValue: { confirmDataLoss: async () => true } },
         { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
         { provide: NavController, useValue: { navigateRoot: vi.fn() } },
         { provide: PlatformService, useValue: { isNative: false } },
@@ -182,7 +182,7 @@ it.each([
   TestBed.configureTestingModule({
     providers: [
       { provide: LanguageService, useValue: {} },
-      { provide: LogOutService, useValue: { mayLose: async () => mayLose } },
+      { provide: LogOutService, useValue: { confirmDataLoss: async () => mayLose } },
       { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
       { provide: NavController, useValue: { navigateRoot: async (path: unknown) => been.push(path) } },
       { provide: PlatformService, useValue: { isNative: false } },

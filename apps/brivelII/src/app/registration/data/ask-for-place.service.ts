@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { ageOf, isAdult, isLive, isWaiting, managerLabelIds } from '@common/members';
 import type { TeamRegistrationData } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
@@ -78,7 +78,7 @@ export class AskForPlaceService {
   /** Who runs the team, or else an administrator of the club. */
   private async managerOf(contactLabelId: number): Promise<number | undefined> {
     await this.book.whole();
-    const contacts = await firstKnown(this.lists.viewContacts);
+    const contacts = await firstDefinedValue(this.lists.viewContacts);
     const others = contacts.filter(
       ({ userAccountId }) => userAccountId !== this.account.getCurrentUser().userAccountId,
     );

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
@@ -41,7 +41,7 @@ export class ClubEntranceService {
       const data = await firstValueFrom(
         this.http.get<ClubRegisterData>(address, { forward: 'json', dec: 'none' }),
       );
-      const voucher = { ...data.voucher, groupIcon: mediaAddress(data.voucher.groupIcon) };
+      const voucher = { ...data.voucher, groupIcon: toMediaUrl(data.voucher.groupIcon) };
       this.register.setClubData({ ...data, voucher });
       this.seo.setTitle([`${this.language.text('clubRegister.clubRegistration')} ${voucher.title}`]);
       this.wear(voucher);

@@ -6,9 +6,9 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
-import { fullName, inCareOf, isDeclined, isDeletedMember, isLive, relativeIds } from '@common/members';
-import { filterQuestions, isOpen, questionsFor } from '@common/registration-questions';
+import { firstDefinedValue } from '@common/first-known';
+import { dependantIdsOf, fullName, isDeclined, isDeletedMember, isLive, relativeIds } from '@common/members';
+import { filterQuestions, needsAnswer, questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -58,9 +58,9 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly router = inject(Router);
 
   /** Who has to answer, as the last check found it; undefined before. */
-  readonly regFormRequired = this.clubs.hold<RegFormRequirement[]>();
+  readonly regFormRequired = this.clubs.createClubState<RegFormRequirement[]>();
   /** Whose answers were complete, and where; they aren't asked for again as long as the questions stay the same. */
-  private readonly complete = this.clubs.hold<{ since: number; places: Map<number, string> }>();
+  private readonly complete = this.clubs.createClubState<{ since: number; places: Map<number, string> }>();
   private running?: { key: string; answer: Promise<boolean | undefined> };
   private lastOpenForm?: RegistrationFormVariables;
   /** Where a form was opened, and where it leads back to. */
@@ -90,7 +90,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   constructor() {
     super();
     // Who comes next, or goes to another club, never answers for somebody from before.
-    this.clubs.switching.subscribe(() => (this.lastOpenForm = undefined));
+    this.clubs.beforeClubChange.subscribe(() => (this.lastOpenForm = undefined));
   }
 
   /**
@@ -148,7 +148,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const places = this.complete.value?.places ?? new Map<number, string>();
     // The book hears later than the person of a child whom they have just brought.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    const childIds = [...inCareOf(member, club.addressBookId), ...(isOwn ? this.ownIds(club) : [])];
+    const childIds = [...dependantIdsOf(member, club.addressBookId), ...(isOwn ? this.ownIds(club) : [])];
     const children = await Promise.all([...new Set(childIds)].map(find));
     const family = [member, ...children.flatMap((child) => child ?? [])].filter(
       (one) =>
@@ -177,7 +177,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     club: ClubRecord,
   ): Promise<RegFormRequirement | undefined> {
     const asked = await this.askedOf(member, questions, club, true);
-    const unanswered = asked.questions.filter(isOpen);
+    const unanswered = asked.questions.filter(needsAnswer);
     if (!unanswered.length) return undefined;
     const { userAccountId, firstName, lastName } = member;
     return {
@@ -203,7 +203,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 
   /** What the club asks a member when the signed-in person answers. */
   async askedOf(member: Contact, questions: RegistrationOption[], club: ClubRecord, noStatements = false) {
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const me = this.account.getCurrentUser();
     const [answering = member] = await this.book.getMissingContact(me.userAccountId);
     return questionsFor(member, questions, { labels, answering, club, live: true, noStatements });
@@ -295,7 +295,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const notices = questions ? filterQuestions(questions, { privacyOnly: true, live: true }) : [];
     if (!notices.length) return true;
     const changed = Math.max(...notices.map(({ clubOption }) => clubOption?.edited ?? 0));
-    const rows = (await firstKnown(this.attributes.hasAttribute('privacyAccepted'))) || [];
+    const rows = (await firstDefinedValue(this.attributes.hasAttribute('privacyAccepted'))) || [];
     const isRead = rows.some(
       ({ dravoVoucherId, edited }) => dravoVoucherId === club.dravoVoucherId && edited > changed,
     );

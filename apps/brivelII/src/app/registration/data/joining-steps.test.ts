@@ -1,4 +1,4 @@
-import { readPhone } from '@app/shared/data/phone-value';
+import { parsePhone } from '@app/shared/data/phone-value';
 import type {
   OpenClub,
   RegistrationLabel,
@@ -62,7 +62,7 @@ function begin({
 /** What a person types into the step in front of them. */
 async function type(steps: JoiningSteps, typed: Record<string, unknown>): Promise<void> {
   const form = steps.shownForm() as PersonForm;
-  const phone = typeof typed['phone'] === 'string' ? readPhone(typed['phone'], 'GB') : null;
+  const phone = typeof typed['phone'] === 'string' ? parsePhone(typed['phone'], 'GB') : null;
   form.patchValue({ lastName: 'Ruiz', ...typed, phone });
   form.markAsDirty();
   await steps.next();

@@ -1,6 +1,6 @@
 import { computed, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { countries } from '@common/countries';
 import { fullName } from '@common/members';
 import type {
@@ -728,7 +728,7 @@ export class JoiningSteps {
 }
 
 /** By which people are called, however many others they have. */
-const firstWord = (name: string) => foldText(name.trim().split(/\s/)[0]!);
+const firstWord = (name: string) => normaliseForSearch(name.trim().split(/\s/)[0]!);
 
 const isNamed = ({ firstName }: RegistrationPerson, other?: Named) =>
   !!other?.firstName && firstWord(other.firstName) === firstWord(firstName);

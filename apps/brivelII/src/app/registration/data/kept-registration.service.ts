@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { isOpenedAnew } from '@app/platform/data/opened-anew';
-import { mayNotStay } from '@app/platform/data/reload';
+import { isNewNavigation } from '@app/platform/data/opened-anew';
+import { mustDiscardDrafts } from '@app/platform/data/reload';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
@@ -51,9 +51,9 @@ export class KeptRegistrationService {
 
   constructor() {
     const kept = read();
-    if (kept?.steps && isOpenedAnew()) this.earlier = kept;
+    if (kept?.steps && isNewNavigation()) this.earlier = kept;
     else this.earlier = kept?.earlier;
-    if (!isOpenedAnew()) this.left = kept;
+    if (!isNewNavigation()) this.left = kept;
     addEventListener('pagehide', () => this.keep());
     document.addEventListener('visibilitychange', () => this.keep());
   }
@@ -122,7 +122,7 @@ export class KeptRegistrationService {
   }
 
   private keep(): void {
-    if (mayNotStay()) return sessionStorage.removeItem(key);
+    if (mustDiscardDrafts()) return sessionStorage.removeItem(key);
     const club = this.register.getClubData()?.voucher.club;
     // A page that was loaded again without a network knows nothing newer, and one in a frame only tries it out.
     if (!club || this.left || isFramed) return;

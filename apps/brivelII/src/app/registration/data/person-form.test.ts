@@ -1,5 +1,5 @@
 import { FormGroup } from '@angular/forms';
-import { readPhone } from '@app/shared/data/phone-value';
+import { parsePhone } from '@app/shared/data/phone-value';
 import type { RegistrationPerson } from '@common/wire/registration';
 import { expect, it } from 'vitest';
 import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from './person-form';
@@ -13,7 +13,7 @@ const forms = (): PersonForm[] => [
 it('keeps all that was typed on the way into a registration and back', () => {
   const typed = forms();
   typed[0]?.patchValue({ firstName: ' Ana ', lastName: 'Ruiz', email: 'ANA@people.example' });
-  typed[0]?.patchValue({ phone: readPhone('07700 900123', 'GB') });
+  typed[0]?.patchValue({ phone: parsePhone('07700 900123', 'GB') });
   typed[1]?.patchValue({ dob: '1990-1-5', county: 'Kent', countryId: 1000, registrationLabelIds: [4, 9] });
 
   const person = toPerson(typed, nobody);

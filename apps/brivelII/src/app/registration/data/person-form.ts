@@ -1,8 +1,8 @@
 import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/forms';
-import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
+import { type PhoneValue, parsePhone } from '@app/shared/data/phone-value';
 import { dateOfBirthValidator, mailValidator, wholeDayValidator } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
-import { birthdayToDay, dayToBirthday, fullName, readGender } from '@common/members';
+import { birthdayToIsoDate, fullName, isoDateToBirthday, parseGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 
 /** What a form may ask of a person. A form that lacks one of these doesn't ask for it. */
@@ -70,7 +70,7 @@ export function toPerson(forms: PersonForm[], before: RegistrationPerson): Regis
   );
   const { firstName = '', lastName = '', email = '', phone, dob = '', gender = '' } = value;
   // What was filled in for the person is a text until they change it.
-  const read = typeof phone === 'string' ? readPhone(phone, 'GB') : phone;
+  const read = typeof phone === 'string' ? parsePhone(phone, 'GB') : phone;
   const labels = [value.registrationLabelIds ?? []].flat();
   const country = countries.find(({ id }) => id === value.countryId);
   const names = { firstName: firstName.trim(), lastName: lastName.trim() };
@@ -84,7 +84,7 @@ export function toPerson(forms: PersonForm[], before: RegistrationPerson): Regis
       : {},
     mobileNumber: read?.number ?? '',
     gender,
-    dateOfBirth: dayToBirthday(dob),
+    dateOfBirth: isoDateToBirthday(dob),
     address: {
       addressBookId: before.address.addressBookId,
       address1: value.address1 ?? '',
@@ -108,9 +108,9 @@ export function fillForm(form: PersonForm, person: Partial<RegistrationPerson>):
   const known: Record<string, unknown> = {
     ...plain,
     ...address,
-    gender: readGender(gender),
+    gender: parseGender(gender),
     county: address?.state,
-    dob: birthdayToDay(dateOfBirth),
+    dob: birthdayToIsoDate(dateOfBirth),
     phone: mobileNumber,
     countryId: countryId || null,
   };

@@ -2,12 +2,12 @@ import { inject } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { isMissed } from '@app/session/data/request-error';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isTemplateClub } from '@common/registration-options';
-import { allowsPhotos, isMedical } from '@common/registration-questions';
+import { allowsPhotos, hasMedicalInfo } from '@common/registration-questions';
 import type { ContactAddress } from '@common/wire/contacts';
 import type {
   ClubRegistrationOption,
@@ -35,7 +35,8 @@ export abstract class RegistrationQuestions {
   protected readonly toasts = inject(ToastService);
   protected readonly wss = inject(WebsocketService);
   /** By member, for where there is no network. In memory only: they may say what somebody is allergic to. */
-  private readonly held = this.clubs.hold<Map<number, { questions: RegistrationOption[]; since: number }>>();
+  private readonly held =
+    this.clubs.createClubState<Map<number, { questions: RegistrationOption[]; since: number }>>();
 
   /** With the answers of a member, or without any. False after a failure, which the person is told of. */
   async getClubRegistrationOptions(
@@ -129,7 +130,7 @@ export abstract class RegistrationQuestions {
     ageGroup: RegistrationAgeGroup,
   ): Promise<RegistrationOption | false> {
     const wish = { registrationOptionId, required, ageGroup };
-    const answer = await told(this.toasts, this.wss.request('linkRegistrationOption', wish));
+    const answer = await toastOnError(this.toasts, this.wss.request('linkRegistrationOption', wish));
     return answer && answer.registrationOption;
   }
 
@@ -139,7 +140,7 @@ export abstract class RegistrationQuestions {
     fields: RegistrationMethods[M]['request'],
     toasts: Pick<ToastService, 'presentToast'> = this.toasts,
   ): Promise<ClubRegistrationOption | undefined | false> {
-    const answer = await told(toasts, this.wss.request<Switch>(method, fields));
+    const answer = await toastOnError(toasts, this.wss.request<Switch>(method, fields));
     return answer && answer.clubRegistrationOption;
   }
 
@@ -147,19 +148,22 @@ export abstract class RegistrationQuestions {
   async reorder(
     clubOption: RegistrationMethods['reorderClubRegistrationOption']['request']['clubOption'],
   ): Promise<RegistrationOption[] | false> {
-    const answer = await told(this.toasts, this.wss.request('reorderClubRegistrationOption', { clubOption }));
+    const answer = await toastOnError(
+      this.toasts,
+      this.wss.request('reorderClubRegistrationOption', { clubOption }),
+    );
     return answer && answer.registrationOptions;
   }
 
   async doDelete(method: Deletion, clubRegistrationOptionId: number): Promise<boolean> {
     const wish = { clubRegistrationOptionId, isDeleted: true } as const;
-    return !!(await told(this.toasts, this.wss.request<Deletion>(method, wish)));
+    return !!(await toastOnError(this.toasts, this.wss.request<Deletion>(method, wish)));
   }
 
   /** Brings back a member who was inactive. */
   async activate(targetUserAccountId: number): Promise<boolean> {
     const wish = { targetUserAccountId, active: true, notifyAll: true };
-    return !!(await told(this.toasts, this.wss.request('activateUser', wish)));
+    return !!(await toastOnError(this.toasts, this.wss.request('activateUser', wish)));
   }
 
   /** What all members answered to a question, or with -1 to all of a type. False after a failure. */
@@ -218,7 +222,7 @@ export abstract class RegistrationQuestions {
 
   /** Marks the member when an answer tells something medical. The mark stays. */
   async checkAndUpdateMedical(question: RegistrationOption): Promise<boolean> {
-    if (!isMedical(question)) return true;
+    if (!hasMedicalInfo(question)) return true;
     return this.mark(question, 'hasMedicalData', true);
   }
 
@@ -246,7 +250,7 @@ export abstract class RegistrationQuestions {
 
   protected failed(error: unknown, text: string): false {
     if (!(error instanceof RequestError)) throw error;
-    if (isMissed(error)) void this.toasts.presentToast(text);
+    if (isWorthReporting(error)) void this.toasts.presentToast(text);
     return false;
   }
 }

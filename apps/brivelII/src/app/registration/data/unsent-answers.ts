@@ -1,4 +1,4 @@
-import { isOpenedAnew } from '@app/platform/data/opened-anew';
+import { isNewNavigation } from '@app/platform/data/opened-anew';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { RegistrationFormVariables } from './club-registration-options.service';
 
@@ -37,5 +37,5 @@ export function takeAnswers(userAccountId: number, club: string): UnsentAnswers 
   const left = JSON.parse(sessionStorage.getItem(key) ?? 'null') as UnsentAnswers | null;
   sessionStorage.removeItem(key);
   const isTheirs = left?.userAccountId === userAccountId && left.club === club;
-  return isTheirs && !isOpenedAnew() ? left : undefined;
+  return isTheirs && !isNewNavigation() ? left : undefined;
 }

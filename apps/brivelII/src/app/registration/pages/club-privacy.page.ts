@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -108,7 +108,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 function checkPersonalisation(text: string, club: OpenClub): string {
   const name = websiteName(club);
   const site = /^[a-z][a-z\d+.-]*:/i.test(name) ? name : `https://${name}`;
-  const address = name && /^https?:/i.test(site) ? outsideAddress(site) : undefined;
+  const address = name && /^https?:/i.test(site) ? toExternalUrl(site) : undefined;
   const link = address ? `<a href="${escapeMarkup(address)}" target="_blank">${escapeMarkup(name)}</a>` : '';
   return linkText(text.replaceAll('!{clubName}', escapeMarkup(club.title))).replaceAll('!{website}', link);
 }

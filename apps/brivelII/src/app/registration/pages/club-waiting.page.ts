@@ -16,7 +16,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { LogOutService } from '@app/session/data/log-out.service';
-import { begun } from '@app/session/data/stored-login.service';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
@@ -107,7 +107,7 @@ export class ClubWaitingPage {
   private hasCheckedRegOptions = '';
   /** By address id, until they are sent. They outlive a reload. */
   protected readonly messages = signal(
-    JSON.parse(sessionStorage.getItem(begun.requests) ?? '{}') as Record<number, string>,
+    JSON.parse(sessionStorage.getItem(draftStorageKeys.requests) ?? '{}') as Record<number, string>,
   );
   protected readonly changesClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
   protected readonly website = computed(() => clubWebsite(this.currentClub()));
@@ -117,7 +117,7 @@ export class ClubWaitingPage {
 
   constructor() {
     const { regEventBehaviour } = inject(ClubRegisterPreviewService);
-    effect(() => sessionStorage.setItem(begun.requests, JSON.stringify(this.messages())));
+    effect(() => sessionStorage.setItem(draftStorageKeys.requests, JSON.stringify(this.messages())));
     effect(() => {
       const isStatus = this.currentActive() === 1;
       regEventBehaviour.next('WaitingRoom');
@@ -128,7 +128,7 @@ export class ClubWaitingPage {
       .pushes('acceptedUser')
       .pipe(takeUntilDestroyed(inject(DestroyRef)))
       .subscribe(({ contact }) => {
-        if (this.isMe(contact)) void this.refreshing.runAnew();
+        if (this.isMe(contact)) void this.refreshing.runLatest();
       });
   }
 

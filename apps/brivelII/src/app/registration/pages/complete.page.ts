@@ -1,6 +1,6 @@
 import { Component, inject, input, type OnInit, signal } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { toLogInTo } from '@app/session/data/signed-out-page';
+import { loginFormParamsFor } from '@app/session/data/signed-out-page';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -109,6 +109,6 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   }
 
   protected async signIn(): Promise<void> {
-    await this.navigation.navigateRoot('/welcome', toLogInTo(this.clubShortcode()));
+    await this.navigation.navigateRoot('/welcome', loginFormParamsFor(this.clubShortcode()));
   }
 }

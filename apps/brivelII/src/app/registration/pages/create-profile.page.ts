@@ -15,8 +15,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
-import { countryOf } from '@common/countries';
-import { readGender } from '@common/members';
+import { countryByCode } from '@common/countries';
+import { parseGender } from '@common/members';
 import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -127,7 +127,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     }
     this.registrationLabels.set(this.clubRegService.offered());
     // Then nobody finds their country filled in.
-    if (!countryOf(club.countryCode ?? ''))
+    if (!countryByCode(club.countryCode ?? ''))
       this.feedback.sendFeedback('RegForm Country Error', JSON.stringify(club));
     const steps = new JoiningSteps(
       club,
@@ -189,7 +189,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       lastName: user.lastName,
       email: user.email,
       mobileNumber: user.mobiles?.[0]?.number ?? '',
-      gender: readGender(user.gender),
+      gender: parseGender(user.gender),
       dateOfBirth: user.dob ?? '',
       countryId: user.countryId,
       address: {
@@ -208,7 +208,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   async canDeactivate(): Promise<boolean> {
     const steps = this.joining();
     if (!steps || this.saved || this.router.currentNavigation()?.trigger !== 'popstate') return true;
-    if (steps.isFirstStep()) return this.mayLeave(steps);
+    if (steps.isFirstStep()) return this.canLeave(steps);
     this.stepBack(steps);
     return false;
   }
@@ -216,7 +216,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   protected async back(): Promise<void> {
     const steps = this.joining();
     if (steps && !steps.isFirstStep()) return this.stepBack(steps);
-    if (steps && !(await this.mayLeave(steps))) return;
+    if (steps && !(await this.canLeave(steps))) return;
     const { fromPath } = this.clubRegService.getRegObj() ?? {};
     await this.navigation.navigateBack(fromPath ?? ['/club/register', this.clubShortcode(), 'page1']);
   }
@@ -226,7 +226,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     this.shown();
   }
 
-  private async mayLeave(steps: JoiningSteps): Promise<boolean> {
+  private async canLeave(steps: JoiningSteps): Promise<boolean> {
     const isWritten = steps.currentSlide() === 3 || steps.dependantDetailsForm().dirty;
     return (
       !steps.adds() ||

@@ -1,5 +1,5 @@
 import { Component, inject, Injector, input, signal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -81,9 +81,7 @@ export class JoinTeamPage implements ViewWillEnter {
 
   /** Who refused photos, and every child, has none. */
   private checkMembers({ members }: TeamRegistrationData): void {
-    const shown = members.flatMap(({ portraitSource }) =>
-      portraitSource ? mediaAddress(portraitSource) : [],
-    );
+    const shown = members.flatMap(({ portraitSource }) => (portraitSource ? toMediaUrl(portraitSource) : []));
     this.faces.set(shown.slice(0, FACES));
   }
 

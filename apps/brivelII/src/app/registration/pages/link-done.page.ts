@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, type OnInit } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LogOutService } from '@app/session/data/log-out.service';
-import { toLogInTo } from '@app/session/data/signed-out-page';
+import { loginFormParamsFor } from '@app/session/data/signed-out-page';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -27,7 +27,7 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
           <ion-button expand="block" (click)="leaving.logout()">{{ 'Close' | translate }}</ion-button>
         } @else {
           <p>{{ 'regForms.linkDoneText' | translate }}</p>
-          <ion-button expand="block" (click)="leaving.leave(false, toLogInTo(club()?.club ?? ''))">{{
+          <ion-button expand="block" (click)="leaving.leave(false, loginFormParamsFor(club()?.club ?? ''))">{{
             'signUp.logIn' | translate
           }}</ion-button>
         }
@@ -57,7 +57,7 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
 export class LinkDonePage implements OnInit {
   protected readonly account = inject(UserAccountService);
   protected readonly leaving = inject(LogOutService);
-  protected readonly toLogInTo = toLogInTo;
+  protected readonly loginFormParamsFor = loginFormParamsFor;
   private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
 
@@ -79,6 +79,6 @@ export class LinkDonePage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     // After a reload it is somebody with a login of their own, or nobody.
-    if (!this.account.isByLink) await this.navigation.navigateRoot('/app/dashboard');
+    if (!this.account.isSignedInByLink) await this.navigation.navigateRoot('/app/dashboard');
   }
 }

@@ -74,7 +74,7 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
     await this.close(this.people());
   }
 
-  protected override leftWith(): Person[] {
+  protected override resultOnDismiss(): Person[] {
     return this.people();
   }
 

@@ -4,14 +4,14 @@ import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { mayNotStay } from '@app/platform/data/reload';
+import { mustDiscardDrafts } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { forgetRegistrationLink } from '@app/session/data/registration-link';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ionic } from '@app/shared/ionic';
 import { isWaiting, relativeIds } from '@common/members';
-import { filterQuestions, undecided } from '@common/registration-questions';
+import { defaultClubOption, filterQuestions } from '@common/registration-questions';
 import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
@@ -85,7 +85,7 @@ interface Questionnaire {
           <p>{{ 'regForms.unavailableText' | translate }}</p>
           <ion-button (click)="tryAgain()">{{ 'shared.tryAgain' | translate }}</ion-button>
           <!-- A mailed link leads nowhere else. -->
-          @if (!account.isByLink) {
+          @if (!account.isSignedInByLink) {
             <ion-button fill="clear" (click)="leave()">{{ 'clubRegPage3.continue' | translate }}</ion-button>
           }
         </div>
@@ -132,7 +132,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const { userAccountId } = this.user();
     const unsent = begun && club && variables && { ...begun, club: club.club, userAccountId, variables };
     // Until the questions are there again, it is what it was.
-    keepAnswers(mayNotStay() ? undefined : (unsent ?? this.left));
+    keepAnswers(mustDiscardDrafts() ? undefined : (unsent ?? this.left));
   };
 
   async ionViewWillEnter(): Promise<void> {
@@ -186,7 +186,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     // What is suggested to a new club is among the questions that it sees in its list.
     const all = questions.map((question) => ({
       ...question,
-      clubOption: question.clubOption ?? { ...undecided, deleted: question.deleted ?? -1 },
+      clubOption: question.clubOption ?? { ...defaultClubOption, deleted: question.deleted ?? -1 },
     }));
     const asked = filterQuestions(all, {
       ageGroup,
@@ -203,7 +203,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     if (next) await this.show(club, variablesFor(next));
     else if (isDue === undefined) this.failed(() => this.showNext(club));
     // The club may write to who left something unsigned: they find the form as they sent it.
-    else if (this.account.isByLink) {
+    else if (this.account.isSignedInByLink) {
       const targetUserAccountId = await this.ros.findUnsigned(club);
       await this.show(club, { preview: false, justLive: true, showAnswers: true, targetUserAccountId });
     } else await this.nextSteps();
@@ -225,7 +225,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
       ? filterQuestions(questions, { privacyOnly: true, live: true })
       : (await this.ros.askedOf(target, questions, club)).questions;
     const asked = only ? all.filter((question) => includes(only, question)) : all;
-    if (!asked.length && this.account.isByLink) return this.nextSteps();
+    if (!asked.length && this.account.isSignedInByLink) return this.nextSteps();
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     const isDue = this.ros.regFormRequired.value?.some((due) => due.userAccountId === id);
     const { left } = this;
@@ -274,7 +274,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
 
   /** Into the club, or to where the person was before. */
   protected async nextSteps(): Promise<void> {
-    if (this.account.isByLink) {
+    if (this.account.isSignedInByLink) {
       const way = this.questionnaire() ? '' : '?nothingAsked=true';
       return void (await this.navigation.navigateRoot(`/registrationForm/done${way}`));
     }

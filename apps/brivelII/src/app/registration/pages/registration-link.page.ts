@@ -1,11 +1,11 @@
 import { Location } from '@angular/common';
 import { Component, inject, input } from '@angular/core';
 import { SeasonQuestionService } from '@app/home/data/season-question.service';
-import { reloadAtOnce } from '@app/platform/data/reload';
+import { forceReload } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { registrationLink } from '@app/session/data/registration-link';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import type { ViewDidEnter } from '@ionic/angular';
@@ -46,14 +46,14 @@ export class RegistrationLinkPage implements ViewDidEnter {
     if (!(await this.account.setCurrentClubByCode(registrationLink.club))) {
       // Who has no club any more may have been led to where one is made.
       this.address.replaceState('/reg');
-      return reloadAtOnce();
+      return forceReload();
     }
     if (this.season()) {
       const { currentUser, clubService } = this.account;
       const user = await firstValueFrom(currentUser);
-      const isSaid = await told(this.toasts, this.question.ask(user, clubService.getCurrentClub()));
+      const isSaid = await toastOnError(this.toasts, this.question.ask(user, clubService.getCurrentClub()));
       const done = `/registrationForm/done?season=${isSaid ? 'said' : 'open'}`;
-      const next = this.account.isByLink ? done : this.form.whereFrom();
+      const next = this.account.isSignedInByLink ? done : this.form.whereFrom();
       return void (await this.navigation.navigateRoot(next));
     }
     const form = ['/registrationForm/membership'];

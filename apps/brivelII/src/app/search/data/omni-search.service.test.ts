@@ -47,7 +47,7 @@ function start(rights: Partial<Rights> = {}) {
   let saved: BrivelSettings = { quickUpload: true };
   const known = new Map(members.map((one) => [one.userAccountId, one]));
   const account = {
-    clubService: { eachClub: NEVER, getCurrentClub: () => ({ club: 'reeds', addressBookId: 1 }) },
+    clubService: { currentClubChanges: NEVER, getCurrentClub: () => ({ club: 'reeds', addressBookId: 1 }) },
     getCurrentUser: () => user,
     updateContactIsMe: (changed: CurrentUser) => (user = changed),
   };
@@ -73,7 +73,7 @@ function start(rights: Partial<Rights> = {}) {
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
       stands(RightsService, { changes: of({ isManager: false, ...rights }) }),
-      stands(LanguageService, { text: (key: string) => key, whole: async () => undefined }),
+      stands(LanguageService, { text: (key: string) => key, loadAllTexts: async () => undefined }),
       stands(ResolutionService, { isMobileResolution: true }),
     ],
   });
@@ -98,13 +98,13 @@ it('does the search again once the index is there, and names only the members of
 });
 
 it('finds the club’s tools by what they are for, for who may use them', async () => {
-  for (const setsUpClub of [true, false]) {
+  for (const canSetUpClub of [true, false]) {
     TestBed.resetTestingModule();
-    const { search, found } = start({ isManager: true, setsUpClub });
+    const { search, found } = start({ isManager: true, canSetUpClub });
     search.buildIndex();
     search.autoComplete('branding');
     await vi.advanceTimersByTimeAsync(12_000);
-    expect(found()).toEqual(setsUpClub ? ['page_appDesign'] : []);
+    expect(found()).toEqual(canSetUpClub ? ['page_appDesign'] : []);
   }
 });
 

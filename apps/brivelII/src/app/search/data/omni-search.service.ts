@@ -10,11 +10,11 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { nextTask } from '@app/platform/data/next-task';
+import { yieldToBrowser } from '@app/platform/data/next-task';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { followJob } from '@app/shared/data/follow-job';
+import { lazyStream } from '@app/shared/data/follow-job';
 import { isDeletedMessage } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { fullName, isLive, labelsById } from '@common/members';
@@ -151,7 +151,7 @@ export class OmniSearchService {
       conversations: this.chats
         .getViewConversations()
         .pipe(map((chats) => chats?.filter((chat) => !isOwnBroadcast(chat)) ?? [])),
-      help: (help ? followJob(help, this.injector) : of([])).pipe(startWith([])),
+      help: (help ? lazyStream(help, this.injector) : of([])).pipe(startWith([])),
       rights: inject(RightsService).changes,
       isWhole: merge(
         combineLatest([this.book.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
@@ -165,7 +165,7 @@ export class OmniSearchService {
       ),
     });
     // What was found in one club is no business of the next.
-    this.account.clubService.eachClub.subscribe(() => {
+    this.account.clubService.currentClubChanges.subscribe(() => {
       this.drop();
       this.offered.next(unknown);
     });
@@ -237,7 +237,7 @@ export class OmniSearchService {
     const { contacts, labels, help, rights } = sources;
     this.building = sources;
     // Home has only its own.
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const conversations = await this.chats.withNewest(sources.conversations, RECENT);
     if (this.building !== sources) return;
     const index = new SearchIndex();
@@ -254,7 +254,7 @@ export class OmniSearchService {
       (found.type === 'message' ? messages : index).add(document);
       byRef.set(document.repoId, found);
       if (performance.now() - since < SLICE) continue;
-      await nextTask();
+      await yieldToBrowser();
       // Dropped, or something newer is being taken up.
       if (this.building !== sources) return;
       since = performance.now();

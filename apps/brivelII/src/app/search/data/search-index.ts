@@ -1,4 +1,4 @@
-import { wordsOf } from '@app/shared/data/words';
+import { searchWordsOf } from '@app/shared/data/words';
 
 /** What can be found: a key, and three texts of falling weight. */
 export interface SearchDocument {
@@ -52,7 +52,7 @@ export class SearchIndex {
     const number = this.refs.push(document.repoId) - 1;
     fields.forEach((name, field) => {
       const place = number * fields.length + field;
-      for (const word of wordsOf(document[name])) {
+      for (const word of searchWordsOf(document[name])) {
         const places = this.places.get(word);
         if (!places) this.places.set(word, [place]);
         else if (places[places.length - 1] !== place) places.push(place);
@@ -76,7 +76,7 @@ export class SearchIndex {
   /** Holds all the words, whole, at the start of a longer one, or with a letter wrong, missing, added or swapped. */
   searchNearly(text: string): Match[] {
     return this.rank(
-      wordsOf(text).map((word) => ({ required: true, scores: this.nearScores(word) })),
+      searchWordsOf(text).map((word) => ({ required: true, scores: this.nearScores(word) })),
       false,
     );
   }
@@ -151,7 +151,7 @@ function readTerm(part: string): Term[] {
   const [, sign, name, text = ''] = /^(\+?)(?:([^:]*):)?(.*)$/s.exec(part) ?? [];
   const field = name === undefined ? undefined : fields.findIndex((known) => known === name);
   if (field === -1) throw new QueryError(`Nothing has a ${name}`);
-  const words = wordsOf(text);
+  const words = searchWordsOf(text);
   return words.map((word, at) => ({
     word,
     field,

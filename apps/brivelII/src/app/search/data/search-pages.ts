@@ -67,7 +67,7 @@ export const appPages: readonly PageRecord[] = [
     'join requests new members solicitudes nuevos miembros',
     {
       funcName: 'waitingRoom',
-      for: (rights) => rights.keepsMembers,
+      for: (rights) => rights.canManageMembers,
     },
   ),
   page(
@@ -181,7 +181,7 @@ export const managerShortcuts: readonly PageRecord[] = [
   page('adminMenu.addMembers', '', 'person-add-outline', '', {
     otherHeading: 'invite contacts',
     funcName: 'addContact',
-    for: ({ keepsMembers }) => keepsMembers,
+    for: ({ canManageMembers }) => canManageMembers,
   }),
   page('adminMenu.startChat', '', 'chatbox-ellipses-outline', '', { funcName: 'startChat' }),
   page('adminMenu.addEvents', '', 'calendar-number-outline', '', { funcName: 'addEvent' }),

@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import type { ClubRecord } from '@common/wire/session';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { type Observable, of, switchMap } from 'rxjs';
@@ -33,7 +33,7 @@ export class ResumeSplashComponent {
 
   protected readonly logo = computed(() => {
     const { logo, showLogo } = this.branding() ?? {};
-    return logo && showLogo !== false ? mediaAddress(logo) : '';
+    return logo && showLogo !== false ? toMediaUrl(logo) : '';
   });
   protected readonly title = computed(() =>
     this.branding() && !this.branding()?.clubNameNotVisible ? this.record()?.title : '',

@@ -1,11 +1,15 @@
 import { Environment } from '@common/environment';
 import { afterEach, expect, it, vi } from 'vitest';
-import { socketAddress } from './ahead';
+import { socketEndpoint } from './ahead';
 import { connect } from './fake-server';
 
 /** A connection that was there before the app. */
 function connectAhead(userHash: string, events: object[]) {
-  const address = socketAddress(Environment.websocketHost, userHash, { ci: '0', userId: '7', uuid: 'early' });
+  const address = socketEndpoint(Environment.websocketHost, userHash, {
+    ci: '0',
+    userId: '7',
+    uuid: 'early',
+  });
   const worker = { postMessage: vi.fn(), onmessage: null as ((event: object) => void) | null };
   const questions = [{ method: 'initUser', club: 'saltmarsh', metadata: { uuid: 'asked' } }];
   const order = { id: 0, ...address };

@@ -34,7 +34,7 @@ declare global {
 }
 
 /** Where a connection is opened. Who it is for stands in its protocols. */
-export function socketAddress(
+export function socketEndpoint(
   host: string,
   userHash: string,
   { ci, userId, ...more }: { ci: string; userId: string; uuid: string; qrId?: string },

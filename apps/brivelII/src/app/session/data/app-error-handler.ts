@@ -12,7 +12,7 @@ const TOLD = 2000;
 const AGAIN = 5000;
 
 /** Whether a file of the app did not come. Each browser says so in its own words. */
-export function isMissingFile(error: unknown): error is TypeError {
+export function isChunkLoadError(error: unknown): error is TypeError {
   return (
     error instanceof TypeError &&
     /dynamically imported module|Importing a module script failed/.test(error.message)
@@ -20,7 +20,7 @@ export function isMissingFile(error: unknown): error is TypeError {
 }
 
 /** Ends when a file that did not come may be had: never for one of an older version, until the window is loaded anew. */
-export async function mayComeAgain(error: unknown): Promise<void> {
+export async function waitForRetry(error: unknown): Promise<void> {
   await wait(AGAIN);
   if (await isUpdated(String(error)).catch(() => false)) await new Promise(() => undefined);
 }
@@ -29,7 +29,7 @@ export async function mayComeAgain(error: unknown): Promise<void> {
 let wanted = { from: '', url: '' };
 
 export function keepWanted({ error, url }: NavigationError): void {
-  if (isMissingFile(error)) wanted = { from: location.href, url };
+  if (isChunkLoadError(error)) wanted = { from: location.href, url };
 }
 
 /** Takes the errors that nothing caught. */
@@ -49,7 +49,7 @@ export class AppErrorHandler extends ErrorHandler {
   override handleError(error: unknown): void {
     // Without a connection, or after a change of the club, much ends that nobody waits for any more.
     if (error instanceof RequestError && error.reason !== 'refused') console.info(error.message);
-    else if (isMissingFile(error)) void this.tellMissing(error);
+    else if (isChunkLoadError(error)) void this.tellMissing(error);
     // The person has looked at a loader.
     else if (error instanceof TimeOutError) {
       void this.injector.get(LibToastService).presentToast(error.message);

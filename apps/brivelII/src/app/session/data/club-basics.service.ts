@@ -10,12 +10,12 @@ import { ClubService } from './club.service';
 export class ClubBasicsService {
   private readonly clubs = inject(ClubService);
 
-  readonly labels = this.clubs.hold<boolean>();
-  readonly family = this.clubs.hold<boolean>();
+  readonly labels = this.clubs.createClubState<boolean>();
+  readonly family = this.clubs.createClubState<boolean>();
   readonly hasFailed: Observable<boolean> = combineLatest([this.labels, this.family]).pipe(
     map((parts) => parts.includes(false)),
     distinctUntilChanged(),
   );
   /** The person wants what is missing to be asked for once more. */
-  readonly again = new Subject<void>();
+  readonly retry = new Subject<void>();
 }

@@ -14,7 +14,7 @@ import { RequestError, WebsocketService } from './websocket.service';
 const fresh = 2000;
 
 /** Where a person reads how it went; `nowhere` is for what they didn't ask for. */
-export type Told = 'above' | 'below' | 'nowhere';
+export type ToastPlace = 'above' | 'below' | 'nowhere';
 
 export type ClubChange = (latest: ClubRecord) => Partial<ClubRecord> | undefined;
 
@@ -51,7 +51,7 @@ export class ClubRecordsService {
    * gets the club as it is now, with what others changed meanwhile, and says what to save, or nothing. Answers with the
    * club afterwards; false when it couldn't be read or saved.
    */
-  editClub(club: string, change: ClubChange, told: Told = 'above'): Promise<ClubRecord | false> {
+  editClub(club: string, change: ClubChange, told: ToastPlace = 'above'): Promise<ClubRecord | false> {
     const done = this.lastChange.then(async () => {
       const latest = await this.fetch(club, told === 'nowhere');
       const changes = latest && change(latest);
@@ -68,7 +68,7 @@ export class ClubRecordsService {
   async updateClubWS(
     changes: Partial<ClubRecord>,
     club: string,
-    told: Told = 'above',
+    told: ToastPlace = 'above',
   ): Promise<ClubRecord | string> {
     if (this.isHere(club)) return this.save(changes, club, told);
     if (told !== 'nowhere') void this.toast.presentToast('socketErrors.wasNotSaved');
@@ -79,7 +79,7 @@ export class ClubRecordsService {
   private async save(
     dravoVoucher: Partial<ClubRecord>,
     club: string,
-    told: Told,
+    told: ToastPlace,
     before?: Partial<ClubRecord>,
   ): Promise<ClubRecord | string> {
     // In the next club it would seem to be about that.

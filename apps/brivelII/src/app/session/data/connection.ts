@@ -26,7 +26,7 @@ import {
   timeout,
   timer,
 } from 'rxjs';
-import { socketAddress } from './ahead';
+import { socketEndpoint } from './ahead';
 import { SocketClient, type SocketEnd } from './socket-client';
 
 /** "noWsStart" before the first connection, "501" when the server sent us away. */
@@ -298,7 +298,7 @@ export abstract class Connection implements OnDestroy {
 
   private address(uuid: string): { url: string; protocols: string[] } {
     const { qrId } = this;
-    return socketAddress(this.host(), qrId ? '' : this.userHash, {
+    return socketEndpoint(this.host(), qrId ? '' : this.userHash, {
       ci: String(this.connectionInstance++),
       userId: String(qrId ? -1 : this.userAccountId),
       ...(qrId && { qrId }),

@@ -29,7 +29,7 @@ export class GuestSignInService {
     const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
     await this.account.login(details, false, false, {
       connect: () => {
-        this.account.openedByPuppet = true;
+        this.account.isAutomatedBrowser = true;
         this.socket.initSocketPuppet({ uaId: userAccountId, userHash, clubCode: club });
       },
       whoAmI: () => this.socket.request('phantomUser', { userAccountId, userHash, club, eventFixtureId, e }),

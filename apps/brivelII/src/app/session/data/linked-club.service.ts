@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { firstValueFrom } from 'rxjs';
 import { ClubService } from './club.service';
-import { told } from './told';
+import { toastOnError } from './told';
 import { UserAccountService } from './user-account.service';
 
 /** Follows links that lead into a certain club. */
@@ -25,11 +25,11 @@ export class LinkedClubService {
   async enter(code: string | undefined, page?: object): Promise<boolean> {
     if (page && this.followed.has(page)) return true;
     if (page) this.followed.add(page);
-    const { club } = await firstValueFrom(this.clubs.eachClub);
+    const { club } = await firstValueFrom(this.clubs.currentClubChanges);
     if (!code || code === club || this.clubs.nextCurrentClub(code)) return true;
     const { url } = this.router;
     // Who joined it on another device finds it once the server has said so.
-    if ((await told(this.toast, this.account.getFreshUserDetails())) === false) return false;
+    if ((await toastOnError(this.toast, this.account.getFreshUserDetails())) === false) return false;
     // They went on meanwhile.
     if (this.router.url !== url) return false;
     if (this.clubs.nextCurrentClub(code)) return true;

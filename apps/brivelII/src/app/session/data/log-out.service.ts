@@ -5,12 +5,7 @@ import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import {
-  giveUpChanges,
-  hasUnsavedChanges,
-  isWritingElsewhere,
-  reloadAtOnce,
-} from '@app/platform/data/reload';
+import { forceReload, giveUpChanges, hasUnsavedChanges, isWritingElsewhere } from '@app/platform/data/reload';
 import { wait } from '@common/wait';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, map, race, timer } from 'rxjs';
@@ -47,17 +42,17 @@ export class LogOutService {
     // There is nothing of the member on the device, and the rest is the administrator's own.
     if (this.account.loggedInUsingAssume) {
       window.close();
-      return reloadAtOnce();
+      return forceReload();
     }
-    if (hasUnsavedChanges() && !(await this.alerts.confirmLoss())) return;
-    if (!(await this.mayLose())) return;
+    if (hasUnsavedChanges() && !(await this.alerts.confirmDiscard())) return;
+    if (!(await this.confirmDataLoss())) return;
     giveUpChanges();
     // A fresh start leaves nothing of the person in memory, also where no network brings the page for visitors.
-    await this.leave(true).finally(() => setTimeout(reloadAtOnce, 1000));
+    await this.leave(true).finally(() => setTimeout(forceReload, 1000));
   }
 
   /** Asks who would lose something by it, since all that the device keeps of them goes. False when they stay. */
-  async mayLose(): Promise<boolean> {
+  async confirmDataLoss(): Promise<boolean> {
     const count = await this.notSent();
     const text = this.language.text('session.notSent.text', { count });
     const isSure =

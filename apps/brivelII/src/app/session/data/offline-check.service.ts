@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
-import { wait, within } from '@common/wait';
+import { wait, withTimeout } from '@common/wait';
 import { firstValueFrom } from 'rxjs';
 import { WebsocketService } from './websocket.service';
 
@@ -20,7 +20,7 @@ export class OfflineCheckService {
   /** Asks before something that needs the server, and tells the person when it isn't there, if the caller doesn't. */
   async checkNow({ tells = true } = {}): Promise<{ offline: boolean }> {
     const check = firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
-    if ((await within(check, atOnce)) === undefined) {
+    if ((await withTimeout(check, atOnce)) === undefined) {
       await this.loader
         .withLoader(() => check, undefined, { offline: true, spinner: 'dots' })
         .catch(() => undefined);

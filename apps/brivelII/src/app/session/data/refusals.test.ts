@@ -22,5 +22,5 @@ it.each([
   const translations = TestBed.inject(TranslateService);
   translations.setTranslation('es', es);
   translations.use('es');
-  expect(TestBed.inject(LanguageService).said(sentence)).toBe(spanish);
+  expect(TestBed.inject(LanguageService).translateServerMessage(sentence)).toBe(spanish);
 });

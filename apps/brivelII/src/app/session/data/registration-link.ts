@@ -1,4 +1,4 @@
-import { readRegistrationLink } from '@common/registration-link';
+import { parseRegistrationLink } from '@common/registration-link';
 
 const key = 'registrationLink';
 const isForm = location.pathname.endsWith('/registrationForm/membership');
@@ -6,7 +6,7 @@ const isForm = location.pathname.endsWith('/registrationForm/membership');
 const { pathname, search } = new URL((isForm && sessionStorage.getItem(key)) || location.href, location.href);
 
 /** The address gives it away at once, before the history, a log or another service can note it. */
-export const registrationLink = readRegistrationLink(pathname);
+export const registrationLink = parseRegistrationLink(pathname);
 if (registrationLink) {
   sessionStorage.setItem(key, pathname + search);
   const end = pathname.indexOf('/reg/') + '/reg'.length;

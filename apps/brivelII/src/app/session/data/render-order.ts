@@ -1,8 +1,8 @@
-import { type Drawing, readDrawing } from '@common/drawing';
+import { type RenderTarget, parseRenderTarget } from '@common/drawing';
 import { BehaviorSubject } from 'rxjs';
 
 /** What the sites server wants drawn, and for whom. */
-export interface RenderOrder extends Drawing {
+export interface RenderOrder extends RenderTarget {
   club: string;
   /** In whose name. */
   userAccountId: number;
@@ -17,7 +17,7 @@ export function readRenderOrder({ pathname, hash }: Pick<Location, 'pathname' | 
   const query = new URLSearchParams(hash.slice(1));
   const [club, run, userAccountId] = [query.get('club'), query.get('run'), Number(query.get('uaId'))];
   if (pathname !== renderPath || !club || !run || !userAccountId) return undefined;
-  const order: RenderOrder = { club, run, userAccountId, ...readDrawing(query) };
+  const order: RenderOrder = { club, run, userAccountId, ...parseRenderTarget(query) };
   return order;
 }
 

@@ -1,4 +1,4 @@
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 
 /**
  * Why it failed:
@@ -8,24 +8,24 @@ import { ReadableError } from '@app/platform/data/readable-error';
  * - `late`: the server didn't answer in time
  * - `signedOut`: the session ended, or there is none
  */
-export type Failure = 'refused' | 'club' | 'lost' | 'late' | 'signedOut';
+export type FailureReason = 'refused' | 'club' | 'lost' | 'late' | 'signedOut';
 
 /** Why a request brought nothing, in words for the person who waits for it. */
-export class RequestError extends ReadableError {
+export class RequestError extends UserFacingError {
   override readonly name = 'RequestError';
 
   constructor(
     message?: string,
-    readonly reason: Failure = 'refused',
+    readonly reason: FailureReason = 'refused',
     /** What the server sent along with its refusal. */
     readonly data?: unknown,
     /** The server's own words: the person reads them in their language, but only these tell which refusal it is. */
-    readonly said = message ?? '',
+    readonly serverMessage = message ?? '',
   ) {
     super(message);
   }
 }
 
 /** False where nobody is left to miss the answer: the person went to another club, or logged out. */
-export const isMissed = (error: unknown): boolean =>
+export const isWorthReporting = (error: unknown): boolean =>
   error instanceof RequestError && !['club', 'signedOut'].includes(error.reason);

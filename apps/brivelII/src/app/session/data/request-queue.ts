@@ -1,6 +1,6 @@
 import type { SocketMethod } from '@common/wire/socket-method';
 import { queueRules } from './queue-rules';
-import type { Failure, RequestError } from './request-error';
+import type { FailureReason, RequestError } from './request-error';
 
 export interface SocketRequest {
   method: string;
@@ -72,7 +72,7 @@ export class RequestQueue {
   /** What was to be made and stayed unanswered, by what it says. It may be there all the same. */
   private readonly unsure = new Map<string, QueuedRequest>();
 
-  constructor(private readonly failure: (reason: Failure) => RequestError) {}
+  constructor(private readonly failure: (reason: FailureReason) => RequestError) {}
 
   /** The name under which the person asks for the same already, or did so in vain: under that a server does it once. */
   nameOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
@@ -127,7 +127,7 @@ export class RequestQueue {
     for (const answer of request.answers) answer.resolve(undefined);
   }
 
-  fail(request: QueuedRequest, reason: Failure): void {
+  fail(request: QueuedRequest, reason: FailureReason): void {
     this.remove(request);
     if (reason === 'late') this.doubt(request);
     for (const answer of request.answers) answer.reject(this.failure(reason));

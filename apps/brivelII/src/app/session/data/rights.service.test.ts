@@ -3,8 +3,8 @@ import type { AddressLabel, ClubAccess, ContactLabel } from '@common/wire/contac
 import type { CurrentUser } from '@common/wire/session';
 import { BehaviorSubject } from 'rxjs';
 import { expect, it } from 'vitest';
-import { allowed } from '../guards/rights.guard';
-import { memberHere } from './member-here';
+import { requireAnyRight } from '../guards/rights.guard';
+import { memberInCurrentClub } from './member-here';
 import { RightsService } from './rights.service';
 import { StoredLabelsService } from './stored-labels.service';
 import { UserAccountService } from './user-account.service';
@@ -23,7 +23,7 @@ function setUp(user: object, labels?: object[]) {
   const known = new BehaviorSubject(labels as ContactLabel[] | undefined);
   TestBed.resetTestingModule().configureTestingModule({
     providers: [
-      { provide: UserAccountService, useValue: { member: memberHere(currentUser, currentClub) } },
+      { provide: UserAccountService, useValue: { member: memberInCurrentClub(currentUser, currentClub) } },
       { provide: StoredLabelsService, useValue: { labels: known } },
     ],
   });
@@ -33,21 +33,21 @@ function setUp(user: object, labels?: object[]) {
 const administrator = { voucherAdministrator: true };
 
 it.each([
-  ['an administrator', administrator, 'keepsMoney editsProducts'],
+  ['an administrator', administrator, 'canManagePayments canEditProducts'],
   ['one who looks after other things', { ...administrator, address: post('noPayments') }, ''],
-  ['a treasurer', { address: post('isTreasurer') }, 'keepsMoney'],
-  ['the treasurer of a section', { addressLabels: [on(5, 'Treasurer')] }, 'keepsSectionMoney'],
+  ['a treasurer', { address: post('isTreasurer') }, 'canManagePayments'],
+  ['the treasurer of a section', { addressLabels: [on(5, 'Treasurer')] }, 'canManageSectionPayments'],
   ['the same, kept from money', { addressLabels: [on(5, 'Treasurer')], address: post('noPayments') }, ''],
   ['a coach', { addressLabels: [on(6, 'Coach', true)] }, ''],
 ])('knows what of the money is open to %s', (_, user, expected) => {
   const { service } = setUp(user, [section, team]);
-  const rights = ['keepsMoney', 'keepsSectionMoney', 'editsProducts'] as const;
+  const rights = ['canManagePayments', 'canManageSectionPayments', 'canEditProducts'] as const;
   expect(rights.filter((right) => service.rights()[right]).join(' ')).toBe(expected);
 });
 
 it('knows who leads a section from above its teams', () => {
   const { service } = setUp({ addressLabels: [on(5, 'Chair', true)] }, [section, team]);
-  expect(service.rights()).toMatchObject({ isTeamManager: true, sectionManager: true, picksTeams: true });
+  expect(service.rights()).toMatchObject({ isTeamManager: true, sectionManager: true, canPickTeams: true });
   const coach = setUp({ addressLabels: [on(6, 'Coach', true)] }, [section, team]).service.rights();
   expect(coach).toMatchObject({ isTeamManager: true, sectionManager: false, clubAdmin: false });
 });
@@ -64,7 +64,7 @@ it('lets people in as soon as that is sure, and sends them home only once all is
   const run = async (user: object, labels: object[]) => {
     const { known } = setUp(user);
     let answer = '';
-    const guard = allowed('keepsMoney', 'keepsSectionMoney');
+    const guard = requireAnyRight('canManagePayments', 'canManageSectionPayments');
     const entered = TestBed.runInInjectionContext(() => guard({} as never, {} as never));
     void (entered as Promise<unknown>).then((is) => (answer = String(is)));
     await new Promise((later) => setTimeout(later));

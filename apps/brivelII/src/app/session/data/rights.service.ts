@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { isCurrent } from '@common/members';
+import { isInCurrentSeason } from '@common/members';
 import { type Rights, rightsOf } from '@common/rights';
 import {
   combineLatest,
@@ -25,7 +25,7 @@ export class RightsService {
 
   private readonly state = combineLatest([this.account.member, inject(StoredLabelsService).labels]).pipe(
     map(([member, labels]) => ({
-      rights: member ? rightsOf(member, labels?.filter(isCurrent) ?? []) : none,
+      rights: member ? rightsOf(member, labels?.filter(isInCurrentSeason) ?? []) : none,
       isKnown: !!member && !!labels,
     })),
     shareReplay(1),
@@ -39,17 +39,17 @@ export class RightsService {
   readonly rights = toSignal(this.changes, { requireSync: true });
 
   /** The same once all of it is sure, and after every change. */
-  readonly known: Observable<Rights> = this.state.pipe(
+  readonly loadedRights: Observable<Rights> = this.state.pipe(
     filter(({ isKnown }) => isKnown),
     map(({ rights }) => rights),
     distinctUntilChanged(),
   );
 
   /** False while a club is being loaded. */
-  readonly isKnown = toSignal(this.state.pipe(map(({ isKnown }) => isKnown)), { requireSync: true });
+  readonly areRightsLoaded = toSignal(this.state.pipe(map(({ isKnown }) => isKnown)), { requireSync: true });
 
   /** For guards: yes as soon as that is sure, and no once everything is known. */
-  may(...rights: (keyof Rights)[]): Promise<boolean> {
+  hasAnyRight(...rights: (keyof Rights)[]): Promise<boolean> {
     const any = (one: Rights) => rights.some((right) => one[right]);
     return firstValueFrom(
       this.state.pipe(

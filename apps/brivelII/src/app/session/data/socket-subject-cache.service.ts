@@ -18,7 +18,7 @@ export class SocketSubjectCacheService {
   private bsMap = new Map<string, SharedAnswer<unknown>>();
 
   constructor() {
-    inject(ClubService).switching.subscribe(() => this.clearMaps());
+    inject(ClubService).beforeClubChange.subscribe(() => this.clearMaps());
   }
 
   /** `key` tells apart what a method can be asked for, such as an id. */

@@ -8,7 +8,7 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
 @Injectable({ providedIn: 'root' })
 export class StoredLabelsService {
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly held = inject(ClubService).hold<ContactLabel[]>();
+  private readonly held = inject(ClubService).createClubState<ContactLabel[]>();
 
   /** Of every season, the deleted ones too. */
   readonly labels = this.held.asObservable();

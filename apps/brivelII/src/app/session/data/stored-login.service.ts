@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
-import { isOpenedAnew } from '@app/platform/data/opened-anew';
+import { isNewNavigation } from '@app/platform/data/opened-anew';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
@@ -34,7 +34,7 @@ const written = 'written';
 /** Where the person had a form to fill in. */
 export const formsDue = 'formsDue';
 /** What the person began to make. Who signs in next on this device doesn't find it. */
-export const begun = {
+export const draftStorageKeys = {
   post: 'vimblyPost',
   firstTemplates: 'vimblyTemplates',
   newClub: 'newClub',
@@ -110,7 +110,7 @@ export class StoredLoginService {
   /** The next person who opens the page at the club's own tablet isn't them. */
   private readTab(): LoginDetails | undefined {
     const joined = JSON.parse(sessionStorage.getItem(ofTab) ?? 'null') as LoginDetails | null;
-    if (!joined || !isOpenedAnew()) return joined ?? undefined;
+    if (!joined || !isNewNavigation()) return joined ?? undefined;
     sessionStorage.removeItem(ofTab);
     this.hasForgottenJoined = true;
     return undefined;
@@ -154,11 +154,11 @@ export class StoredLoginService {
 
   /** Posts that the person has begun. They go with the login details, unless `keep` has them wait for that person. */
   async begunPosts(userAccountId: number): Promise<{ keep: () => Promise<void> }> {
-    const news = sessionStorage.getItem(begun.news);
-    const post = await attempt(this.storage.get(begun.post));
+    const news = sessionStorage.getItem(draftStorageKeys.news);
+    const post = await attempt(this.storage.get(draftStorageKeys.post));
     const keep = async () => {
-      if (news) sessionStorage.setItem(begun.news, news);
-      if (post) await attempt(this.storage.set(begun.post, post));
+      if (news) sessionStorage.setItem(draftStorageKeys.news, news);
+      if (post) await attempt(this.storage.set(draftStorageKeys.post, post));
       if (news || post) await attempt(this.storage.set(begunBy, String(userAccountId)));
     };
     return { keep };
@@ -168,8 +168,8 @@ export class StoredLoginService {
   async takeUnsent(userAccountId: number): Promise<Omit<Unsent, 'userAccountId'>> {
     const author = await this.take<number>(begunBy);
     if (author && author !== userAccountId) {
-      sessionStorage.removeItem(begun.news);
-      await attempt(this.storage.remove(begun.post));
+      sessionStorage.removeItem(draftStorageKeys.news);
+      await attempt(this.storage.remove(draftStorageKeys.post));
     }
     const here = this.unsent;
     this.unsent = undefined;
@@ -195,16 +195,23 @@ export class StoredLoginService {
     forgetClubOfTab();
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
-    sessionStorage.removeItem(begun.news);
+    sessionStorage.removeItem(draftStorageKeys.news);
     this.forgetBegun();
     await attempt(
-      this.storage.remove(record, lastPlace, formsDue, begun.post, begun.firstTemplates, ...keys),
+      this.storage.remove(
+        record,
+        lastPlace,
+        formsDue,
+        draftStorageKeys.post,
+        draftStorageKeys.firstTemplates,
+        ...keys,
+      ),
     );
   }
 
   /** Of this tab. What is written for the newsfeed names its writer. */
   forgetBegun(): void {
-    const { newClub, newClubStep, phoneLogin, requests } = begun;
+    const { newClub, newClubStep, phoneLogin, requests } = draftStorageKeys;
     for (const key of [newClub, newClubStep, phoneLogin, requests]) sessionStorage.removeItem(key);
   }
 

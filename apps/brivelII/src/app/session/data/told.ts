@@ -1,9 +1,9 @@
 import type { ToastService } from '@app/platform/data/toast.service';
-import { isMissed } from './request-error';
+import { isWorthReporting } from './request-error';
 import { RequestError } from './websocket.service';
 
 /** The answer, or false after a failure, which the person is told of. What the server refused can be reported, too. */
-export async function told<T>(
+export async function toastOnError<T>(
   toasts: Pick<ToastService, 'presentToast'>,
   answer: Promise<T>,
   report?: (error: RequestError) => void,
@@ -20,7 +20,7 @@ export async function told<T>(
 }
 
 /** The same, but the message stays until it was read, or until somebody tries `what` again. */
-export async function toldUntilRead<T>(
+export async function stickyToastOnError<T>(
   toasts: Pick<ToastService, 'dismiss' | 'presentRefusal'>,
   what: string,
   answer: Promise<T>,
@@ -30,7 +30,7 @@ export async function toldUntilRead<T>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    if (isMissed(error)) void toasts.presentRefusal(what, error.message);
+    if (isWorthReporting(error)) void toasts.presentRefusal(what, error.message);
     return false;
   }
 }

@@ -17,7 +17,7 @@ import { noClub } from './club.service';
 import { EventPublishService } from './event-publish.service';
 import { type Asked, FakeServer } from './fake-server';
 import { GuestSignInService } from './guest-sign-in.service';
-import { toLogIn } from './signed-out-page';
+import { loginFormParams } from './signed-out-page';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
@@ -26,7 +26,7 @@ import { WebsocketService } from './websocket.service';
 /** Nothing lies over the page. */
 vi.mock('@app/shared/modal.service', async () => {
   const { InjectionToken } = await import('@angular/core');
-  const factory = () => ({ settled: async () => undefined, leaveAll: async () => true });
+  const factory = () => ({ whenAllOpened: async () => undefined, dismissAll: async () => true });
   return { ModalService: new InjectionToken('ModalService', { factory }) };
 });
 
@@ -194,7 +194,7 @@ it('tells who is refused, and keeps nothing of them', async () => {
   await account.login(login(7), true);
   await wait(100);
   expect(presentToast).toHaveBeenCalledWith('Please sign in again', 'session.signInRefused');
-  expect(navigateRoot).toHaveBeenCalledWith('/welcome', toLogIn);
+  expect(navigateRoot).toHaveBeenCalledWith('/welcome', loginFormParams);
   expect(localStorage.length).toBe(0);
 });
 

@@ -1,16 +1,16 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
-import { inAppPath, safeRoute } from '@app/platform/data/addresses';
+import { inAppPath, withoutCredentials } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { reloadAtOnce } from '@app/platform/data/reload';
+import { forceReload } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
-import { wait, within } from '@common/wait';
+import { wait, withTimeout } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { Contact, Relations } from '@common/wire/contacts';
 import type {
@@ -39,13 +39,13 @@ import {
   timer,
 } from 'rxjs';
 import { renewClubRecord } from './club-record';
-import { type ClubChange, ClubRecordsService, type Told } from './club-records.service';
+import { type ClubChange, ClubRecordsService, type ToastPlace } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
-import { memberHere } from './member-here';
+import { memberInCurrentClub } from './member-here';
 import { OfflineCheckService } from './offline-check.service';
 import { PersistedQueue } from './persisted-queue';
 import { registrationLink } from './registration-link';
-import { signedOutPage, toLogIn } from './signed-out-page';
+import { loginFormParams, signedOutPage } from './signed-out-page';
 import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
@@ -145,7 +145,7 @@ export class UserAccountService {
   readonly newClub = new ReplaySubject<ClubRecord>(1);
   readonly currentUser: Observable<CurrentUser> = this.user;
   /** The signed-in person as the current club knows them; undefined until it has told. */
-  readonly member = memberHere(this.user, this.clubService.currentClub);
+  readonly member = memberInCurrentClub(this.user, this.clubService.currentClub);
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
   /** True once somebody is signed in or the device knows who will be. */
   readonly hasLoginDetails = this.knowsLogin.pipe(distinctUntilChanged());
@@ -177,11 +177,11 @@ export class UserAccountService {
   /** An administrator opened this window as another member. */
   loggedInUsingAssume = false;
   /** A mailed link signed them in, which opens the club's questions and nothing else. */
-  get isByLink(): boolean {
+  get isSignedInByLink(): boolean {
     return !!registrationLink && registrationLink.userHash === this.user.value.userHash;
   }
   /** An automated browser is signed in to take a picture of a page. */
-  openedByPuppet = false;
+  isAutomatedBrowser = false;
   waitingIsLive = true;
   /** Days of activity that support asks for with a club's administrators. */
   lastActive = 30;
@@ -193,7 +193,7 @@ export class UserAccountService {
 
   constructor() {
     // Before anybody hears of another club, requests and rows go to it.
-    this.clubService.switching.subscribe(({ club }) => {
+    this.clubService.beforeClubChange.subscribe(({ club }) => {
       this.socket.setCurrentClubCode(club);
       if (!club) return;
       void this.store.loadClubDataBase(club);
@@ -220,14 +220,14 @@ export class UserAccountService {
       .pipe(filter(() => this.authenticated.value))
       .subscribe(() => this.syncUser().catch(() => undefined));
     // They waited on the device, and the server has told the older ones meanwhile.
-    this.socket.arrivedAlone
+    this.socket.completedInBackground
       .pipe(filter(({ method }) => ['updateBrivelSettings', 'updateProfile'].includes(method)))
       .subscribe(() => this.getFreshUserDetails().catch(() => undefined));
     // The databases of this window are gone, or another person's.
     this.stored.changedElsewhere.subscribe(() => {
       if (!this.keepsLogin || !this.authenticated.value) return;
       this.stored.forgetBegun();
-      reloadAtOnce();
+      forceReload();
     });
     void this.signInFromDevice();
   }
@@ -265,7 +265,7 @@ export class UserAccountService {
     this.details = details;
     this.invitedTo = invitation();
     this.signIn = signIn;
-    this.openedByPuppet = false;
+    this.isAutomatedBrowser = false;
     this.rememberMe = rememberMe;
     // Who signs in here for good doesn't only look in as another member.
     if (rememberMe) this.loggedInUsingAssume = false;
@@ -308,7 +308,7 @@ export class UserAccountService {
       const clubs = this.clubService.getClubs();
       await (clearStored ? this.store.remove(clubs) : this.store.empty(clubs));
       if (clearStored) await this.files.clear(neededFiles);
-      if (clearStored) await within(this.stored.empty(), 20_000);
+      if (clearStored) await withTimeout(this.stored.empty(), 20_000);
     }
     if (firstName && toast) {
       void this.toast.presentToast(this.language.text('session.loggedOut', { firstName }));
@@ -397,12 +397,12 @@ export class UserAccountService {
    * Answers with the saved record, or with why there is none. Who goes on to another screen is `told` below, where its
    * heading isn't.
    */
-  updateClubWS(changes: Partial<ClubRecord>, club: string, told?: Told): Promise<ClubRecord | string> {
+  updateClubWS(changes: Partial<ClubRecord>, club: string, told?: ToastPlace): Promise<ClubRecord | string> {
     return this.records.updateClubWS(changes, club, told);
   }
 
   /** For a part of a nested record: `change` gets the club as the server has it now. False when it wasn't saved. */
-  editClub(club: string, change: ClubChange, told?: Told): Promise<ClubRecord | false> {
+  editClub(club: string, change: ClubChange, told?: ToastPlace): Promise<ClubRecord | false> {
     return this.records.editClub(club, change, told);
   }
 
@@ -452,7 +452,7 @@ export class UserAccountService {
       const { userAccountId: uaId, userHash, lastClubCode: lastClub } = details;
       this.justRegistered = { uaId, userHash, lastClub };
     }
-    await this.login(details, !isOfTab, safeRoute(pathname) === pathname);
+    await this.login(details, !isOfTab, withoutCredentials(pathname) === pathname);
   }
 
   /** To whoever joined a club in this tab and comes back to a page that needs a login. */
@@ -589,7 +589,7 @@ export class UserAccountService {
     // An event or a team of that club isn't theirs any more.
     else if (withinTab.test(this.router.url)) void this.navigation.navigateRoot('/app/dashboard');
     // The club's name belongs into the text, which may still be on its way.
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const text = this.language.text('session.notLinked', { club });
     void this.toast.presentToastWithOptions(text, 'session.takenOut');
   }
@@ -687,7 +687,7 @@ export class UserAccountService {
       .then(() => takeWritten(this.store, this.clubService.getCurrentClub().club))
       .catch(() => undefined);
     // A device that can't read it any more signs them out all the same.
-    const here = await within(taken, STORE_PATIENCE);
+    const here = await withTimeout(taken, STORE_PATIENCE);
     const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
     const waiting = this.waitsForClub;
     const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;
@@ -701,8 +701,8 @@ export class UserAccountService {
   private async leaveScreens(): Promise<boolean> {
     const { ModalService } = await import('@app/shared/modal.service');
     const modals = this.injector.get(ModalService);
-    await modals.settled();
-    return modals.leaveAll();
+    await modals.whenAllOpened();
+    return modals.dismissAll();
   }
 
   private async signOut(neededFiles?: string): Promise<void> {
@@ -711,7 +711,7 @@ export class UserAccountService {
     if (location.pathname.startsWith('/kestro')) return;
     const page = signedOutPage(this.platform);
     // A widget has nobody who could log in there.
-    await this.navigation.navigateRoot(page, page.startsWith('/welcome') ? toLogIn : undefined);
+    await this.navigation.navigateRoot(page, page.startsWith('/welcome') ? loginFormParams : undefined);
   }
 
   private leave(): void {
@@ -730,7 +730,7 @@ export class UserAccountService {
     if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
     // The alert says it all.
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
-    await this.language.whole();
+    await this.language.loadAllTexts();
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
     const message = markup`${text('message')}<br/><br/>${text('advice')}`;
     const alert = await this.alerts.create({ header: text('header'), message, buttons: ['Ok'] });

@@ -5,7 +5,7 @@ import type { CurrentUser, LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { EventPublishService } from '../data/event-publish.service';
-import { memberHere } from '../data/member-here';
+import { memberInCurrentClub } from '../data/member-here';
 import { noUser, UserAccountService } from '../data/user-account.service';
 import { AuthGuard } from './auth.guard';
 import { DeveloperGuard } from './developer.guard';
@@ -74,7 +74,7 @@ it('holds a waiting member back, also one who asks for a picture of the page', a
     address: { addressBookId, waitingData, acceptedById: 0 },
   });
   const currentUser = new BehaviorSubject(at(1) as CurrentUser);
-  const member = memberHere(currentUser, of({ addressBookId: 2 }));
+  const member = memberInCurrentClub(currentUser, of({ addressBookId: 2 }));
   session({ ...signedIn, puppet: true, member });
   const answers: string[] = [];
   TestBed.inject(WaitingRoomGuard)

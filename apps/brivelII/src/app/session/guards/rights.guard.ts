@@ -6,7 +6,7 @@ import { RightsService } from '../data/rights.service';
 const guards = new WeakSet<object>();
 
 /** For a guard that asks for a right: a page that it let in is left once the person has lost that. */
-export function byRights(guard: CanActivateFn): CanActivateFn {
+export function rightsGuard(guard: CanActivateFn): CanActivateFn {
   guards.add(guard);
   return guard;
 }
@@ -14,8 +14,8 @@ export function byRights(guard: CanActivateFn): CanActivateFn {
 export const isByRights = (guard: object): guard is CanActivateFn => guards.has(guard);
 
 /** For pages that need one of these rights; all others land on home. */
-export const allowed = (...rights: (keyof Rights)[]): CanActivateFn =>
-  byRights(async () => {
+export const requireAnyRight = (...rights: (keyof Rights)[]): CanActivateFn =>
+  rightsGuard(async () => {
     const router = inject(Router);
-    return (await inject(RightsService).may(...rights)) || router.parseUrl('/app/dashboard');
+    return (await inject(RightsService).hasAnyRight(...rights)) || router.parseUrl('/app/dashboard');
   });

@@ -33,7 +33,7 @@ export class WaitingRoomGuard implements CanActivate {
       take(1),
       map(
         ([authenticated, stored]) =>
-          this.eventPublish.showPuppet() && ((!authenticated && !stored) || this.account.openedByPuppet),
+          this.eventPublish.showPuppet() && ((!authenticated && !stored) || this.account.isAutomatedBrowser),
       ),
     );
   }

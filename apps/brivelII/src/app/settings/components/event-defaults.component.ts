@@ -5,7 +5,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -77,8 +77,8 @@ export class EventDefaultsComponent {
     if (this.filteredEvents()[kind]) return;
     const { addressLabels } = this.account.getCurrentUser();
     const [events, managed] = await Promise.all([
-      firstKnown(this.events.viewEvents),
-      firstKnown(this.labels.getTeamsIManage(addressLabels, true)),
+      firstDefinedValue(this.events.viewEvents),
+      firstDefinedValue(this.labels.getTeamsIManage(addressLabels, true)),
     ]);
     const ids = managed.map(({ contactLabelId }) => contactLabelId);
     this.keep(kind, () => eventsToUpdate(kind, events, ids));

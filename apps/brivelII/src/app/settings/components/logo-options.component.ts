@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
@@ -147,4 +147,4 @@ export class LogoOptionsComponent {
   }
 }
 
-const address = (image = '') => (image ? mediaAddress(image) : '');
+const address = (image = '') => (image ? toMediaUrl(image) : '');

@@ -1,5 +1,5 @@
 import { inject, Injectable, signal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -66,7 +66,7 @@ export class AppBrandingService {
   async searchImages(kind: ImageKind, { club, title }: ClubRecord): Promise<FoundImage[] | false> {
     const fields = { club, kind, query: `${title} ${kind}` };
     const found = await firstValueFrom(this.ask<{ images: FoundImage[] }>('SearchImages', fields));
-    return !!found && found.images.map(({ title, image }) => ({ title, image: mediaAddress(image) }));
+    return !!found && found.images.map(({ title, image }) => ({ title, image: toMediaUrl(image) }));
   }
 
   /** Nothing when the server refuses or can't be reached. */

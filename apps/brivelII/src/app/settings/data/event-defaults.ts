@@ -1,4 +1,4 @@
-import { isAhead, isLiveEvent } from '@common/events';
+import { isExistingEvent, isUpcoming } from '@common/events';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
@@ -14,8 +14,8 @@ export function eventsToUpdate(
   return events.filter(
     (event) =>
       event.eventType.toLowerCase() === kind &&
-      isAhead(event, now) &&
-      isLiveEvent(event) &&
+      isUpcoming(event, now) &&
+      isExistingEvent(event) &&
       event.contactLabelIds.some((id) => managedLabelIds.includes(id)),
   );
 }

@@ -5,7 +5,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { type Look, ModalService, sheet } from '@app/shared/modal.service';
+import { type ModalStyle, bottomSheet, ModalService } from '@app/shared/modal.service';
 import type { Conversation } from '@common/wire/chats';
 import { rating } from '../settings.screens';
 
@@ -21,7 +21,11 @@ export class RatingService {
 
   /** What they say goes to the conversation. */
   async open(conversation: Conversation): Promise<void> {
-    const look: Look = { ...sheet, id: 'rating-modal', cssClass: 'bottom-sheet rating-modal auto-height' };
+    const look: ModalStyle = {
+      ...bottomSheet,
+      id: 'rating-modal',
+      cssClass: 'bottom-sheet rating-modal auto-height',
+    };
     await this.modals.open(rating, { conversation }, look);
   }
 

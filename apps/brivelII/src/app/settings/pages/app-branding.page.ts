@@ -19,9 +19,9 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { lightOrDark, readableText } from '@common/colours';
+import { lightOrDark, readableTextColour } from '@common/colours';
 import { mergeChanges } from '@common/merge-changes';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -70,7 +70,7 @@ export class AppBrandingComponent extends FormScreen<void> {
   protected readonly saving = new Task(async () => {
     let saved: Promise<boolean> | undefined;
     // Without a connection nothing is to be on its way: the person is told to try again.
-    await this.loader.withLoader(() => within((saved = this.save()), 5000));
+    await this.loader.withLoader(() => withTimeout((saved = this.save()), 5000));
     if (await saved) await this.close();
   });
 
@@ -136,7 +136,7 @@ export class AppBrandingComponent extends FormScreen<void> {
 const lookOf = ({ branding, bannerImage }: Partial<ClubRecord> = {}) => {
   const bgColor = branding?.bgColor ?? '';
   const usual = lightOrDark(bgColor) === 'light' ? '#000000' : '#ffffff';
-  const textColor = readableText(branding?.textColor, bgColor) ?? usual;
+  const textColor = readableTextColour(branding?.textColor, bgColor) ?? usual;
   return JSON.stringify([
     Object.entries({ ...branding, textColor, tabBarLinks: textColor }).sort(),
     bannerImage,

@@ -16,9 +16,9 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isWaiting } from '@common/members';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { Consent, CurrentUser } from '@common/wire/session';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
@@ -174,7 +174,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
     this.edit({ reduceNotifications: undefined });
     try {
-      await this.loader.withLoader(() => within(saving, 2000), undefined, { spinner: 'bubbles' });
+      await this.loader.withLoader(() => withTimeout(saving, 2000), undefined, { spinner: 'bubbles' });
     } catch (error) {
       // Without a connection it waits, as the other switches do.
       if (!(error instanceof TimeOutError)) throw error;
@@ -243,7 +243,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   /** The person with their place in the club, which the club's members bring and may still be on its way. */
   private async member(fresh = false): Promise<CurrentUser> {
     // In the first moments the app isn't in a club yet.
-    if (!this.user().address) await firstKnown(this.account.member);
+    if (!this.user().address) await firstDefinedValue(this.account.member);
     const { address, userAccountId } = this.user();
     const [own] = address && !fresh ? [] : await this.book.getMissingContact(userAccountId, true);
     if (own) this.account.updateContactIsMe(own);
@@ -252,7 +252,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   /** For whoever plays under that body. Who agreed once, and plays there no more, can still take it back. */
   private async loadConsentData(): Promise<void> {
-    const member = await firstKnown(this.account.member);
+    const member = await firstDefinedValue(this.account.member);
     // The club passes nothing on of who still waits to be let in.
     if (isWaiting(member)) return;
     const consent = await this.account.findConsent(governingBody, this.user().userAccountId);

@@ -1,13 +1,13 @@
 import { Component, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
-import { readRelaxed } from '@app/platform/data/relaxed-data';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { parseRelaxedJson } from '@app/platform/data/relaxed-data';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -20,7 +20,7 @@ const rowHeight = 72;
 /** Which features have moved here from the older web app, and the way back to it. */
 @Component({
   selector: 'app-incomplete-road-map',
-  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
   templateUrl: './road-map.page.html',
   styleUrl: './road-map.page.css',
 })
@@ -35,7 +35,7 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
   private readonly form = viewChild.required<ElementRef<HTMLFormElement>>('login');
 
   protected readonly entrance = oldEntrance(Environment.oldWebApp);
-  protected readonly items = signal<Known<RoadMapItem[]>>(undefined);
+  protected readonly items = signal<Loadable<RoadMapItem[]>>(undefined);
 
   ionViewDidEnter(): void {
     void this.load();
@@ -45,7 +45,7 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
     this.items.set(undefined);
     const address = 'bweb/features/2019/roadMap.jsp';
     const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
-    const items = readRelaxed(withoutBlanks(text));
+    const items = parseRelaxedJson(withoutBlanks(text));
     if (!Array.isArray(items)) return this.items.set(false);
     this.items.set(items as RoadMapItem[]);
     setTimeout(() => {

@@ -2,7 +2,7 @@ import { Component, computed, DestroyRef, effect, inject, input, signal } from '
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { answersUntil } from '@common/events';
+import { responseDeadline } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DeadlinePipe } from '../pipes/deadline.pipe';
@@ -81,7 +81,7 @@ export class AvailabilityDeadlineComponent {
   readonly event = input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'responseOptions'>>();
   readonly deadlineTimestamp = input<number>();
 
-  protected readonly until = computed(() => this.deadlineTimestamp() ?? answersUntil(this.event()));
+  protected readonly until = computed(() => this.deadlineTimestamp() ?? responseDeadline(this.event()));
   private readonly second = signal(0);
   protected readonly now = computed(() => Math.max(this.second(), this.dates.now()));
   /** What lies further ahead needs its day, and after a week "Fri" would be taken for the next one. */

@@ -1,5 +1,5 @@
 import { Component, inject, input, output } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { BotAction, BotCard, BotRichResponse } from '@common/wire/chats';
@@ -147,7 +147,7 @@ export class BotMessageComponent {
 
   readonly pressed = output<BotAction>();
 
-  protected readonly address = mediaAddress;
+  protected readonly address = toMediaUrl;
 
   /** People write these by hand, so a list may be something else. */
   protected list<T>(items: T[] | undefined): T[] {
@@ -165,7 +165,7 @@ export class BotMessageComponent {
   protected async press(card: BotCard): Promise<void> {
     const { video, img = '', title = '' } = card;
     if (!video?.fileName) return this.pressed.emit(card);
-    const film = { source: mediaAddress(video.fileName), poster: img && mediaAddress(img), title };
+    const film = { source: toMediaUrl(video.fileName), poster: img && toMediaUrl(img), title };
     await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
   }
 }

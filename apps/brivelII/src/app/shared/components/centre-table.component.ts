@@ -15,9 +15,9 @@ import { LanguageService } from '@app/platform/data/language.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { inLetters } from '../data/row-height';
-import { LongList } from '../long-list';
-import { NearColumns } from '../near-columns';
+import { scaleWithFontSize } from '../data/row-height';
+import { VirtualList } from '../long-list';
+import { VisibleColumns } from '../near-columns';
 
 /** What stands in a cell. It is given the table's rows only to know their type, and to the table as its `cell`. */
 @Directive({ selector: 'ng-template[centreCell]', exportAs: 'centreCell' })
@@ -232,7 +232,10 @@ export class CentreTableComponent<Row> {
     const sumOf = this.footer() ?? (() => '');
     const least = (key: string) =>
       AROUND + Math.max(sumOf(key).length * DIGIT, this.headingWidths().get(key) ?? 0);
-    return this.columns().map(({ key, width }) => ({ key, width: inLetters(Math.max(width, least(key))) }));
+    return this.columns().map(({ key, width }) => ({
+      key,
+      width: scaleWithFontSize(Math.max(width, least(key))),
+    }));
   });
   protected readonly starts = computed(() => {
     let start = 0;
@@ -247,7 +250,7 @@ export class CentreTableComponent<Row> {
   /** The first of them, under which the others go on. */
   protected readonly edge = computed(() => [...this.ends().keys()].at(-1));
   protected readonly width = computed(() => this.sized().reduce((sum, { width }) => sum + width, 0));
-  private readonly inSight = new NearColumns();
+  private readonly inSight = new VisibleColumns();
   /** Those of the columns that are worth drawing; the others are one empty cell on each side. */
   protected readonly near = computed<NearColumn[]>(() => {
     const [columns, starts, pinned, held] = [this.sized(), this.starts(), this.pinned(), this.ends()];
@@ -270,7 +273,7 @@ export class CentreTableComponent<Row> {
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
-  protected readonly list = new LongList<Row>({
+  protected readonly list = new VirtualList<Row>({
     rows: computed(() => this.rows() ?? []),
     key: (row) => this.idOf()(row),
     height: () => ROW,

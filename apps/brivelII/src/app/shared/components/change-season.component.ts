@@ -1,6 +1,6 @@
 import { booleanAttribute, Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import { isArchived } from '@common/invoices';
+import { isArchivedSeason } from '@common/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -22,7 +22,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         @for (season of sorted(); track season.clubSeasonId) {
           <ion-select-option [value]="season.clubSeasonId"
             >{{ season.title }}
-            {{ isArchived(season) ? ('changeSeason.archived' | translate) : '' }}</ion-select-option
+            {{ isArchivedSeason(season) ? ('changeSeason.archived' | translate) : '' }}</ion-select-option
           >
         }
       </ion-select>
@@ -42,7 +42,7 @@ export class ChangeSeasonComponent {
   readonly labelled = input(false, { transform: booleanAttribute });
   readonly changeLocalSeason = output<ClubSeason>();
 
-  protected readonly isArchived = isArchived;
+  protected readonly isArchivedSeason = isArchivedSeason;
   /** The latest first. */
   protected readonly sorted = computed(() =>
     [...this.seasons()].sort((one, other) => other.startTimestamp - one.startTimestamp),

@@ -10,7 +10,7 @@ import {
   signal,
   viewChildren,
 } from '@angular/core';
-import { isShown } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-shown';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ShirtComponent } from './shirt.component';
 
@@ -66,7 +66,7 @@ export class CodeBoxesComponent {
     const { key, ctrlKey, metaKey, altKey } = event;
     const isPart = key.length === 1 && this.pattern().test(key) && !ctrlKey && !metaKey && !altKey;
     const isTaken = document.activeElement?.closest('input, textarea, select, [contenteditable]');
-    if (!isPart || isTaken || this.checking() || !isShown(this.element.nativeElement)) return;
+    if (!isPart || isTaken || this.checking() || !isElementVisible(this.element.nativeElement)) return;
     event.preventDefault();
     if (this.ready()) this.parts.set(this.parts().map(() => ''));
     this.put([key], this.parts().indexOf(''));

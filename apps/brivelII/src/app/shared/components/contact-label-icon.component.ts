@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import { teamInitials } from '../data/person';
@@ -25,9 +25,9 @@ export class ContactLabelIconComponent {
 
   protected readonly picture = linkedSignal(() => {
     // One that failed without a network is worth another try.
-    this.network.returns();
+    this.network.reconnectCount();
     const { imageUrl } = this.contactLabel();
-    return typeof imageUrl === 'string' && imageUrl ? mediaAddress(imageUrl) : '';
+    return typeof imageUrl === 'string' && imageUrl ? toMediaUrl(imageUrl) : '';
   });
   protected readonly initials = computed(() => teamInitials(this.contactLabel()));
   /** Neighbours in a list lie far apart on the wheel of colours. */

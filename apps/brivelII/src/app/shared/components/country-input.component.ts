@@ -1,9 +1,9 @@
 import { Component, computed, forwardRef, inject, input, signal } from '@angular/core';
 import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
-import { countries, countryOf } from '@common/countries';
+import { countries, countryByCode } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
-import { countryNames } from '../data/country-names';
+import { countryNameFormatter } from '../data/country-names';
 import { ModalService } from '../modal.service';
 import { chooseCountry } from '../shared.screens';
 
@@ -34,12 +34,12 @@ export class CountryInputComponent implements ControlValueAccessor {
   private readonly chosen = signal<number | undefined>(undefined);
   protected readonly name = computed(() => {
     const country = countries.find(({ id }) => id === this.chosen());
-    return country && countryNames(this.language)(country);
+    return country && countryNameFormatter(this.language)(country);
   });
 
   /** Where the person is comes before all others. */
   private readonly leading = computed(() => {
-    const here = countryOf(new Intl.Locale(this.language.locale()).region ?? '');
+    const here = countryByCode(new Intl.Locale(this.language.locale()).region ?? '');
     return [...new Set([...(here ? [here.id] : []), ...this.first()])];
   });
 

@@ -6,10 +6,10 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   CropDeliveryService,
-  type CropResult,
   isLoose,
   startsWhole,
-  type Whose,
+  type CropResult,
+  type ImagePurpose,
 } from '../data/images/crop-delivery.service';
 import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
@@ -30,7 +30,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
   readonly updateId = input(-1);
   readonly width = input.required<number>();
   readonly height = input.required<number>();
-  readonly whose = input.required<Whose>();
+  readonly whose = input.required<ImagePurpose>();
   readonly roundCrop = input(false);
   readonly inputImage = input.required<string>();
   readonly title = input('');
@@ -58,7 +58,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
   });
 
   /** Whoever left now would have the new picture, and not see it. */
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return !this.save.running() || this.delivery.isLate;
   }
 

@@ -1,6 +1,6 @@
 import { Component, computed, effect, input, output, type Resource, signal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NotLoadedComponent } from './not-loaded.component';
 
@@ -13,7 +13,7 @@ const PATIENCE = 15_000;
  * the place of the usual shape.
  */
 @Component({
-  selector: 'app-known',
+  selector: 'app-loading-state',
   imports: [ionic, NotLoadedComponent, TranslatePipe],
   template: `
     @switch (state()) {
@@ -30,20 +30,20 @@ const PATIENCE = 15_000;
         }
       }
       @case ('failed') {
-        <app-not-loaded role="alert" (again)="again.emit()" />
+        <app-not-loaded role="alert" (retry)="retry.emit()" />
       }
       @case ('none') {
-        @if (none()) {
+        @if (emptyTitle()) {
           <div class="empty">
             @if (icon()) {
               <ion-icon [name]="icon()" aria-hidden="true" />
             }
-            <h2>{{ none() | translate }}</h2>
-            @if (help()) {
-              <p>{{ help() | translate }}</p>
+            <h2>{{ emptyTitle() | translate }}</h2>
+            @if (emptyText()) {
+              <p>{{ emptyText() | translate }}</p>
             }
-            @if (next()) {
-              <ion-button (click)="go.emit()">{{ next() | translate }}</ion-button>
+            @if (actionText()) {
+              <ion-button (click)="action.emit()">{{ actionText() | translate }}</ion-button>
             }
           </div>
         }
@@ -66,19 +66,19 @@ const PATIENCE = 15_000;
     }
   `,
 })
-export class KnownComponent {
-  readonly of = input.required<Known<unknown> | Resource<unknown>>();
+export class LoadingStateComponent {
+  readonly value = input.required<Loadable<unknown> | Resource<unknown>>();
   /** What it means that there is none, and more about it. */
-  readonly none = input('');
-  readonly help = input('');
+  readonly emptyTitle = input('');
+  readonly emptyText = input('');
   readonly icon = input('');
   /** The next step, on a button. */
-  readonly next = input('');
-  readonly go = output<void>();
-  readonly again = output<void>();
+  readonly actionText = input('');
+  readonly action = output<void>();
+  readonly retry = output<void>();
 
   protected readonly state = computed(() => {
-    const known = valueOf(this.of());
+    const known = valueOf(this.value());
     if (known === undefined) return 'unknown';
     if (known === false) return 'failed';
     return known === null || (Array.isArray(known) && !known.length) ? 'none' : 'known';
@@ -98,7 +98,7 @@ export class KnownComponent {
   }
 }
 
-function valueOf(known: Known<unknown> | Resource<unknown>): unknown {
+function valueOf(known: Loadable<unknown> | Resource<unknown>): unknown {
   if (!isResource(known)) return known;
   if (known.status() === 'error') return false;
   const value = known.hasValue() ? known.value() : undefined;

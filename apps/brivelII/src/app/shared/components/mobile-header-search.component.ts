@@ -22,9 +22,9 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { coverPage } from '../data/page-cover';
+import { closeOnBack } from '../data/page-cover';
 import { everyWord } from '../data/texts';
-import { drawn } from '../drawn';
+import { renderedSignal } from '../drawn';
 import { SafePipe } from '../pipes/safe.pipe';
 import { BrivelLogoComponent } from './brivel-logo.component';
 import { SkipListComponent } from './skip-list.component';
@@ -79,7 +79,7 @@ export class MobileHeaderSearchComponent {
   });
 
   readonly canSearch = !!this.loadPanel;
-  private readonly isDrawn = drawn();
+  private readonly isDrawn = renderedSignal();
   /** What isn't in sight yet comes after the page. */
   protected readonly isDue = computed(() => !this.bare() || this.isDrawn());
   /** A wide window has the search in the strip above. */
@@ -101,7 +101,7 @@ export class MobileHeaderSearchComponent {
 
   constructor() {
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
-    coverPage(this.isOpen, () => this.turnBack(host));
+    closeOnBack(this.isOpen, () => this.turnBack(host));
     // The keyboard and screen readers don't reach what is covered.
     effect(() => {
       for (const covered of host.parentElement?.children ?? []) {

@@ -11,13 +11,13 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { coverOf, isStockImage } from '@common/branding';
-import { setsUpClub } from '@common/rights';
+import { canSetUpClub } from '@common/rights';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -63,11 +63,14 @@ export class MobileHeaderComponent {
   private readonly bannerNeverChanged = computed(() => isStockImage(this.currentClub().bannerImage));
   protected readonly getCoverImage = computed(() => {
     const cover = coverOf(this.currentClub());
-    return cover && `url(${JSON.stringify(mediaAddress(cover))})`;
+    return cover && `url(${JSON.stringify(toMediaUrl(cover))})`;
   });
   private readonly mayEdit = computed(
     () =>
-      !!this.design && !this.previewOnly() && this.rights().clubAdmin && setsUpClub(this.currentUser() ?? {}),
+      !!this.design &&
+      !this.previewOnly() &&
+      this.rights().clubAdmin &&
+      canSetUpClub(this.currentUser() ?? {}),
   );
   protected readonly showCoverUpload = computed(
     () =>

@@ -12,7 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { TranslatePipe } from '@ngx-translate/core';
-import { turnBack } from '../data/way-out';
+import { goBackOrDismiss } from '../data/way-out';
 
 /** The top of a modal: its title, the buttons that stand inside, and the way out, which asks `mayLeave()` first. */
 @Component({
@@ -97,7 +97,7 @@ export class ModalHeadComponent {
 
   protected goBack(): void {
     if (this.hasBack()) this.back.emit();
-    else if (this.overlay) void turnBack(this.overlay);
+    else if (this.overlay) void goBackOrDismiss(this.overlay);
   }
 
   // As a tap beside it: then the screen is asked.

@@ -9,11 +9,11 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <div class="empty">
       <p>{{ text() | translate }}</p>
-      <ion-button fill="outline" (click)="again.emit()">{{ 'shared.tryAgain' | translate }}</ion-button>
+      <ion-button fill="outline" (click)="retry.emit()">{{ 'shared.tryAgain' | translate }}</ion-button>
     </div>
   `,
 })
 export class NotLoadedComponent {
   readonly text = input('shared.notLoaded');
-  readonly again = output<void>();
+  readonly retry = output<void>();
 }

@@ -29,7 +29,7 @@ import {
   validatePhoneNumberLength,
 } from 'libphonenumber-js';
 import examples from 'libphonenumber-js/examples.mobile.json';
-import { phoneCountry, type PhoneValue, readPhone } from '../data/phone-value';
+import { parsePhone, phoneCountry, type PhoneValue } from '../data/phone-value';
 
 let inputs = 0;
 
@@ -91,11 +91,11 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected readonly wrong = computed(
     () =>
       !!this.text().trim() &&
-      !readPhone(this.text(), this.country()) &&
+      !parsePhone(this.text(), this.country()) &&
       (this.left() || validatePhoneNumberLength(this.text(), this.country()) === 'TOO_LONG'),
   );
 
-  private readonly complete = computed(() => readPhone(this.text(), this.country())?.internationalNumber);
+  private readonly complete = computed(() => parsePhone(this.text(), this.country())?.internationalNumber);
   private readonly kind = resource({
     params: this.complete,
     loader: async ({ params: internationalNumber }) => {
@@ -122,14 +122,14 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
         before = this.country();
         if (!typed || !last || last === before || this.chosen()) return;
         // A whole number stays what it is; any other may be one of the country that is known only now.
-        if (!readPhone(typed, before) && readPhone(typed, last)) this.chosen.set(last);
+        if (!parsePhone(typed, before) && parsePhone(typed, last)) this.chosen.set(last);
         this.changed();
       });
     });
   }
 
   writeValue(value: PhoneValue | string | undefined | null): void {
-    const read = typeof value === 'string' ? readPhone(value, this.country()) : value;
+    const read = typeof value === 'string' ? parsePhone(value, this.country()) : value;
     this.text.set(read?.nationalNumber ?? (typeof value === 'string' ? value : ''));
     if (read) this.chosen.set(read.countryCode);
   }
@@ -151,7 +151,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   }
 
   validate(): ValidationErrors | null {
-    return this.text().trim() && !readPhone(this.text(), this.country()) ? { phone: true } : null;
+    return this.text().trim() && !parsePhone(this.text(), this.country()) ? { phone: true } : null;
   }
 
   protected typed(event: Event): void {
@@ -167,12 +167,12 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected leave(): void {
     this.left.set(true);
     this.touch();
-    const read = readPhone(this.text(), this.country());
+    const read = parsePhone(this.text(), this.country());
     if (read?.countryCode === this.country()) this.text.set(read.nationalNumber);
   }
 
   private changed(): void {
-    this.tell(readPhone(this.text(), this.country()));
+    this.tell(parsePhone(this.text(), this.country()));
     this.askAgain();
   }
 

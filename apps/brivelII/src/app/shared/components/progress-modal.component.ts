@@ -71,7 +71,7 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   );
 
   /** The work goes on, and closes it. */
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return this.canStop();
   }
 }

@@ -12,7 +12,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -98,13 +98,13 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   protected poster({ imageSource }: Reel, size: 'b' | 'c' = 'b'): string {
-    const larger = mediaAddress(largerThumbnail(imageSource));
+    const larger = toMediaUrl(largerThumbnail(imageSource));
     return size === 'b' ? larger : larger.replace('b.png', 'c.png');
   }
 
   protected sources({ videoData = {} }: Reel) {
     return videoKinds.flatMap(([kind, type]) =>
-      videoData[kind] ? [{ type, src: mediaAddress(videoData[kind]) }] : [],
+      videoData[kind] ? [{ type, src: toMediaUrl(videoData[kind]) }] : [],
     );
   }
 

@@ -4,8 +4,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
-import { choicesOf, chosenIn, namedIn } from '@common/registration-options';
-import { addedTo, isOutdated, withAdded } from '@common/registration-questions';
+import { choicesOf, selectedChoices, splitAnswer } from '@common/registration-options';
+import { addedTo, hasOutdatedAnswer, withAdded } from '@common/registration-questions';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -56,7 +56,7 @@ export class RegQuestionComponent {
     computation: (question, before) => {
       const isSame = before?.source.registrationOptionId === question.registrationOptionId;
       const answer = this.isOfSeveral() ? this.given()?.textValue : '';
-      return [...(isSame ? before.value : []), ...namedIn(answer ?? '', choicesOf(question))];
+      return [...(isSame ? before.value : []), ...splitAnswer(answer ?? '', choicesOf(question))];
     },
   });
   protected readonly choices = computed(() => [
@@ -83,7 +83,7 @@ export class RegQuestionComponent {
     const { kept } = this.question();
     // To a yes without words a child may still add them.
     const isWhole = this.isYesNo() || !!kept?.textValue;
-    return isWhole && !isOutdated(this.question()) ? kept : undefined;
+    return isWhole && !hasOutdatedAnswer(this.question()) ? kept : undefined;
   });
   /** Stands before what the child adds. */
   protected readonly keptText = computed(() =>
@@ -91,14 +91,16 @@ export class RegQuestionComponent {
   );
   protected readonly isFixed = computed(() => !!this.kept() && !this.keptText() && !this.isOfSeveral());
   protected readonly keptChoices = computed(() =>
-    this.isOfSeveral() ? chosenIn(this.kept()?.textValue ?? '', this.choices()) : [],
+    this.isOfSeveral() ? selectedChoices(this.kept()?.textValue ?? '', this.choices()) : [],
   );
   protected readonly text = linkedSignal(() => {
     const text = this.given()?.textValue ?? '';
     return this.keptText() ? (addedTo(this.keptText(), text) ?? '') : text;
   });
   protected readonly yes = linkedSignal<boolean | undefined>(() => this.given()?.booleanValue);
-  protected readonly chosen = linkedSignal(() => chosenIn(this.given()?.textValue ?? '', this.choices()));
+  protected readonly chosen = linkedSignal(() =>
+    selectedChoices(this.given()?.textValue ?? '', this.choices()),
+  );
 
   protected confirmDeclaration(isOn: boolean): void {
     this.yes.set(isOn);

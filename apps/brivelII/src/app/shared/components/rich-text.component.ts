@@ -8,7 +8,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { hidesPictures } from '@app/platform/data/addresses';
+import { hasBlockedImages } from '@app/platform/data/addresses';
 import { sanitise } from '@app/platform/data/markup';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -185,7 +185,7 @@ export class RichTextComponent {
   }
 
   protected lookAtPictures(): void {
-    this.hidesPictures.set(hidesPictures(this.editor().nativeElement.querySelectorAll('img')));
+    this.hidesPictures.set(hasBlockedImages(this.editor().nativeElement.querySelectorAll('img')));
   }
 
   protected async addLink(): Promise<void> {

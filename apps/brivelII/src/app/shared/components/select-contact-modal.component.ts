@@ -2,7 +2,7 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ageOf, fullName } from '@common/members';
@@ -50,7 +50,7 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
 
   private readonly byName = computed(() =>
     this.members()
-      .map((member) => ({ member, name: fullName(member), folded: foldText(fullName(member)) }))
+      .map((member) => ({ member, name: fullName(member), folded: normaliseForSearch(fullName(member)) }))
       .sort((one, other) => collator.compare(one.name, other.name)),
   );
   private readonly shared = computed(() => {
@@ -60,7 +60,7 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
     );
   });
   protected readonly filteredContactList = computed(() => {
-    const text = foldText(this.typed().trim());
+    const text = normaliseForSearch(this.typed().trim());
     return this.byName()
       .filter(({ folded }) => folded.includes(text))
       .map(({ member, folded }) => ({

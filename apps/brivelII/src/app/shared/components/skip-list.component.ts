@@ -1,5 +1,5 @@
 import { afterNextRender, Component, ElementRef, inject, signal } from '@angular/core';
-import { isShown } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-shown';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Whoever goes by keyboard needn't pass hundreds of rows to reach what stands beside them. Seen when it has the focus. */
@@ -44,7 +44,7 @@ export class SkipListComponent {
 
   protected skip(): void {
     const parts = [...(this.pane()?.querySelectorAll<HTMLElement>('h1, h2, .ion-page') ?? [])].filter(
-      isShown,
+      isElementVisible,
     );
     const next = parts.find((part) => !part.matches('.ion-page')) ?? parts[0];
     if (!next) return;

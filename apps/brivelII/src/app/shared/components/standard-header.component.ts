@@ -1,7 +1,7 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
-import { withTypedSigns } from '@app/platform/data/markup';
+import { escapeTypedBrackets } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
@@ -9,7 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { steppedBack } from '../data/way-back';
+import { tryGoBack } from '../data/way-back';
 import { SafePipe } from '../pipes/safe.pipe';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
@@ -43,7 +43,7 @@ export class StandardHeaderComponent {
   /** May carry formatting. */
   readonly title = input('');
   /** It may be the name of a section or a product, too: "Juniors <U12" loses nothing. */
-  protected readonly markup = computed(() => withTypedSigns(this.title()));
+  protected readonly markup = computed(() => escapeTypedBrackets(this.title()));
   /** A second line below it. */
   readonly note = input('');
   readonly backButton = input(false);
@@ -74,7 +74,7 @@ export class StandardHeaderComponent {
       return;
     }
     const before = this.router.url;
-    if (await steppedBack(this.router, this.navigation)) return;
+    if (await tryGoBack(this.router, this.navigation)) return;
     const tab = before.includes('/s') ? before.slice(0, before.indexOf('/s')) : '';
     await this.navigation.navigateRoot(this.defaultHref() ?? tab);
   }

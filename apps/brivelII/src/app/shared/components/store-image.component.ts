@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
-import { mediaAddress, proxyAddress, shownPicture } from '@app/platform/data/addresses';
+import { toMediaUrl, toProxyUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { shieldOutline } from '@app/platform/data/first-icons';
 import { NetworkService } from '@app/platform/data/network.service';
 import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
@@ -107,8 +107,8 @@ export class StoreImageComponent {
   private readonly addresses = computed(() => {
     const live = this.liveSource();
     const sizes = live ? [live, otherThumbnail(live)] : [];
-    if (this.proxy() && !this.notAvatar()) return sizes.map((path) => proxyAddress(mediaAddress(path)));
-    const remote = sizes.map(shownPicture);
+    if (this.proxy() && !this.notAvatar()) return sizes.map((path) => toProxyUrl(toMediaUrl(path)));
+    const remote = sizes.map(toSafeImageUrl);
     const { live: ownLive, local } = this.own();
     // The row's copy is one of its own picture, and may be smaller than what is asked for.
     const copies = [
@@ -120,7 +120,7 @@ export class StoreImageComponent {
   });
   /** What couldn't be had without a network is tried again once it is back. */
   private readonly attempt = linkedSignal({
-    source: () => `${this.liveSource()} ${this.network.returns()}`,
+    source: () => `${this.liveSource()} ${this.network.reconnectCount()}`,
     computation: () => 0,
   });
 
@@ -140,14 +140,14 @@ export class StoreImageComponent {
     this.loaded.set(address);
     this.loadFunc()?.();
     const { live, rowRef } = this.own();
-    const isOwn = !!live && address === shownPicture(live);
+    const isOwn = !!live && address === toSafeImageUrl(live);
     if (!this.dontCache() && !this.proxy()) this.fss.storeImageQueue(address, isOwn ? rowRef : undefined);
   }
 
   protected tryNext(address: string): void {
     const live = this.liveSource();
     // A copy that can't be shown is fetched anew.
-    if (live && !address.startsWith('http')) void this.fss.deleteURLsFile(shownPicture(live));
+    if (live && !address.startsWith('http')) void this.fss.deleteURLsFile(toSafeImageUrl(live));
     this.loaded.set('');
     this.attempt.update((attempt) => attempt + 1);
     if (!this.address()) this.failed.emit();

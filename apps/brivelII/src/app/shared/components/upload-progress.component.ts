@@ -1,14 +1,14 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { type Attachment, BROADCAST_CHAT_ID, type SketchData } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AttachmentPickerService, type PendingFile } from '../data/attachments/attachment-picker.service';
-import { isPicture } from '../data/files/thumbnails';
+import { isImageUrl } from '../data/files/thumbnails';
 import { StoreImageDirective } from '../directives/store-image.directive';
 
 /**
@@ -23,7 +23,7 @@ import { StoreImageDirective } from '../directives/store-image.directive';
 })
 export class UploadPreviewComponent {
   private readonly picker = inject(AttachmentPickerService);
-  protected readonly isPicture = isPicture;
+  protected readonly isImageUrl = isImageUrl;
 
   /** Names the files, and lets the person take them back. */
   readonly showUploadDetail = input(false);
@@ -98,7 +98,7 @@ export class UploadPreviewComponent {
 
   protected videoOf({ externalFilePath = '' }: Partial<SketchData>): string {
     return externalFilePath.includes(':')
-      ? mediaAddress(externalFilePath)
+      ? toMediaUrl(externalFilePath)
       : `${Environment.mediaStorage}/${externalFilePath}`;
   }
 

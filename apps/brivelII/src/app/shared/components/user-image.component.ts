@@ -1,10 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { guardiansOf } from '@common/members';
+import { guardianIdsOf } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Person, personColour, personInitials } from '../data/person';
 import { ModalService } from '../modal.service';
@@ -59,7 +59,7 @@ export class UserImageComponent {
 
   /** Another record of the same person brings no other picture: without a network, each would make the face blink. */
   private readonly wanted = computed(() =>
-    [this.contact()?.portraitSource, this.reset(), this.network.returns()].join(' '),
+    [this.contact()?.portraitSource, this.reset(), this.network.reconnectCount()].join(' '),
   );
   protected readonly failed = linkedSignal({ source: this.wanted, computation: () => false });
   protected readonly name = computed(
@@ -88,14 +88,14 @@ export class UserImageComponent {
   protected readonly guarded = computed(() => {
     const contact = this.contact();
     const inClub = this.showGuardianAddressBookId() ?? 0;
-    return !!contact && (this.showGuardianIcon() || guardiansOf(contact, inClub).length > 0);
+    return !!contact && (this.showGuardianIcon() || guardianIdsOf(contact, inClub).length > 0);
   });
 
   protected zoom(event: Event): void {
     event.stopPropagation();
     void this.modals.open(
       imagePreview,
-      { imageSource: mediaAddress(this.photo()), description: this.name() },
+      { imageSource: toMediaUrl(this.photo()), description: this.name() },
       { cssClass: 'image-preview-modal' },
     );
   }

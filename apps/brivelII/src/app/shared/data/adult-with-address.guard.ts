@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { type CanActivate, Router, type UrlTree } from '@angular/router';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ageOf, hasPlace } from '@common/members';
+import { ageOf, isInAddressBook } from '@common/members';
 import { filter, first, map, type Observable } from 'rxjs';
 
 /**
@@ -19,7 +19,7 @@ export class AdultWithAddressGuard implements CanActivate {
       first(),
       map(({ address, dob }) => {
         const age = ageOf(dob);
-        const allowed = hasPlace({ address }) && dob && (age === 'Unknown' || age > 18);
+        const allowed = isInAddressBook({ address }) && dob && (age === 'Unknown' || age > 18);
         return allowed ? true : this.router.parseUrl('/app/dashboard');
       }),
     );

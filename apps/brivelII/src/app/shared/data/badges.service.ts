@@ -2,7 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { FirstViewService } from './first-view.service';
-import { followJob } from './follow-job';
+import { lazyStream } from './follow-job';
 
 /** How many new things the areas count for a tab, or for the person under "profile". */
 @Injectable({ providedIn: 'root' })
@@ -14,7 +14,7 @@ export class BadgesService {
   count(name: string): Observable<number> {
     const counts = this.slots
       .flatMap(({ badges }) => badges?.[name] ?? [])
-      .map((count) => followJob(this.firstView.after(count), this.injector).pipe(startWith(0)));
+      .map((count) => lazyStream(this.firstView.after(count), this.injector).pipe(startWith(0)));
     return counts.length
       ? combineLatest(counts).pipe(map((all) => all.reduce((sum, count) => sum + (count || 0), 0)))
       : of(0);

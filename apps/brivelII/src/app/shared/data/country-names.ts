@@ -1,14 +1,14 @@
 import type { LanguageService } from '@app/platform/data/language.service';
-import { countries, type Country, countryOf } from '@common/countries';
+import { countries, type Country, countryByCode } from '@common/countries';
 
 /** A country as it stands in somebody's address, by its code or its English name, in the person's language. */
-export function countryIn(language: LanguageService, written: string): string {
-  const country = countryOf(written) ?? countries.find(({ name }) => name === written);
-  return country ? countryNames(language)(country) : written;
+export function localisedCountryName(language: LanguageService, written: string): string {
+  const country = countryByCode(written) ?? countries.find(({ name }) => name === written);
+  return country ? countryNameFormatter(language)(country) : written;
 }
 
 /** Names countries in the person's language. Those of the United Kingdom share a code. */
-export function countryNames(language: LanguageService): (country: Country) => string {
+export function countryNameFormatter(language: LanguageService): (country: Country) => string {
   const names = new Intl.DisplayNames(language.locale(), { type: 'region' });
   const isEnglish = language.current() === 'en';
   return ({ code, name }) => {

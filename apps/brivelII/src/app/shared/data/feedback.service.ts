@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { safeRoute } from '@app/platform/data/addresses';
+import { withoutCredentials } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
@@ -32,14 +32,14 @@ export class FeedbackService {
       ['email', escape(Environment.contactAddress)],
       ['user-agent', escape(navigator.userAgent)],
       ['Comments', escape(comments)],
-      ['getCurrentRoute', encodeURIComponent(safeRoute(this.router.url))],
+      ['getCurrentRoute', encodeURIComponent(withoutCredentials(this.router.url))],
       ['timezone', String(user.timezoneOffset ?? '')],
       ['userDetails', encodeURIComponent(JSON.stringify(user.userAccountId ? user : {}, withoutSecrets))],
       ['dateTime', String(Date.now())],
     ];
     const body = fields.map(([name, value]) => `${name}=${value}`).join('&');
     await firstValueFrom(this.http.formPost('/servlet/EmailForm', body), { defaultValue: '' }).catch(() => {
-      throw new ReadableError(this.language.text('platform.failed'));
+      throw new UserFacingError(this.language.text('platform.failed'));
     });
   }
 }

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { firstPageShown, homePath } from '@app/session/data/ahead';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 
 /** A page that wasn't drawn by then is behind another. */
 const HIDDEN = 300;
@@ -26,7 +26,7 @@ export class FirstViewService {
   /** Resolves when there is time for long lists. */
   async passed(): Promise<void> {
     if (!this.isHome) return;
-    await within(this.shown, LISTS_WAIT);
+    await withTimeout(this.shown, LISTS_WAIT);
   }
 
   show(): void {
@@ -36,9 +36,9 @@ export class FirstViewService {
   private async follow(): Promise<void> {
     // All words at once keep a slow phone busy. A page in the background isn't drawn.
     const drawn = new Promise<void>((over) => requestAnimationFrame(() => setTimeout(over)));
-    await within(drawn, HIDDEN);
+    await withTimeout(drawn, HIDDEN);
     // What follows may need any word.
-    await this.language.whole();
+    await this.language.loadAllTexts();
     this.tell();
     firstPageShown();
   }

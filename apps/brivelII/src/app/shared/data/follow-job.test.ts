@@ -1,7 +1,7 @@
 import type { Injector } from '@angular/core';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
-import { followJob } from './follow-job';
+import { lazyStream } from './follow-job';
 
 const missing = new TypeError('Failed to fetch dynamically imported module: http://app/chunk.js');
 
@@ -11,12 +11,12 @@ it('asks again for files that did not come, and passes on other errors', async (
   const job = vi.fn(async () => of(3));
   job.mockRejectedValueOnce(missing).mockRejectedValueOnce(missing);
   const told = { next: vi.fn(), error: vi.fn() };
-  followJob(job, {} as Injector).subscribe(told);
+  lazyStream(job, {} as Injector).subscribe(told);
   await vi.advanceTimersByTimeAsync(11_000);
   expect(told.next).toHaveBeenCalledExactlyOnceWith(3);
 
   const broken = new Error('Broken');
-  followJob(() => Promise.reject(broken), {} as Injector).subscribe(told);
+  lazyStream(() => Promise.reject(broken), {} as Injector).subscribe(told);
   await vi.advanceTimersByTimeAsync(0);
   expect(told.error).toHaveBeenCalledExactlyOnceWith(broken);
 });
@@ -25,7 +25,7 @@ it('no longer asks for files of an older version', async () => {
   vi.useFakeTimers();
   vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response(undefined, { status: 404 }));
   const job = vi.fn().mockRejectedValue(missing);
-  followJob(job, {} as Injector).subscribe();
+  lazyStream(job, {} as Injector).subscribe();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(job).toHaveBeenCalledOnce();
 });

@@ -3,7 +3,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import type { ClubRecord } from '@common/wire/session';
-import { type Modal, ModalService, panel } from '../modal.service';
+import { type ModalLoader, ModalService, sidePanel } from '../modal.service';
 import { explainClubDocuments, siteTutorial } from '../shared.screens';
 import type { SiteTutorialView } from './site-tutorial';
 import { UserActionService } from './user-action.service';
@@ -41,8 +41,11 @@ export class GeneralModalService {
   }
 
   /** Opens the screen with which an area shares its things with members. */
-  async shareThis<Item>(sharingItem: NoInfer<Item>, screen: Modal<Sharing<Item>, unknown>): Promise<void> {
-    const look = this.resolution.isMobileResolution ? panel : { cssClass: 'push-noti-modal-desktop' };
+  async shareThis<Item>(
+    sharingItem: NoInfer<Item>,
+    screen: ModalLoader<Sharing<Item>, unknown>,
+  ): Promise<void> {
+    const look = this.resolution.isMobileResolution ? sidePanel : { cssClass: 'push-noti-modal-desktop' };
     await this.modals.open(
       screen,
       { sendType: 'broadcast', showChoice: false, sharingItem, isModal: true },

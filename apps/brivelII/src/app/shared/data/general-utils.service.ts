@@ -3,9 +3,9 @@ import type { ActivatedRouteSnapshot } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
-import { textOn } from '@common/colours';
+import { contrastingTextColour } from '@common/colours';
 import { calcEvContactLabels, hasAllSections, isNewMemberGroup } from '@common/events';
-import { labelsById, withLabelsBelow } from '@common/members';
+import { labelsById, withDescendantLabels } from '@common/members';
 import { sports } from '@common/sports';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -118,7 +118,7 @@ export class GeneralUtilsService {
     { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
     labels: readonly ContactLabel[],
   ): boolean {
-    const invited = withLabelsBelow(contactLabelIds, labelsById(labels));
+    const invited = withDescendantLabels(contactLabelIds, labelsById(labels));
     return (
       hasAllSections(contactLabelIds, labels) &&
       labels.filter(isNewMemberGroup).every(({ contactLabelId }) => invited.has(contactLabelId))
@@ -127,7 +127,7 @@ export class GeneralUtilsService {
 
   /** What reads on the colour: "#333" or white. */
   getTextColor(colour: string): string {
-    return textOn(colour);
+    return contrastingTextColour(colour);
   }
 
   /** The parameters of every level of the route. */

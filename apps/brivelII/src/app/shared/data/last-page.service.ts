@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
-import { safeRoute } from '@app/platform/data/addresses';
+import { withoutCredentials } from '@app/platform/data/addresses';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -55,7 +55,7 @@ export class LastPageService {
     this.loadedLast.next(true);
     const passing = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
     // An address that signs its reader in is never kept.
-    if (!passing && safeRoute(address) === address) await this.storePage(address);
+    if (!passing && withoutCredentials(address) === address) await this.storePage(address);
   }
 }
 

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { linkAddressOf } from '@app/platform/data/addresses';
+import { toLinkUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -53,7 +53,7 @@ export class LinkDialogService {
           handler: ({ address }: { address: string }) => {
             const typed = address.trim();
             if (headings.includes(typed)) answer = `#${typed}`;
-            else answer = typed && address !== known ? linkAddressOf(address) : typed;
+            else answer = typed && address !== known ? toLinkUrl(address) : typed;
             if (answer === undefined) alert.message = escapeMarkup(this.language.text('richText.noLink'));
             return answer !== undefined;
           },

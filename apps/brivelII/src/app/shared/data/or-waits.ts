@@ -6,7 +6,7 @@ const SOON = 1500;
  * The answer, or "waits" for what is kept on the device until there is a network: that holds nobody up. Nor does a server
  * that is silent for longer than `patience`.
  */
-export async function orWaits<T>(
+export async function resultUnlessOffline<T>(
   work: Promise<T>,
   isConnected: () => Promise<boolean>,
   patience = Infinity,

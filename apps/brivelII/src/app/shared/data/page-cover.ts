@@ -7,7 +7,7 @@ let covers: (HTMLElement & { close: () => void })[] = [];
  * For what covers the page it stands in, while it is made: the way back calls `close` then, before it leaves the page.
  * A browser's hears of it by the events, a phone's own button asks for the one on top.
  */
-export function coverPage(isCovered: () => boolean, close: () => void): void {
+export function closeOnBack(isCovered: () => boolean, close: () => void): void {
   const host = Object.assign(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement, { close });
   let before = false;
   effect(() => {

@@ -1,12 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { expect, it, vi } from 'vitest';
-import { pagePart } from './page-part';
+import { lazySignal } from './page-part';
 
 it('keeps a page that misses a part without a connection, and brings the part with the next one', async () => {
   const missing = new TypeError('Failed to fetch dynamically imported module: chunk.js');
   const load = vi.fn(() => Promise.resolve('part'));
   load.mockRejectedValueOnce(missing);
-  const part = TestBed.runInInjectionContext(() => pagePart(load));
+  const part = TestBed.runInInjectionContext(() => lazySignal(load));
   await new Promise((failed) => setTimeout(failed));
   expect(part()).toBeUndefined();
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { withoutLooks } from './pasted';
+import { cleanPastedHtml } from './pasted';
 
 it.each([
   [
@@ -12,5 +12,5 @@ it.each([
   ],
   ['<a href="mailto:a@b.co">mail</a><script>alert(1)</script>', '<a href="mailto:a@b.co">mail</a>'],
 ])('leaves of a letter from another program what it says and shows: %s', (html, clean) =>
-  expect(withoutLooks(html)).toBe(clean),
+  expect(cleanPastedHtml(html)).toBe(clean),
 );

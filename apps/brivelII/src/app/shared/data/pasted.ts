@@ -2,7 +2,7 @@ import { sanitise } from '@app/platform/data/markup';
 import { formatSelection } from '../format-selection';
 
 /** Nothing in a parsed document loads or runs. */
-export const parsed = (html: string) => new DOMParser().parseFromString(html, 'text/html').body;
+export const parseHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html').body;
 
 /** What each element may bring along. */
 const kept = ['href', 'src', 'alt', 'colspan', 'rowspan'];
@@ -11,8 +11,8 @@ const kept = ['href', 'src', 'alt', 'colspan', 'rowspan'];
  * What was copied in another program, without its looks: only emphasis, lists, alignment, links and pictures stay, and
  * its headings are lines in bold. `clean` says what else may not come in.
  */
-export function withoutLooks(html: string, clean = sanitise): string {
-  const pasted = parsed(html);
+export function cleanPastedHtml(html: string, clean = sanitise): string {
+  const pasted = parseHtml(html);
   for (const heading of pasted.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
     const strong = pasted.ownerDocument.createElement('strong');
     const line = pasted.ownerDocument.createElement('p');
@@ -21,7 +21,7 @@ export function withoutLooks(html: string, clean = sanitise): string {
     heading.replaceWith(line);
   }
   findLists(pasted);
-  const body = parsed(clean(pasted.innerHTML));
+  const body = parseHtml(clean(pasted.innerHTML));
   // A picture within a document lies on the writer's own device.
   for (const picture of body.querySelectorAll('img')) {
     if (!/^(https?:|data:image\/)/i.test(picture.getAttribute('src') ?? '')) picture.remove();
@@ -62,7 +62,7 @@ export function paste(event: ClipboardEvent, clean: (html: string) => string): v
 
 /** The same in a mail. A picture that was copied by itself is put in by the browser. */
 export function pasteLetter(event: ClipboardEvent): void {
-  if (event.clipboardData?.types.some((type) => type.startsWith('text/'))) paste(event, withoutLooks);
+  if (event.clipboardData?.types.some((type) => type.startsWith('text/'))) paste(event, cleanPastedHtml);
 }
 
 /** Microsoft's word processor writes a list as paragraphs, each with its sign or number. */

@@ -21,7 +21,7 @@ export const phoneCountry = (codes: (string | undefined)[]): CountryCode =>
   codes.map((code = '') => code.toUpperCase()).find((code) => isSupportedCountry(code)) ?? 'GB';
 
 /** Nothing for a text that can't be a phone number. */
-export function readPhone(text: string, country: string): PhoneValue | undefined {
+export function parsePhone(text: string, country: string): PhoneValue | undefined {
   const read = parsePhoneNumberFromString(text, country.toUpperCase() as CountryCode);
   // Only its length counts: ranges that were given out lately would not be valid yet.
   if (!read?.isPossible()) return undefined;

@@ -1,7 +1,7 @@
 import type { PDFFont } from 'pdf-lib';
 
 /** The standard fonts know the letters of Western Europe; others lose their marks. */
-export function printable(text: string, font: Pick<PDFFont, 'getCharacterSet'>): string {
+export function toPrintableText(text: string, font: Pick<PDFFont, 'getCharacterSet'>): string {
   const known = new Set(font.getCharacterSet());
   const isKnown = (letter: string) => known.has(letter.codePointAt(0) ?? 0);
   return [...text.normalize('NFC')]
@@ -38,7 +38,7 @@ interface Room {
 }
 
 /** As large as is wished, or as small as a long name needs to stay in its place. */
-export function fittingSize(
+export function fittingFontSize(
   text: string,
   font: Pick<PDFFont, 'widthOfTextAtSize'>,
   { size, maxWidth, lines = 1 }: Room,

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { safeRoute } from '@app/platform/data/addresses';
+import { withoutCredentials } from '@app/platform/data/addresses';
 import { App } from '@capacitor/app';
 import { Capacitor } from '@capacitor/core';
 import { Environment } from '@common/environment';
@@ -33,7 +33,12 @@ export class PushToSheetService {
 
   /** A club's teams and groups stand under one another in a ring. */
   clubStructureError(user: string, club: string): void {
-    const cellData = [user || 'No user', club || 'No club', safeRoute(this.router.url), navigator.userAgent];
+    const cellData = [
+      user || 'No user',
+      club || 'No club',
+      withoutCredentials(this.router.url),
+      navigator.userAgent,
+    ];
     void this.pushToSheet({ spreadsheetId: Environment.sheets.BrivelClubStructureError, cellData });
   }
 }

@@ -1,5 +1,5 @@
 import { DestroyRef, inject, Injectable, signal, type Type } from '@angular/core';
-import type { Modal, StackPage } from '@app/shared/modal.service';
+import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
 /** The pages beside a table, one on the other: what can be done with the table, and on it who was chosen there. */
@@ -31,7 +31,7 @@ export class RightPaneService {
   }
 
   /** The page on which the others stand. */
-  begin<Inputs extends object>(page: StackPage<Inputs>, inputs: NoInfer<Inputs>): Promise<void> {
+  setRootPage<Inputs extends object>(page: PageLoader<Inputs>, inputs: NoInfer<Inputs>): Promise<void> {
     return this.step(async (nav) => {
       this.top = undefined;
       await nav.setRoot(await page(), inputs, { animated: false });
@@ -39,8 +39,11 @@ export class RightPaneService {
   }
 
   /** Takes the place of what was opened before. */
-  show<Inputs extends object, Result>(page: Modal<Inputs, Result>, inputs: NoInfer<Inputs>): Promise<void>;
-  show<Inputs extends object>(page: StackPage<Inputs>, inputs: NoInfer<Inputs>): Promise<void>;
+  show<Inputs extends object, Result>(
+    page: ModalLoader<Inputs, Result>,
+    inputs: NoInfer<Inputs>,
+  ): Promise<void>;
+  show<Inputs extends object>(page: PageLoader<Inputs>, inputs: NoInfer<Inputs>): Promise<void>;
   show(page: () => Promise<Type<unknown>>, inputs: object): Promise<void> {
     this.isOpen.set(true);
     return this.step(async (nav) => {
@@ -69,7 +72,7 @@ export class RightPaneService {
   }
 
   /** For who leaves the table: false when the page beside it has asked, and the person wants to stay. */
-  async mayGo(): Promise<boolean> {
+  async canLeave(): Promise<boolean> {
     await this.leave();
     return !this.wayOut;
   }

@@ -12,9 +12,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { postsNews } from '@common/rights';
+import { canPostNews } from '@common/rights';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { ModalService, sheet } from '../modal.service';
+import { bottomSheet, ModalService } from '../modal.service';
 import { shareReceived, shareTo } from '../shared.screens';
 
 export type ChartType = 'steps' | 'minutes';
@@ -105,8 +105,8 @@ export class ShareToService {
 
   private async offer(dataUrl: string, fileName: string): Promise<void> {
     const user = this.account.getCurrentUser();
-    const canPostOnNewsfeed = postsNews(user, this.labels.list ?? [], this.clubs.getCurrentClub());
-    const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, sheet);
+    const canPostOnNewsfeed = canPostNews(user, this.labels.list ?? [], this.clubs.getCurrentClub());
+    const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, bottomSheet);
     if (choice !== 'newsfeed') return;
     const post = actionOf(this.slots, 'shareToNewsfeed');
     await post?.(this.injector, { dataUrl, fileName });

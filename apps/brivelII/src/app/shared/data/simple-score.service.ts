@@ -1,6 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { cricketScore, hasScore, inningsText, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
+import {
+  hasScore,
+  inningsText,
+  isCricketMatch,
+  outcomeOf,
+  parseCricketScore,
+  scoreText,
+} from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 
 type Match = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
@@ -19,7 +26,7 @@ export class SimpleScoreService {
     }
     const words = inWords && this.sentence(match).replace(/^We /, '');
     if (words) return words;
-    const [home, away] = [cricketScore(match.homeScore), cricketScore(match.awayScore)];
+    const [home, away] = [parseCricketScore(match.homeScore), parseCricketScore(match.awayScore)];
     if (side) return inningsText(side === 'HOME' ? home : away);
     const bothBatted = home?.runs !== undefined && away?.runs !== undefined;
     return bothBatted ? `${inningsText(home)} ~ ${inningsText(away)}` : '';
@@ -29,7 +36,7 @@ export class SimpleScoreService {
   sentence(match: Match): string {
     const outcome = outcomeOf(match);
     if (!outcome) return '';
-    const { sentence, result = '' } = cricketScore(match.homeScore)?.override ?? {};
+    const { sentence, result = '' } = parseCricketScore(match.homeScore)?.override ?? {};
     if (sentence) return sentence;
     const [home, away] = [match.homeScore, match.awayScore].map((score) => scoreText(score) || '0');
     const [ours, theirs] = match.homeFixture === 'Away' ? [away, home] : [home, away];

@@ -11,13 +11,13 @@ export type UserMarks = Reply<'getUserActions'>;
 export class UserMarksService {
   private readonly wss = inject(WebsocketService);
   private readonly club = inject(ClubService);
-  private readonly asked = this.club.hold<object>();
-  private readonly held = this.club.hold<UserMarks>();
+  private readonly asked = this.club.createClubState<object>();
+  private readonly held = this.club.createClubState<UserMarks>();
 
   readonly marks: Observable<UserMarks | undefined> = defer(() =>
     merge(
       this.held,
-      this.club.eachClub.pipe(
+      this.club.currentClubChanges.pipe(
         tap(() => void this.load()),
         ignoreElements(),
       ),

@@ -3,7 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import { UserActionService } from './user-action.service';
@@ -50,7 +50,7 @@ it('records a first time once, however many ask at the same moment', async () =>
   actions.recordOnce('startedChat');
   await vi.waitFor(() => expect(sent('recordAction')).toBe(1));
 
-  expect(await firstKnown(actions.hasAction('startedChat'))).toMatchObject({ name: 'startedChat' });
+  expect(await firstDefinedValue(actions.hasAction('startedChat'))).toMatchObject({ name: 'startedChat' });
   expect([sent('getUserActions'), sent('recordAction')]).toEqual([1, 1]);
 });
 
@@ -62,10 +62,10 @@ it('answers false for an attribute never written, and with the saved row afterwa
   });
   const attributes = TestBed.inject(UserAttributesService);
 
-  expect(await firstKnown(attributes.hasAttribute('freeFolderAccess'))).toBe(false);
+  expect(await firstDefinedValue(attributes.hasAttribute('freeFolderAccess'))).toBe(false);
   expect(await attributes.recordAttribute(row.name, row.value)).toEqual(saved);
   expect(request).toHaveBeenLastCalledWith('setAttribute', { attribute: row });
-  expect(await firstKnown(attributes.hasAttribute(['other', 'freeFolderAccess']))).toEqual([saved]);
+  expect(await firstDefinedValue(attributes.hasAttribute(['other', 'freeFolderAccess']))).toEqual([saved]);
 });
 
 it('says nothing while it cannot know, and asks again for the next club', async () => {

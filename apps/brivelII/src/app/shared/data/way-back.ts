@@ -11,14 +11,14 @@ const backwards = 'backwards';
  * Whether a page was opened from the one at this address, to which the browser's way back leads then. Who makes something
  * new leaves its form that way: else the form would stay behind them, ready to make another.
  */
-export function cameFrom(router: Router, address: string): boolean {
+export function wasOpenedFrom(router: Router, address: string): boolean {
   const turn = router.lastSuccessfulNavigation();
   const isAfter = turn?.trigger === 'imperative' && !turn.extras.replaceUrl;
   return isAfter && turn.previousNavigation?.finalUrl?.toString() === address;
 }
 
 /** Goes to the page before. False when there is none, as after a link led here. */
-export async function steppedBack(router: Router, navigation: NavController): Promise<boolean> {
+export async function tryGoBack(router: Router, navigation: NavController): Promise<boolean> {
   const here = router.url;
   await navigation.pop().catch(() => undefined);
   return router.url !== here;
@@ -28,7 +28,7 @@ export async function steppedBack(router: Router, navigation: NavController): Pr
  * For a list whose records open from it: leads to where it was opened from, or `above` it for who came by a link. The
  * page before may be one of its own records, which would lead here again, or may not be in the app.
  */
-export function listWayBack(above: () => string): () => Promise<void> {
+export function createListBackHandler(above: () => string): () => Promise<void> {
   const [router, navigation] = [inject(Router), inject(NavController)];
   let own: string | undefined;
   let opener: string | undefined;
@@ -49,7 +49,7 @@ export function listWayBack(above: () => string): () => Promise<void> {
       }
     });
   return async () => {
-    if (opener && cameFrom(router, opener)) navigation.back();
+    if (opener && wasOpenedFrom(router, opener)) navigation.back();
     else await navigation.navigateBack(opener ?? above(), { info: backwards });
   };
 }

@@ -1,14 +1,14 @@
 import { DestroyRef, ElementRef, inject } from '@angular/core';
-import { guardPage } from '@app/platform/data/reload';
+import { guardPageUnload } from '@app/platform/data/reload';
 
 /** How a screen in a modal is left. */
 interface Screen {
   /** Its own question, such as that of a form. */
-  mayLeave?: () => boolean | Promise<boolean>;
+  canLeave?: () => boolean | Promise<boolean>;
   /** Whether there is more to lose than typed text. */
   hasUnsaved: () => boolean;
   /** What was done there, though the person left without closing it by a button of its own. */
-  leftWith: () => unknown;
+  resultOnDismiss: () => unknown;
   /** Asks whether text may be lost. */
   ask: () => Promise<boolean>;
 }
@@ -28,12 +28,12 @@ const waysOf = (overlay: HTMLIonModalElement) => waysOut.get(overlay) ?? [];
 let isGuarded = false;
 
 /** For a screen while it is made. */
-export function addWayOut(overlay: HTMLIonModalElement, screen: Screen): void {
-  if (!isGuarded) guardPage(hasUnsaved);
+export function registerModalScreen(overlay: HTMLIonModalElement, screen: Screen): void {
+  if (!isGuarded) guardPageUnload(hasUnsaved);
   isGuarded = true;
   // Who closes it by a button of its own, or by code, has been asked already.
   const asks = () => {
-    overlay.canDismiss = async (_result, role) => !turnsBack(role) || mayLeave(waysOf(overlay));
+    overlay.canDismiss = async (_result, role) => !turnsBack(role) || canLeave(waysOf(overlay));
   };
   const wayOut = { ...screen, hasText: watchText(asks) };
   waysOut.set(overlay, [wayOut, ...waysOf(overlay)]);
@@ -43,7 +43,7 @@ export function addWayOut(overlay: HTMLIonModalElement, screen: Screen): void {
       waysOf(overlay).filter((other) => other !== wayOut),
     ),
   );
-  if (screen.mayLeave) asks();
+  if (screen.canLeave) asks();
 }
 
 const hasUnsaved = () =>
@@ -51,13 +51,13 @@ const hasUnsaved = () =>
     waysOf(overlay).some((way) => way.hasText() || way.hasUnsaved()),
   );
 
-export const leftWith = (overlay: HTMLIonModalElement) =>
+export const resultOnDismiss = (overlay: HTMLIonModalElement) =>
   waysOf(overlay)
-    .map((wayOut) => wayOut.leftWith())
+    .map((wayOut) => wayOut.resultOnDismiss())
     .find((answer) => answer !== undefined);
 
 /** Of a modal that stands in a corner and covers nothing, the one beneath it. */
-export function covering(top: HTMLIonModalElement | undefined): HTMLIonModalElement | undefined {
+export function topCoveringModal(top: HTMLIonModalElement | undefined): HTMLIonModalElement | undefined {
   if (top?.showBackdrop !== false) return top;
   return [...document.querySelectorAll<HTMLIonModalElement>('ion-modal:not(.overlay-hidden)')]
     .filter(({ showBackdrop }) => showBackdrop !== false)
@@ -73,17 +73,17 @@ function pagesOf(overlay: Element): HTMLIonNavElement | undefined {
 export const hasPageBelow = (overlay: Element) => !!pagesOf(overlay);
 
 /** From a page that lies on others of the same modal to the one below, or else out of the modal. */
-export async function turnBack(overlay: HTMLIonModalElement): Promise<void> {
+export async function goBackOrDismiss(overlay: HTMLIonModalElement): Promise<void> {
   const pages = pagesOf(overlay);
   if (!(await pages?.canGoBack())) await overlay.dismiss(undefined, 'backdrop');
-  else if (await mayLeave(waysOf(overlay).slice(0, 1))) await pages?.pop();
+  else if (await canLeave(waysOf(overlay).slice(0, 1))) await pages?.pop();
 }
 
 const turnsBack = (role?: string) => role === 'backdrop' || role === 'gesture';
 
 /** Screens that don't ask by themselves are asked for together. */
-async function mayLeave(ways: WayOut[]): Promise<boolean> {
-  const own = ways.flatMap((way) => way.mayLeave ?? []);
+async function canLeave(ways: WayOut[]): Promise<boolean> {
+  const own = ways.flatMap((way) => way.canLeave ?? []);
   for (const ask of own) if (!(await ask())) return false;
   return own.length > 0 || (await ways.find((way) => way.hasText())?.ask()) !== false;
 }

@@ -12,7 +12,7 @@ const plain: Record<string, string> = {
 };
 
 /** In small letters without accents and apostrophes, as a search compares texts: "Women’s" is found by "womens". */
-export function foldText(text: string): string {
+export function normaliseForSearch(text: string): string {
   const small = text.toLowerCase();
   // Most texts need none of this, and it is the dearest part.
   if (isPlain(text)) return small.replaceAll("'", '');
@@ -22,8 +22,8 @@ export function foldText(text: string): string {
     .replace(/[łøđßæœıðþ]/g, (letter) => plain[letter] ?? letter);
 }
 
-export function wordsOf(text: string): string[] {
-  return foldText(text).match(isPlain(text) ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu) ?? [];
+export function searchWordsOf(text: string): string[] {
+  return normaliseForSearch(text).match(isPlain(text) ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu) ?? [];
 }
 
 /**

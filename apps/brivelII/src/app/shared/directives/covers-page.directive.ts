@@ -1,7 +1,7 @@
 import { booleanAttribute, computed, Directive, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { coverPage } from '../data/page-cover';
+import { closeOnBack } from '../data/page-cover';
 
 /**
  * For what stands beside a list, and covers it where there is no room for both: the way back closes it then,
@@ -19,6 +19,6 @@ export class CoversPageDirective {
     const isLarge = toSignal(resolution.isLarge, { requireSync: true });
     const isCramped = toSignal(resolution.isCramped, { requireSync: true });
     const covers = computed(() => this.appCoversPage() && (this.besideTable() ? isCramped() : !isLarge()));
-    coverPage(covers, () => this.turnedBack.emit());
+    closeOnBack(covers, () => this.turnedBack.emit());
   }
 }

@@ -1,5 +1,5 @@
 import { DestroyRef, Directive, effect, ElementRef, inject, input, untracked } from '@angular/core';
-import { mediaAddress, shownPicture } from '@app/platform/data/addresses';
+import { toMediaUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import { FileStoreService } from '../data/files/file-store.service';
 import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
@@ -24,7 +24,7 @@ export class StoreImageDirective {
   constructor() {
     effect(() => void this.show(this.url()));
     effect(() => {
-      if (this.network.returns() && this.hasFailed) void this.show(untracked(this.url));
+      if (this.network.reconnectCount() && this.hasFailed) void this.show(untracked(this.url));
     });
     inject(DestroyRef).onDestroy(() => this.turn++);
   }
@@ -34,9 +34,9 @@ export class StoreImageDirective {
     this.hasFailed = false;
     if (!url && turn > 1) this.clear();
     if (!url || url.includes('data:image')) return;
-    const address = shownPicture(url);
+    const address = toSafeImageUrl(url);
     // Those of other sites have one size.
-    const isOurs = address === mediaAddress(url);
+    const isOurs = address === toMediaUrl(url);
     const [larger, smaller] = isOurs ? [largerThumbnail(address), smallerThumbnail(address)] : [address];
     const copy = await this.fss.getFulGenericPath(larger);
     for (const source of new Set([copy, larger, smaller])) {

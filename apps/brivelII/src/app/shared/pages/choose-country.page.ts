@@ -5,7 +5,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { countries, type Country } from '@common/countries';
 import { TranslatePipe } from '@ngx-translate/core';
-import { countryNames } from '../data/country-names';
+import { countryNameFormatter } from '../data/country-names';
 import { ModalScreen } from '../modal.service';
 
 /** Whoever lives in one of its countries may look for the whole kingdom. */
@@ -33,7 +33,7 @@ export class ChooseCountryPage extends ModalScreen<Country> {
 
   protected readonly search = signal('');
   private readonly named = computed(() => {
-    const nameOf = countryNames(this.language);
+    const nameOf = countryNameFormatter(this.language);
     const regions = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
     const all = countries.map((country) => {
       const shown = nameOf(country);

@@ -2,11 +2,11 @@ import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import type { Known } from '@common/first-known';
-import { uploadFault } from '@common/uploads';
+import type { Loadable } from '@common/first-known';
+import { uploadProblem } from '@common/uploads';
 import type { DriveFile } from '@common/wire/cloud-drive';
 import { TranslatePipe } from '@ngx-translate/core';
-import { KnownComponent } from '../components/known.component';
+import { LoadingStateComponent } from '../components/known.component';
 import { AttachmentPickerService } from '../data/attachments/attachment-picker.service';
 import { CloudDriveService } from '../data/attachments/cloud-drive.service';
 import { ModalScreen } from '../modal.service';
@@ -15,7 +15,7 @@ import { Task } from '../task';
 /** Lets a person take files from their cloud drive. */
 @Component({
   selector: 'app-cloud-drive',
-  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'cloudDrive.title' | translate" />
     <ion-content>
@@ -38,7 +38,12 @@ import { Task } from '../task';
             </ion-list>
           }
         }
-        <app-known [of]="files()" none="cloudDrive.none" icon="cloud-outline" (again)="connect.run()" />
+        <app-loading-state
+          [value]="files()"
+          emptyTitle="cloudDrive.none"
+          icon="cloud-outline"
+          (retry)="connect.run()"
+        />
       } @else {
         <div class="empty">
           <ion-icon name="cloud-outline" aria-hidden="true" />
@@ -75,7 +80,7 @@ export class CloudDrivePage extends ModalScreen<File[]> {
   private readonly drive = inject(CloudDriveService);
 
   protected readonly isIn = signal(this.drive.isSignedIn);
-  protected readonly files = signal<Known<DriveFile[]>>(undefined);
+  protected readonly files = signal<Loadable<DriveFile[]>>(undefined);
   protected readonly chosen = signal<ReadonlySet<string>>(new Set());
   private readonly picked = computed(() => (this.files() || []).filter(({ id }) => this.chosen().has(id)));
 
@@ -85,7 +90,7 @@ export class CloudDrivePage extends ModalScreen<File[]> {
     this.files.set(undefined);
     try {
       // What nobody could send isn't offered.
-      this.files.set((await this.drive.list()).filter(({ type }) => !uploadFault(type, -1)));
+      this.files.set((await this.drive.list()).filter(({ type }) => !uploadProblem(type, -1)));
     } catch (error) {
       this.files.set(false);
       this.isIn.set(this.drive.isSignedIn);

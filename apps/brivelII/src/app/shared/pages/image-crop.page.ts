@@ -9,10 +9,10 @@ import { CropSurfaceComponent } from '../components/crop-surface.component';
 import {
   CropDeliveryService,
   type CropResult,
+  type ImagePurpose,
   isLoose,
   type Orientation,
   startsWhole,
-  type Whose,
 } from '../data/images/crop-delivery.service';
 import { flipHorizontal, flipVertical, turnLeft, turnRight } from '../data/images/crop-icons';
 import { largestZoom } from '../data/images/crop-view';
@@ -30,7 +30,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   private readonly alerts = inject(AlertsService);
   private readonly delivery = inject(CropDeliveryService);
 
-  readonly whose = input.required<Whose>();
+  readonly whose = input.required<ImagePurpose>();
   /** Of what the picture belongs to: a member, a chat, an event or a club. */
   readonly updateId = input(-1);
   /** In pixels. */
@@ -78,7 +78,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
   }
 
   /** Whoever left now would have the new picture, and not see it. */
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return !this.save.running() || this.delivery.isLate;
   }
 

@@ -33,7 +33,7 @@ import { MoreInfoService } from '../data/more-info.service';
 import type { Person } from '../data/person';
 import { ProgressService } from '../data/progress.service';
 import { ShareToService } from '../data/share-to.service';
-import { ModalService, panel, sheet } from '../modal.service';
+import { bottomSheet, ModalService, sidePanel } from '../modal.service';
 import {
   cropper,
   imageCrop,
@@ -137,7 +137,7 @@ export class PiecesPage {
       void this.modals.open(
         selectContact,
         { members: this.people.map((one) => ({ address: {}, ...one })) as Contact[], title: 'Author' },
-        { ...panel, stack: true },
+        { ...sidePanel, stack: true },
       );
       await wait(300);
       document.querySelector<HTMLElement>('ion-modal ion-searchbar')?.click();
@@ -169,7 +169,7 @@ export class PiecesPage {
       await this.modals.open(
         chooseRecipients,
         { recipients: [], showSearchTerm: '', fromShare: false },
-        sheet,
+        bottomSheet,
       );
     },
     'choose-product-members': async () => {
@@ -179,7 +179,7 @@ export class PiecesPage {
       await this.modals.open(
         chooseProductMembers,
         { productTypeId: ProductType.Fine, callBack },
-        { ...panel, stack: true },
+        { ...sidePanel, stack: true },
       );
     },
     'image-crop': () =>

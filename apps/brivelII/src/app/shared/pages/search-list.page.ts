@@ -2,7 +2,7 @@ import { Component, computed, input, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { wordsOf } from '../data/words';
+import { searchWordsOf } from '../data/words';
 import { ModalScreen } from '../modal.service';
 
 /** Finds one entry in a long list by what it is called. */
@@ -42,9 +42,9 @@ export class SearchListPage extends ModalScreen<string> {
 
   protected readonly typed = signal('');
   protected readonly found = computed(() => {
-    const wanted = wordsOf(this.typed());
+    const wanted = searchWordsOf(this.typed());
     return this.entries().filter(({ name }) => {
-      const words = wordsOf(name).join(' ');
+      const words = searchWordsOf(name).join(' ');
       return wanted.every((word) => words.includes(word));
     });
   });

@@ -1,7 +1,7 @@
 import { inject, Pipe, type PipeTransform, SecurityContext } from '@angular/core';
 import { DomSanitizer, type SafeHtml, type SafeResourceUrl } from '@angular/platform-browser';
 import { type Markup, sanitise, sanitiseIcon, sanitiseMessage } from '@app/platform/data/markup';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import { IonicSafeString } from '@ionic/core/components';
 
 /**
@@ -45,6 +45,6 @@ export class SafePipe implements PipeTransform {
 }
 
 function embeddable(address: string): string {
-  const { protocol = '', origin, href = '' } = readAddress(address, location.href) ?? {};
+  const { protocol = '', origin, href = '' } = parseUrl(address, location.href) ?? {};
   return ['https:', 'blob:'].includes(protocol) || origin === location.origin ? href : 'about:blank';
 }

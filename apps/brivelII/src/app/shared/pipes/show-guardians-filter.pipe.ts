@@ -1,5 +1,5 @@
 import { Pipe, type PipeTransform } from '@angular/core';
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 interface Options {
@@ -17,7 +17,7 @@ export class ShowGuardiansFilterPipe implements PipeTransform {
       contactLabels &&
       new Set(
         contactLabels
-          .filter((label) => isLive(label) && isCurrent(label))
+          .filter((label) => isLive(label) && isInCurrentSeason(label))
           .map(({ contactLabelId }) => contactLabelId),
       );
     return members.filter(({ addressLabels }) =>

@@ -1,5 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { AppNameService } from '@app/platform/data/app-name.service';
 import { closeOutline } from '@app/platform/data/first-icons';
 import { ionic } from '@app/shared/ionic';
@@ -22,7 +22,7 @@ export class NotLoggedInSideMenuComponent {
   private readonly menu = inject(MenuController);
   private readonly navigation = inject(NavController);
 
-  protected readonly site = outsideAddress(Environment.publicSite) && Environment.publicSite;
+  protected readonly site = toExternalUrl(Environment.publicSite) && Environment.publicSite;
   protected readonly hasFeatures = inject(AppNameService).isBrivel();
 
   constructor() {

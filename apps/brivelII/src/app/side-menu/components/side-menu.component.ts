@@ -18,12 +18,12 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { BadgesService } from '@app/shared/data/badges.service';
-import { followJob } from '@app/shared/data/follow-job';
+import { lazyStream } from '@app/shared/data/follow-job';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
 import { clubWebsite } from '@app/website/data/site-links';
@@ -90,7 +90,7 @@ export class SideMenuComponent {
   private readonly products = inject(ClubProductsService);
   private readonly sellsMemberships = resource({
     // Who signs up has none yet.
-    params: stable(() =>
+    params: shallowEqualComputed(() =>
       this.user().address && this.club().addressBookId > 0 ? this.club().dravoVoucherId : undefined,
     ),
     loader: ({ params: dravoVoucherId }) =>
@@ -98,7 +98,7 @@ export class SideMenuComponent {
   });
   /** The device keeps cards for a ground without reception, where nobody can say what the club sells. */
   private readonly storedCards = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []),
   });
   private readonly hasStoredCard = computed(
@@ -136,8 +136,8 @@ export class SideMenuComponent {
     return administrationRights.some((right) => rights[right]);
   });
   protected readonly showTeamPayments = computed(() => {
-    const { isManager, noPayments, isTeamManager, keepsMoney } = this.rights();
-    return (isManager && !noPayments) || isTeamManager || keepsMoney;
+    const { isManager, noPayments, isTeamManager, canManagePayments } = this.rights();
+    return (isManager && !noPayments) || isTeamManager || canManagePayments;
   });
   protected readonly website = computed(() => clubWebsite(this.club()));
 
@@ -180,7 +180,7 @@ export class SideMenuComponent {
     const [name, svg] = entry.icon;
     addIcons({ [name]: svg });
     if (!entry.shown) return of(entry);
-    return followJob(entry.shown, this.injector).pipe(
+    return lazyStream(entry.shown, this.injector).pipe(
       startWith(false),
       map((shown) => (shown ? entry : undefined)),
     );
@@ -218,7 +218,11 @@ export class SideMenuComponent {
   protected async membershipCards(): Promise<void> {
     await this.menu.close();
     const inputs = { currentClub: this.club(), currentUser: this.user() };
-    await this.modals.open(membershipCards, inputs, this.resolution.isMobileResolution ? this.card() : panel);
+    await this.modals.open(
+      membershipCards,
+      inputs,
+      this.resolution.isMobileResolution ? this.card() : sidePanel,
+    );
   }
 
   protected async changeLanguage(): Promise<void> {

@@ -65,7 +65,7 @@ export class CustomiseClubComponent {
     if (!club) return;
     const value = this.creation.websiteDomain() || club.websiteDomain;
     const field = { type: 'url', value, placeholder: 'https://www.saltmarsh.example' } as const;
-    const website = await this.alerts.type(
+    const website = await this.alerts.prompt(
       'signUp.club.website',
       'signUp.club.websiteHelp',
       field,

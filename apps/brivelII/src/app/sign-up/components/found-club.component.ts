@@ -2,7 +2,7 @@ import { Component, computed, input, output } from '@angular/core';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { readableText } from '@common/colours';
+import { readableTextColour } from '@common/colours';
 import type { FoundClub } from '@common/wire/sign-up';
 
 /** A club that a search found, on one line of a list. */
@@ -56,6 +56,6 @@ export class FoundClubComponent {
   readonly chosen = output<void>();
   protected readonly text = computed(() => {
     const { textColor, bgColor } = this.club().branding;
-    return readableText(textColor, bgColor);
+    return readableTextColour(textColor, bgColor);
   });
 }

@@ -20,7 +20,7 @@ import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { begun } from '@app/session/data/stored-login.service';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -264,7 +264,7 @@ export class SignUpComponent {
       { numberObj: userNumber, clientShouldSMS, codeLength, email, showBack: true },
       stays,
     );
-    sessionStorage.removeItem(begun.phoneLogin);
+    sessionStorage.removeItem(draftStorageKeys.phoneLogin);
     if (!proof || 'result' in proof) return;
     const { userAccountId, userHash } = proof;
     await this.account.logout(true);
@@ -276,7 +276,10 @@ export class SignUpComponent {
 
   private keepSent(sent: PhoneValidation): void {
     try {
-      sessionStorage.setItem(begun.phoneLogin, JSON.stringify({ ...sent, remember: this.rememberMe() }));
+      sessionStorage.setItem(
+        draftStorageKeys.phoneLogin,
+        JSON.stringify({ ...sent, remember: this.rememberMe() }),
+      );
     } catch {
       // On a full device the code has to be typed before the page is gone.
     }
@@ -284,7 +287,7 @@ export class SignUpComponent {
 
   /** Phones often drop the page while somebody looks for the text message. */
   private awaitCode(): void {
-    const kept = sessionStorage.getItem(begun.phoneLogin);
+    const kept = sessionStorage.getItem(draftStorageKeys.phoneLogin);
     if (!kept) return;
     const { remember, ...sent } = JSON.parse(kept) as PhoneValidation & { remember: boolean };
     this.rememberMe.set(remember);

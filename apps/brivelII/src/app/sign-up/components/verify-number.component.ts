@@ -11,7 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -133,7 +133,7 @@ export class VerifyNumberComponent implements OnInit {
 
   /** The server doesn't know the number: the person may be new, or known by another one. */
   private async explainInvite(theNumberObj: PhoneValue): Promise<void> {
-    const action = await this.modals.open(explainUnknown, { theNumberObj }, sheet);
+    const action = await this.modals.open(explainUnknown, { theNumberObj }, bottomSheet);
     if (!action) return;
     if (!this.inline()) {
       await this.overlay?.dismiss(theNumberObj, action);

@@ -11,18 +11,18 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { begun } from '@app/session/data/stored-login.service';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
-import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
+import { parsePhone, type PhoneValue } from '@app/shared/data/phone-value';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { brandPresets, isStockImage } from '@common/branding';
-import { countries, countryOf } from '@common/countries';
-import { firstKnown } from '@common/first-known';
+import { countries, countryByCode } from '@common/countries';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive } from '@common/members';
-import { wait, within } from '@common/wait';
+import { wait, withTimeout } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
@@ -51,7 +51,7 @@ export type GroupType = 'Club' | 'Team' | 'School';
 /** Shorter names say too little among thousands of clubs. */
 export const shortestName = 5;
 /** What a person types before the club is there. It outlives a reload, but not the window. */
-const draftKey = begun.newClub;
+const draftKey = draftStorageKeys.newClub;
 interface Draft {
   /** One club is made of it, however often it is sent, also with a corrected phone number. */
   uuid: string;
@@ -76,7 +76,7 @@ interface Unanswered {
 }
 
 /** How far this window has come with a club that is there already. */
-const leftKey = begun.newClubStep;
+const leftKey = draftStorageKeys.newClubStep;
 interface Left {
   club: string;
   step: number;
@@ -270,9 +270,9 @@ export class ClubCreation {
   private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
     if (club?.singleTeam) return true;
     // Another device may have named them since this one was opened.
-    await within(this.labels.refresh(), 3000);
+    await withTimeout(this.labels.refresh(), 3000);
     const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
-    const labels = await firstKnown(known);
+    const labels = await firstDefinedValue(known);
     return labels.some((label) => label.displayTeam && isLive(label));
   }
 
@@ -456,7 +456,7 @@ export class ClubCreation {
         {
           text: 'signUp.code.sendAgain',
           role: 'go',
-          handler: ({ number }: { number: string }) => !!(read = readPhone(number, country)),
+          handler: ({ number }: { number: string }) => !!(read = parsePhone(number, country)),
         },
       ],
     });
@@ -526,7 +526,7 @@ export class ClubCreation {
   /** A club of one team has no teams to set up. */
   private async setUpTeams(): Promise<void> {
     this.labels.getLatestContactLabels();
-    await firstKnown(this.labels.currentContactLabels);
+    await firstDefinedValue(this.labels.currentContactLabels);
     if (!this.currentClub()?.singleTeam) return;
     this.location.replaceState('/welcome/createdTeams');
     this.startStep.set(5);
@@ -738,7 +738,7 @@ export class ClubCreation {
   /** The country follows the phone number until the person chooses one. */
   onPhoneChange(value: PhoneValue | null): void {
     this.mobile.set(value);
-    const country = value && countryOf(value.countryCode);
+    const country = value && countryByCode(value.countryCode);
     if (country && !this.choseCountry()) this.countryId.set(country.id);
   }
 

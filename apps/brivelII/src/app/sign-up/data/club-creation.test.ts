@@ -1,11 +1,11 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { readPhone } from '@app/shared/data/phone-value';
+import { parsePhone } from '@app/shared/data/phone-value';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { brandPresets } from '@common/branding';
-import { countryOf } from '@common/countries';
-import { firstKnown } from '@common/first-known';
+import { countryByCode } from '@common/countries';
+import { firstDefinedValue } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -55,12 +55,12 @@ it('offers nobody to join the club that they are making, when its answer got los
 });
 
 it('makes the club where the person says, also when their phone is of another country', async () => {
-  const phone = readPhone('07700 900123', 'GB') ?? null;
+  const phone = parsePhone('07700 900123', 'GB') ?? null;
   const { creation } = await load([]);
   creation.signUpStep.set(1);
   creation.onPhoneChange(phone);
-  expect(creation.countryId()).toBe(countryOf('GB')?.id);
-  const spain = countryOf('ES')?.id ?? 0;
+  expect(creation.countryId()).toBe(countryByCode('GB')?.id);
+  const spain = countryByCode('ES')?.id ?? 0;
   creation.chooseCountry(spain);
   creation.onPhoneChange(phone);
   expect(creation.countryId()).toBe(spain);
@@ -174,7 +174,8 @@ it('leads nobody anew through what they finished on another device while they we
   const setup = TestBed.inject(NewClubSetupService);
   setup.setAttribute(SetupStep.Teams, club, userAccountId);
   await setup.pendingStep();
-  const [row] = (await firstKnown(TestBed.inject(UserAttributesService).hasAttribute('newClubSetup'))) || [];
+  const [row] =
+    (await firstDefinedValue(TestBed.inject(UserAttributesService).hasAttribute('newClubSetup'))) || [];
   const next = vi.spyOn(TestBed.inject(NavController), 'navigateForward').mockResolvedValue(true);
   const answer = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   const question = TestBed.inject(UnfinishedClubService);

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserCheck } from '@common/wire/sign-up';
 import { UserCheckService } from './user-check.service';
@@ -27,7 +27,7 @@ export class NewClubSetupService {
     userAccountId: number,
   ): void {
     this.last = this.settled().then(async () => {
-      const rows = await firstKnown(this.attributes.hasAttribute(name));
+      const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
       const known = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId);
       await this.attributes.record({
         attributeId: known ? known.attributeId : -1,
@@ -48,7 +48,7 @@ export class NewClubSetupService {
 
   /** The clubs whose setting-up stands at that step; nothing when the person has set up none. */
   async checkStepClubAttribute(step: number): Promise<Pick<ClubRecord, 'dravoVoucherId'>[] | undefined> {
-    const rows = await firstKnown(this.attributes.hasAttribute(name));
+    const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
     return rows === false ? undefined : rows.filter(({ value }) => Number(value) === step);
   }
 
@@ -56,7 +56,7 @@ export class NewClubSetupService {
   async pendingStep(): Promise<number | undefined> {
     await this.settled();
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
-    const rows = await firstKnown(this.attributes.hasAttribute(name));
+    const rows = await firstDefinedValue(this.attributes.hasAttribute(name));
     const step = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId)?.value;
     return step && Number(step) !== SetupStep.Finished ? Number(step) : undefined;
   }

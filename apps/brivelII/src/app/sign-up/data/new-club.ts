@@ -1,6 +1,6 @@
 import { type BrandPreset, brandPresets, stockLogo } from '@common/branding';
 import { parseColour } from '@common/colours';
-import { unescaped } from '@common/read-address';
+import { decodeUriSafely } from '@common/read-address';
 
 export interface Sport {
   name: string;
@@ -93,7 +93,7 @@ export function logoFor(colour: string, sportCodeId: number): string {
 
 /** A short code from a club's name: "St Brannoc’s School" gives "stbrannocsschool". */
 export function buildShortCode(title: string): string {
-  return unescaped(title)
+  return decodeUriSafely(title)
     .normalize('NFD')
     .toLowerCase()
     .replace(/[^a-z0-9]/g, '')

@@ -69,7 +69,7 @@ function setUp({ age = 400, seen, actions = [], pack, setup, url = '/app/dashboa
       { provide: ClubFolderService, useValue: { openFreeFolderModal: offer } },
       { provide: DateTimeService, useValue: { getLocal: () => DateTime.now() } },
       { provide: ModalController, useValue: none },
-      { provide: ModalService, useValue: { open, settled: async () => undefined } },
+      { provide: ModalService, useValue: { open, whenAllOpened: async () => undefined } },
       { provide: Router, useValue: { url } },
       { provide: UserCheckService, useValue: {} },
       {

@@ -2,14 +2,14 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { isOccupied } from '@app/platform/data/is-occupied';
+import { isUserBusy } from '@app/platform/data/is-occupied';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { isStockImage } from '@common/branding';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { wait } from '@common/wait';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
@@ -48,7 +48,7 @@ export class OnboardingSlidesService {
   private recording: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    this.account.clubService.eachClub.subscribe(() => {
+    this.account.clubService.currentClubChanges.subscribe(() => {
       this.lastSeenSubject.next('');
       void this.checkLastSeen();
     });
@@ -82,7 +82,7 @@ export class OnboardingSlidesService {
     const isNew = created < now.plus({ days: 1 }).toMillis() && (isRecent || !row);
     if (!isNew) return this.hasNotSeenMenu();
 
-    const packs = await firstKnown(this.attributes.hasAttribute('freeFolderAccess'));
+    const packs = await firstDefinedValue(this.attributes.hasAttribute('freeFolderAccess'));
     if (packs) {
       await this.offerFolder(packs[0]?.value ?? '', club);
       return false;
@@ -93,7 +93,7 @@ export class OnboardingSlidesService {
     if (!row) {
       // First they are asked to finish the club, which leads away from home.
       if ((await this.setup.pendingStep()) !== undefined) return false;
-      const hasBranding = await firstKnown(this.actions.hasAction('hasBranding'));
+      const hasBranding = await firstDefinedValue(this.actions.hasAction('hasBranding'));
       await this.afterOthers();
       // They may have chosen another club meanwhile, or begun something. Then it waits for the next start.
       if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
@@ -117,7 +117,7 @@ export class OnboardingSlidesService {
 
   /** How far the person came in that club: false when they never began. */
   async checkAttribute(dravoVoucherId: number): Promise<UserAttribute | UserAttribute[] | false> {
-    const rows = await firstKnown(this.attributes.hasAttribute(progress));
+    const rows = await firstDefinedValue(this.attributes.hasAttribute(progress));
     const own = rows ? rows.filter((row) => row.dravoVoucherId === dravoVoucherId) : [];
     const [first, ...others] = own;
     return !first ? false : others.length ? own : first;
@@ -167,7 +167,7 @@ export class OnboardingSlidesService {
   }
 
   private async offerFolder(code: string, club: ClubRecord): Promise<void> {
-    if (await firstKnown(this.actions.hasAction('shownFreeFolderPopUp'))) return;
+    if (await firstDefinedValue(this.actions.hasAction('shownFreeFolderPopUp'))) return;
     // A new founder may be asked for their own details first, which take a moment to come.
     do {
       await this.afterOthers();
@@ -179,7 +179,7 @@ export class OnboardingSlidesService {
   }
 
   private async hasNotSeenMenu(): Promise<boolean> {
-    return !(await firstKnown(this.actions.hasAction('seenAdminMenu')));
+    return !(await firstDefinedValue(this.actions.hasAction('seenAdminMenu')));
   }
 
   private async rowOf({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {
@@ -193,7 +193,7 @@ export class OnboardingSlidesService {
 
   private isIdleAtHome(): boolean {
     const [page] = this.router.url.split(/[?#]/);
-    return page === '/app/dashboard' && !isOccupied();
+    return page === '/app/dashboard' && !isUserBusy();
   }
 
   /** The tour waits until what else was asked has its answer. */
@@ -206,7 +206,7 @@ export class OnboardingSlidesService {
   }
 
   private async top(): Promise<HTMLIonAlertElement | HTMLIonModalElement | undefined> {
-    await this.modals.settled();
+    await this.modals.whenAllOpened();
     return (await this.alerts.getTop()) ?? (await this.overlays.getTop());
   }
 }

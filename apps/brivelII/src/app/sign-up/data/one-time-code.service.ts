@@ -101,7 +101,7 @@ export class OneTimeCodeService {
     const { userAccountId, userHash } = user;
     const known = await firstValueFrom(this.account.observeNativeStorage());
     if (known && known.userAccountId !== userAccountId) {
-      if (!(await this.leaving.mayLose())) {
+      if (!(await this.leaving.confirmDataLoss())) {
         this.accepted = '';
         throw new RequestError(this.language.text('signUp.code.stays'));
       }

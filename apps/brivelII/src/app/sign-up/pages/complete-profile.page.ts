@@ -18,7 +18,15 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { ageOf, birthdayToDay, dayToBirthday, fullName, genders, isLive, readGender } from '@common/members';
+import {
+  ageOf,
+  birthdayToIsoDate,
+  fullName,
+  genders,
+  isLive,
+  isoDateToBirthday,
+  parseGender,
+} from '@common/members';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
@@ -117,8 +125,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     controls.email.updateValueAndValidity();
     const known = {
       email,
-      gender: readGender(gender),
-      dob: birthdayToDay(dob),
+      gender: parseGender(gender),
+      dob: birthdayToIsoDate(dob),
       fullName: fullName({ firstName, lastName }),
     };
     for (const [name, value] of Object.entries(known)) {
@@ -179,7 +187,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
       ...names,
       email: email.trim(),
       gender,
-      dob: dayToBirthday(dob) || null,
+      dob: isoDateToBirthday(dob) || null,
       occupation: user.occupation,
       ...(address && { address: { ...address, contactAccount: false } }),
       ...(countryId && this.form.controls.countryId.enabled && { countryId }),

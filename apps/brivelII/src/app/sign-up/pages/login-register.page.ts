@@ -1,6 +1,6 @@
 import { Component, inject, input, type OnInit } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { toLogIn } from '@app/session/data/signed-out-page';
+import { loginFormParams } from '@app/session/data/signed-out-page';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
@@ -49,6 +49,6 @@ export class LoginRegisterPage implements OnInit {
   }
 
   protected async startAgain(): Promise<void> {
-    await this.navigation.navigateRoot('/welcome', toLogIn);
+    await this.navigation.navigateRoot('/welcome', loginFormParams);
   }
 }

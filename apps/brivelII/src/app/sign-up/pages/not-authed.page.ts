@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { WidgetTypeService } from '@app/platform/data/widget-type.service';
-import { toLogIn } from '@app/session/data/signed-out-page';
+import { loginFormParams } from '@app/session/data/signed-out-page';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -25,6 +25,6 @@ export class NotAuthedPage {
   }
 
   protected async logIn(): Promise<void> {
-    await this.navigation.navigateRoot('/welcome', toLogIn);
+    await this.navigation.navigateRoot('/welcome', loginFormParams);
   }
 }

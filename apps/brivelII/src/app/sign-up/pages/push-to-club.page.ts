@@ -6,10 +6,10 @@ import { ShirtComponent } from '@app/shared/components/shirt.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { countryOf } from '@common/countries';
+import { countryByCode } from '@common/countries';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
-import { unescaped } from '@common/read-address';
+import { decodeUriSafely } from '@common/read-address';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -126,7 +126,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
   protected readonly mailCode = new Task(async () => {
     const { firstName, lastName } = this.names();
-    if (!(await this.oneTimeRegister(unescaped(this.email()), firstName, lastName))) return;
+    if (!(await this.oneTimeRegister(decodeUriSafely(this.email()), firstName, lastName))) return;
     const isLogin = this.codes.sent()?.purpose === 'login';
     await this.navigation.navigateForward(isLogin ? '/welcome/login/otc' : '/welcome/login/otc-register');
   });
@@ -147,7 +147,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       console.warn('missing params');
       return undefined;
     }
-    const country = countryOf(countryCodes[unescaped(this.countryCode())] ?? 'gb');
+    const country = countryByCode(countryCodes[decodeUriSafely(this.countryCode())] ?? 'gb');
     const countryCode = country?.code ?? 'GB';
     const { branding, ...look } = doMissingSlideStuff(0);
     return {
@@ -162,10 +162,10 @@ export class PushToClubPage implements OnInit, OnDestroy {
       teamName: 'Team Name',
       schoolVoucher: '',
       ...this.names(),
-      email: unescaped(this.email()),
+      email: decodeUriSafely(this.email()),
       countryId: country?.id ?? 1000,
       countryCode: countryCode.toLowerCase(),
-      mobileNumber: unescaped(this.phone()),
+      mobileNumber: decodeUriSafely(this.phone()),
     };
   }
 
@@ -205,7 +205,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   private askPassword({ email, title }: NewClub): Promise<string | undefined> {
-    return this.alerts.type(
+    return this.alerts.prompt(
       title,
       'signUp.push.passwordNeeded',
       { type: 'password', attributes: { autocomplete: 'current-password' } },

@@ -188,11 +188,11 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     if ('errorCode' in answer) {
       this.refuse();
       const { errorCode, errorMessage } = answer;
-      await this.language.whole();
+      await this.language.loadAllTexts();
       const isKnown = errorCode === 'BRIVEL-04';
       const header = isKnown ? 'ErrorCode.BRIVEL-04' : `${this.language.text('Error')}: ${errorCode}`;
       void this.toast.presentToastWithOptions(
-        isKnown ? '' : this.language.said(errorMessage),
+        isKnown ? '' : this.language.translateServerMessage(errorMessage),
         header,
         // In the middle it would lie on the boxes.
         undefined,

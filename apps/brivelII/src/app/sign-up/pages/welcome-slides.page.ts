@@ -24,7 +24,7 @@ import {
 } from '@app/platform/data/first-icons';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { begun } from '@app/session/data/stored-login.service';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -130,7 +130,7 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     afterNextRender(() => {
       if (/\/create/.test(this.path)) void this.open((flow) => flow.resume());
       else if (this.freeFolderCode() || this.sqpTypeRef()) this.changeStep(0);
-      else if (sessionStorage.getItem(begun.phoneLogin)) this.toggleLogin(true);
+      else if (sessionStorage.getItem(draftStorageKeys.phoneLogin)) this.toggleLogin(true);
     });
     let left: Element | null = null;
     afterRenderEffect(() => {

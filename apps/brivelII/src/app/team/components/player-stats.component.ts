@@ -5,12 +5,12 @@ import { EventRightsService } from '@app/events/data/event-rights.service';
 import { PlayCricketService, type Scorecards } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { startOf } from '@common/events';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -30,7 +30,7 @@ import {
 /** The season of one member, team by team; of a cricketer the figures of their scorecards. */
 @Component({
   selector: 'app-player-stats',
-  imports: [ionic, ContactLabelIconComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ContactLabelIconComponent, LoadingStateComponent, TranslatePipe],
   templateUrl: './player-stats.component.html',
   styleUrl: './player-stats.component.css',
   providers: [SeasonPeriodService],
@@ -58,12 +58,12 @@ export class PlayerStatsComponent {
 
   /** Of a quick series of changes only the last one counts. */
   protected readonly found = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [userAccountId, period] = [this.userAccountId(), this.season.period()];
       return period ? { userAccountId, ...period } : undefined;
     }),
     loader: async ({ params: { userAccountId, start, end } }) => {
-      const labels = await firstKnown(this.labels.allContactLabels);
+      const labels = await firstDefinedValue(this.labels.allContactLabels);
       const own = this.contact().addressLabels.filter(isLive);
       const ids = own.flatMap(({ contactLabelId }) =>
         this.labels.allSeasonMatchingContactLabelsIds(contactLabelId),

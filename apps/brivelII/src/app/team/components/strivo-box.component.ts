@@ -8,7 +8,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -18,10 +18,10 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Environment } from '@common/environment';
-import { fullName, guardiansOf } from '@common/members';
+import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
@@ -95,7 +95,7 @@ export class StrivoBoxComponent {
   private readonly wanted: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
 
   protected readonly found = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [label, contacts, monday] = [this.contactLabel(), this.contacts(), this.monday()];
       if (!label) {
         return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId], monday } : undefined;
@@ -107,7 +107,7 @@ export class StrivoBoxComponent {
     loader: async ({ params: { ids, monday } }) => {
       const activity = await this.health.findFitnessActivity(ids, daysFrom(monday));
       // The person has been told why.
-      if (!activity) throw new ReadableError();
+      if (!activity) throw new UserFacingError();
       return activity;
     },
   });
@@ -145,7 +145,7 @@ export class StrivoBoxComponent {
       contactLabel: this.contactLabel(),
       startOfWeek: this.monday(),
     };
-    await this.modals.open(strivo, inputs, panel);
+    await this.modals.open(strivo, inputs, sidePanel);
     // The person may have read their days from the phone again.
     this.lookAgain();
   }
@@ -218,7 +218,7 @@ export class StrivoBoxComponent {
       ({ userAccountId }) => userAccountId !== me.userAccountId,
     );
     const phoneless = members.filter(
-      (member) => !member.brivelSettings && guardiansOf(member, member.addressBookId).length > 0,
+      (member) => !member.brivelSettings && guardianIdsOf(member, member.addressBookId).length > 0,
     ).length;
     if (phoneless > 1 && !(await this.goesOnWithout(phoneless))) return;
     const { contactLabelId, name } = label;

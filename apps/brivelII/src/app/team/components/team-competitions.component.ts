@@ -4,9 +4,9 @@ import { CompetitionsService } from '@app/events/data/competitions.service';
 import { competitionForm } from '@app/events/events.screens';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** The leagues and cups in which a team plays. */
 @Component({
   selector: 'app-team-competitions',
-  imports: [ionic, KnownComponent, SafePipe, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, SafePipe, TranslatePipe],
   template: `
     <div class="head">
       <h2>{{ 'teamPage.competitions' | translate }}</h2>
@@ -55,9 +55,9 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (competitions()) {
           <p class="row soft">{{ 'teamPage.noCompetitions' | translate }}</p>
         } @else {
-          <app-known [of]="known()" (again)="leagues.loadAgain()">
+          <app-loading-state [value]="known()" (retry)="leagues.loadAgain()">
             <div class="row"><ion-skeleton-text /></div>
-          </app-known>
+          </app-loading-state>
         }
       }
     </div>
@@ -135,6 +135,6 @@ export class TeamCompetitionsComponent {
       : 'new';
     if (!choice) return;
     const competitionId = choice === 'new' ? undefined : choice;
-    await this.modals.open(competitionForm, { contactLabel, competitionId }, panel);
+    await this.modals.open(competitionForm, { contactLabel, competitionId }, sidePanel);
   }
 }

@@ -9,7 +9,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -113,7 +113,7 @@ export class TeamMessagingComponent {
 
   /** A manager looks at the member, others write to them. */
   protected async open({ userAccountId }: Contact): Promise<void> {
-    if (this.isManager()) await this.modals.open(contactDetail, { contactId: userAccountId }, panel);
+    if (this.isManager()) await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);
     else await this.chats.findAndOpenStandardChat(userAccountId, true);
   }
 

@@ -1,5 +1,5 @@
 import { Component, inject, input } from '@angular/core';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import type { ClubRecord } from '@common/wire/session';
@@ -80,7 +80,7 @@ export class TeamReportsComponent {
   readonly reports = input.required<SitePage[]>();
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly picture = shownPicture;
+  protected readonly picture = toSafeImageUrl;
 
   /** The others are a swipe away. */
   protected async readReport(index: number): Promise<void> {

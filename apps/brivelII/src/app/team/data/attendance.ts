@@ -1,4 +1,4 @@
-import { isCancelled, isLiveEvent, isSelected, startOf } from '@common/events';
+import { isCancelled, isExistingEvent, isSelected, startOf } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { percentage } from './season-stats';
@@ -22,7 +22,7 @@ export function attendedEvents(
 ): EventFixture[] {
   return events.filter(
     (event) =>
-      isLiveEvent(event) &&
+      isExistingEvent(event) &&
       !isCancelled(event) &&
       startOf(event) < now &&
       (event.eventType === 'Training' || (incSelection && event.eventType === 'Fixture')),

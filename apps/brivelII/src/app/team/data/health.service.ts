@@ -7,12 +7,12 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { registerPlugin } from '@capacitor/core';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/team';
 import { BehaviorSubject, distinctUntilChanged, filter, map, merge } from 'rxjs';
 import { startOfDay, takesPart } from './fitness-league';
@@ -164,7 +164,7 @@ export class HealthService {
   ): Promise<MemberActivity[] | false> {
     if (!userAccountIds.length) return [];
     const request = this.wss.request('findFitnessActivity', { activityDates, userAccountIds });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     return answer && answer.userFitnessActivity;
   }
 
@@ -234,7 +234,7 @@ export class HealthService {
   /** Then only a wish to take part brings the offer again. */
   private async hasDeclined(): Promise<boolean> {
     if (await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime)) return true;
-    return !!(await firstKnown(this.attributes.hasAttribute(DECLINED)));
+    return !!(await firstDefinedValue(this.attributes.hasAttribute(DECLINED)));
   }
 
   private async sayMissing(): Promise<void> {

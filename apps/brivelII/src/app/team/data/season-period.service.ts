@@ -8,7 +8,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -84,7 +84,7 @@ export class SeasonPeriodService {
     const isLatest = !season || (latest && latest.clubSeasonId === season.clubSeasonId);
     const isThen = ({ archiveSeasonId }: ContactLabel) =>
       isLatest ? !(archiveSeasonId > 0) : archiveSeasonId === season.clubSeasonId;
-    const then = (await firstKnown(this.labels.allContactLabels)).filter(
+    const then = (await firstDefinedValue(this.labels.allContactLabels)).filter(
       (label) => isLive(label) && isThen(label),
     );
     const ids = this.labels.allSeasonMatchingContactLabelsIds(team.contactLabelId);
@@ -101,7 +101,7 @@ export class SeasonPeriodService {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin } = this.rights();
     const labels = this.labels.getSeasonContactLabelsById(season.clubSeasonId);
-    const managed = await firstKnown(
+    const managed = await firstDefinedValue(
       this.labels.getTeamsIManage(addressLabels, true, undefined, clubAdmin, labels),
     );
     const live = managed.filter(isLive);
@@ -122,7 +122,7 @@ export class SeasonPeriodService {
 
   private async load(): Promise<void> {
     // After a reload the page is there before the club.
-    await firstValueFrom(this.clubs.eachClub);
+    await firstValueFrom(this.clubs.currentClubChanges);
     const [latest, all] = await Promise.all([
       this.products.getLatestClubSeason(),
       this.products.getAllClubSeasons({ remembered: true, emptyOffline: true }),

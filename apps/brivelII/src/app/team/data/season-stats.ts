@@ -1,6 +1,6 @@
 import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import type { Scorecards } from '@app/events/data/play-cricket.service';
-import { isCancelled, isLiveEvent, isSelected, startOf } from '@common/events';
+import { isCancelled, isExistingEvent, isSelected, startOf } from '@common/events';
 import { outcomeOf } from '@common/scores';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -31,7 +31,7 @@ const isComp = ({ competitionId = -1 }: Pick<EventFixture, 'competitionId'>) => 
 export function matchesOf(events: readonly EventFixture[], compType: CompType): EventFixture[] {
   return events.filter(
     (event) =>
-      isLiveEvent(event) &&
+      isExistingEvent(event) &&
       !isCancelled(event) &&
       (compType === 'all' || isComp(event) === (compType === 'comps')),
   );

@@ -1,4 +1,4 @@
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 
 /** Somebody to turn to, and why. */
@@ -22,7 +22,7 @@ export function placesOn(
 export function isMember(contact: Contact, label: ContactLabel): boolean {
   return (
     isLive(label) &&
-    isCurrent(label) &&
+    isInCurrentSeason(label) &&
     placesOn(contact, label).some(({ clubRole }) => clubRole.name !== GUARDIAN)
   );
 }

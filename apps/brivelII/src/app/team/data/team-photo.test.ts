@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { TeamPhotoService } from './team-photo.service';
@@ -14,7 +14,9 @@ it('keeps what a colleague changes of a team while somebody chooses its picture'
   const labels = TestBed.inject(ContactLabelService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
-  const team = (await firstKnown(labels.allContactLabels)).find(({ name }) => name === 'Women’s 2nds')!;
+  const team = (await firstDefinedValue(labels.allContactLabels)).find(
+    ({ name }) => name === 'Women’s 2nds',
+  )!;
   vi.spyOn(TestBed.inject(CropperService), 'getImage').mockImplementation(async () => {
     await labels.mergeContactLabels([{ ...team, name: 'Second team' }]);
     return { imageData: 'picture' };

@@ -10,10 +10,10 @@ import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { resultOf } from '@app/events/data/match-result';
 import { PlayCricketService, type Scorecards } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { calcSportCode, isSelected } from '@common/events';
 import { isWaiting } from '@common/members';
-import { isSame } from '@common/merge-changes';
+import { isDeepEqual } from '@common/merge-changes';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { SeasonPeriodService } from './season-period.service';
@@ -94,7 +94,7 @@ export class TeamStatsService {
 
   /** Of a quick series of changes only the last one counts. */
   private readonly found = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [team, period] = [this.team(), this.season.period()];
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
     }),
@@ -114,7 +114,7 @@ export class TeamStatsService {
           event && { ...resultOf(event), cancelledDate: event.cancelledDate, deletedDate: event.deletedDate }
         );
       }),
-    { equal: isSame },
+    { equal: isDeepEqual },
   );
   readonly clubEvents = computed(() => {
     const events = this.known();
@@ -131,7 +131,7 @@ export class TeamStatsService {
   });
 
   private readonly table = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [team, matches] = [this.team(), this.matches()];
       if (!team || !matches || !this.playerDetail()) return undefined;
       const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];

@@ -9,7 +9,7 @@ import { ContactLabelIconComponent } from '@app/shared/components/contact-label-
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isCurrent } from '@common/members';
+import { isInCurrentSeason } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -49,7 +49,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <div class="card" aria-busy="true"><ion-skeleton-text /><ion-skeleton-text /></div>
         }
       }
-      @if (rights().setsUpClub) {
+      @if (rights().canSetUpClub) {
         <ion-button expand="block" fill="outline" (click)="edit()">
           <ion-icon slot="start" name="create-outline" />
           {{ 'teamsPage.edit' | translate }}
@@ -72,7 +72,7 @@ export class AllTeamsPage {
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   /** What belongs to no section comes first. */
   protected readonly sections = computed(() => {
-    const { roots } = buildLabelTree((this.labels() ?? []).filter(isCurrent));
+    const { roots } = buildLabelTree((this.labels() ?? []).filter(isInCurrentSeason));
     const alone = roots.filter(({ childLabels }) => !childLabels?.length);
     return [
       ...(alone.length ? [{ id: 0, name: '', labels: alone }] : []),

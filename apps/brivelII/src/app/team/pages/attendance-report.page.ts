@@ -25,15 +25,15 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
-import { isCurrent, isWaiting } from '@common/members';
+import { shallowEqualComputed } from '@app/shared/stable';
+import { isInCurrentSeason, isWaiting } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -49,7 +49,7 @@ import { isMember } from '../data/team-people';
   imports: [
     ionic,
     DateTimePipe,
-    KnownComponent,
+    LoadingStateComponent,
     RequiredTeamProductsComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -96,7 +96,7 @@ export class AttendanceReportComponent {
   protected readonly incSelection = signal(false);
 
   protected readonly found = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [team, period] = [this.team(), this.season.period()];
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
     }),
@@ -121,7 +121,7 @@ export class AttendanceReportComponent {
     const [team, data, events] = [this.teamThen() ?? this.team(), this.data(), this.clubEvents()];
     const contacts = this.contacts();
     if (!team || !data || !events || !contacts) return undefined;
-    const isNow = isCurrent(team);
+    const isNow = isInCurrentSeason(team);
     const then = () =>
       membersThen(contacts, team, events, data.invited, (id) => this.book.getContactSync(id));
     const members = this.people.sortPlayers(
@@ -134,7 +134,7 @@ export class AttendanceReportComponent {
     );
   });
   private readonly required = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [team, contacts] = [this.team(), this.contacts()];
       return team && contacts && { team, members: contacts.filter((contact) => isMember(contact, team)) };
     }),

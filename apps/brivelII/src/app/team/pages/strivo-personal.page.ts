@@ -3,16 +3,16 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import { fullName, isCurrent, isLive } from '@common/members';
+import { fullName, isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -51,7 +51,7 @@ interface DayRow extends Record<ChartType, number> {
   imports: [
     ionic,
     ContactLabelIconComponent,
-    KnownComponent,
+    LoadingStateComponent,
     StrivoHeaderComponent,
     StrivoWeekBarComponent,
     TranslatePipe,
@@ -89,7 +89,7 @@ export class StrivoPersonalPage {
   protected readonly types: ChartType[] = ['steps', 'minutes'];
 
   protected readonly found = resource({
-    params: stable(() => ({ id: this.userAccountId(), start: this.week.start() })),
+    params: shallowEqualComputed(() => ({ id: this.userAccountId(), start: this.week.start() })),
     loader: ({ params: { id, start } }) => this.recordsOf(id, daysFrom(start)),
   });
   protected readonly personalResults = computed(() => {
@@ -126,7 +126,9 @@ export class StrivoPersonalPage {
   /** The member's teams whose league runs. */
   protected readonly usersTeamWithStrivo = computed(() => {
     const contact = this.contact();
-    const labels = this.labels()?.filter((label) => isLive(label) && isCurrent(label) && isRunning(label));
+    const labels = this.labels()?.filter(
+      (label) => isLive(label) && isInCurrentSeason(label) && isRunning(label),
+    );
     return contact ? (labels ?? []).filter((label) => placesOn(contact, label).length) : [];
   });
   private readonly chosenTeam = linkedSignal(() => this.shownTeam()?.contactLabelId);
@@ -141,7 +143,7 @@ export class StrivoPersonalPage {
   });
   /** What the team did in the shown week and in the one before. */
   protected readonly positions = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [team, contacts] = [this.team(), this.contacts()];
       return team && contacts
         ? { members: leagueMembers(contacts, team, this.filter()), start: this.week.start() }
@@ -154,7 +156,7 @@ export class StrivoPersonalPage {
         weeks.map((monday) => this.health.findFitnessActivity(ids, daysFrom(monday))),
       );
       return found.map((activity, at) => {
-        if (!activity) throw new ReadableError();
+        if (!activity) throw new UserFacingError();
         return { members, activity, start: weeks[at] ?? start };
       });
     },
@@ -240,7 +242,7 @@ export class StrivoPersonalPage {
   private async recordsOf(userAccountId: number, days: number[]) {
     const found = await this.health.findFitnessActivity([userAccountId], days);
     // The person has been told why.
-    if (!found) throw new ReadableError();
+    if (!found) throw new UserFacingError();
     return found[0]?.fitnessActivity ?? [];
   }
 

@@ -12,13 +12,13 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -45,7 +45,7 @@ import { ShareLeagueService } from '../data/share-league.service';
   selector: 'app-strivo-team-league',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     StrivoHeaderComponent,
     StrivoWeekBarComponent,
     TranslatePipe,
@@ -109,9 +109,9 @@ import { ShareLeagueService } from '../data/share-league.service';
           @if (viewTeam()) {
             <p class="empty">{{ (isTold() ? 'strivo.nobody' : 'strivo.onlyTeam') | translate }}</p>
           } @else {
-            <app-known [of]="found" (again)="found.reload()">
+            <app-loading-state [value]="found" (retry)="found.reload()">
               <div class="wait"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
-            </app-known>
+            </app-loading-state>
           }
         }
       </div>
@@ -148,7 +148,7 @@ export class StrivoTeamLeaguePage {
 
   /** Only the last of quick steps through the weeks counts. */
   protected readonly found = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const members = this.members();
       const [start, section] = [this.week.start(), this.week.section()];
       return members ? { members, days: section === 'weeks' ? daysFrom(start) : [start] } : undefined;
@@ -157,7 +157,7 @@ export class StrivoTeamLeaguePage {
       const ids = members.map(({ userAccountId }) => userAccountId);
       const activity = await this.health.findFitnessActivity(ids, days);
       // The person has been told why.
-      if (!activity) throw new ReadableError();
+      if (!activity) throw new UserFacingError();
       return { members, activity };
     },
   });

@@ -11,7 +11,7 @@ import { RequiredTeamProductsComponent } from '@app/shared/components/required-t
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -95,7 +95,7 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
 
   /** What the team asks of its members, for its managers. */
   private readonly required = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [label, members] = [this.contactLabel(), this.members()];
       return this.isManager() && members.length ? { label, members } : undefined;
     }),

@@ -28,7 +28,7 @@ import { upcomingEvents } from '@app/events/events.screens';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
 import { newPost } from '@app/newsfeed/newsfeed.screens';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -42,15 +42,15 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { LinkedModalScreen, ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { LinkedModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SiteNewsService } from '@app/website/data/site-news.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
-import { isCurrent, isLive, isWaiting, relativeIds } from '@common/members';
+import { isInCurrentSeason, isLive, isWaiting, relativeIds } from '@common/members';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -136,7 +136,7 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly label = computed(() => {
     const given = this.contactLabel();
     const id = Number(this.contactLabelId() ?? given?.contactLabelId ?? 0);
-    const live = this.allLabels()?.filter((label) => isLive(label) && isCurrent(label)) ?? [];
+    const live = this.allLabels()?.filter((label) => isLive(label) && isInCurrentSeason(label)) ?? [];
     if (!this.noBack()) {
       const found = live.find(({ contactLabelId }) => contactLabelId === id);
       return found ?? (this.allLabels() ? undefined : given);
@@ -160,7 +160,7 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly managerOptions = signal(true);
   protected readonly photo = computed(() => {
     const label = this.label();
-    return label && hasPhoto(label) ? mediaAddress(String(label.imageUrl)) : '';
+    return label && hasPhoto(label) ? toMediaUrl(String(label.imageUrl)) : '';
   });
 
   protected readonly isManager = computed(() => {
@@ -171,7 +171,7 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly isSection = computed(() => {
     const label = this.label();
     const isBelow = (other: ContactLabel) =>
-      other.parentContactLabelId === label?.contactLabelId && isLive(other) && isCurrent(other);
+      other.parentContactLabelId === label?.contactLabelId && isLive(other) && isInCurrentSeason(other);
     return !!label && !label.displayTeam && !!this.allLabels()?.some(isBelow);
   });
   /** The club has yet to let the person in, and shows them no events and members. */
@@ -212,7 +212,7 @@ export class TeamPage extends LinkedModalScreen {
   });
 
   private readonly found = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const label = this.label();
       return label && reportsOn(this.club()) ? { id: label.contactLabelId } : undefined;
     }),
@@ -240,11 +240,11 @@ export class TeamPage extends LinkedModalScreen {
     () => this.chosen() ?? (isNews(this.reports()) ? 'reports' : this.hasPlans() ? 'compStats' : 'messaging'),
   );
 
-  protected readonly memberList = pagePart(groupMembers);
-  protected readonly strip = pagePart(upcomingEvents);
+  protected readonly memberList = lazySignal(groupMembers);
+  protected readonly strip = lazySignal(upcomingEvents);
   /** False when the server refused. */
   protected readonly nextWeeks = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const label = this.label();
       const isStranger = !!label?.displayTeam && !this.isInside();
       return isStranger ? { id: label.contactLabelId } : undefined;
@@ -310,7 +310,8 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async showMembers(label: ContactLabel): Promise<void> {
     const inputs = { contactLabel: label, isManager: this.isManager(), allContacts: this.contacts() ?? [] };
-    if (await this.modals.open(teamMembers, inputs, { ...panel, stack: true })) await this.addMembersToTeam();
+    if (await this.modals.open(teamMembers, inputs, { ...sidePanel, stack: true }))
+      await this.addMembersToTeam();
   }
 
   /** Who is in the club already, or somebody new. */
@@ -337,7 +338,7 @@ export class TeamPage extends LinkedModalScreen {
         startWithSearch: true,
         excludedContacts: (this.members() ?? []).map(({ userAccountId }) => userAccountId),
       },
-      panel,
+      sidePanel,
     );
     const selected = Array.isArray(picked?.selected) ? picked.selected : [];
     const contacts = selected.flatMap(({ contact }) => contact ?? []);

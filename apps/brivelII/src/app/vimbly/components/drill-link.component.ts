@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ionic } from '@app/shared/ionic';
@@ -56,7 +56,7 @@ export class DrillLinkComponent {
   protected async enterCorvaneDrill(): Promise<void> {
     const { drillExample, videoExample } = Environment.drills;
     const field = { type: 'url', placeholder: `e.g. ${drillExample}`, value: videoExample } as const;
-    const address = await this.alerts.type('Give me drill link', undefined, field, 'Go');
+    const address = await this.alerts.prompt('Give me drill link', undefined, field, 'Go');
     if (!address) return;
     const found = await this.loader
       .withLoader(async () => {
@@ -65,7 +65,7 @@ export class DrillLinkComponent {
       })
       .catch((error: unknown) => {
         console.warn('The drill was not looked up', error);
-        return error instanceof ReadableError ? error.message : 'platform.failed';
+        return error instanceof UserFacingError ? error.message : 'platform.failed';
       });
     if (!found || typeof found === 'string') {
       return void this.toasts.presentToast(found || 'Vimbly.builder.components.media.noDrill');

@@ -4,8 +4,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { reads, wouldShow } from '@common/posts/templates';
-import { CRICKET, cricketScore, hasScore, isGoal } from '@common/scores';
+import { isChangeVisible, usesSetting } from '@common/posts/templates';
+import { CRICKET, hasScore, isGoal, parseCricketScore } from '@common/scores';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import type { NameFormat, VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -126,7 +126,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   protected readonly match = computed(() => this.data().modifications);
   /** Some clubs play several sports: then its score tells it. */
   private readonly isCricket = computed(
-    () => this.currentClub().sportCodeId === CRICKET || !!cricketScore(this.match()?.homeScore),
+    () => this.currentClub().sportCodeId === CRICKET || !!parseCricketScore(this.match()?.homeScore),
   );
   protected readonly showScore = computed(() => {
     const match = this.match();
@@ -165,10 +165,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     // Only drawing it tells, so that waits until the person pauses.
     effect((changed) => {
       const [post, club, isWrapped] = [this.post(), this.currentClub(), !!this.data().wrapTeamName];
-      if (!reads(templateOf(post), 'teamName.wrap')) return this.canWrap.set(false);
+      if (!usesSetting(templateOf(post), 'teamName.wrap')) return this.canWrap.set(false);
       const timer = setTimeout(() => {
         const told = this.renderer.build(post, club, true);
-        this.canWrap.set(wouldShow(templateOf(post), told, { 'teamName.wrap': String(isWrapped) }));
+        this.canWrap.set(isChangeVisible(templateOf(post), told, { 'teamName.wrap': String(isWrapped) }));
       }, PAUSE);
       changed(() => clearTimeout(timer));
     });

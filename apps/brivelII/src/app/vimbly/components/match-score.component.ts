@@ -10,7 +10,7 @@ import {
   ViewContainerRef,
 } from '@angular/core';
 import { scorePanel } from '@app/events/events.screens';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -24,7 +24,7 @@ export class MatchScoreComponent {
 
   private readonly place = viewChild.required('place', { read: ViewContainerRef });
 
-  private readonly panel = pagePart(scorePanel);
+  private readonly panel = lazySignal(scorePanel);
 
   constructor() {
     afterRenderEffect(() => {

@@ -29,7 +29,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { mediaName } from '@common/media';
@@ -83,7 +83,7 @@ export class MediaLibraryComponent {
   protected readonly selectMultiple = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
   protected readonly failedPictures = linkedSignal<number, ReadonlySet<number>>({
-    source: inject(NetworkService).returns,
+    source: inject(NetworkService).reconnectCount,
     computation: () => new Set(),
   });
   protected readonly isVideo = isVideoItem;
@@ -125,9 +125,9 @@ export class MediaLibraryComponent {
       observer.observe(area);
     });
     inject(DestroyRef).onDestroy(() => observer?.disconnect());
-    this.clubs.eachClub.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.runAnew());
+    this.clubs.currentClubChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.runLatest());
     // Another club has other members and teams.
-    this.clubs.eachClub.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
+    this.clubs.currentClubChanges.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
       this.preview.set(undefined);
       this.cancelMultiple();
       this.filterBy([]);
@@ -163,7 +163,7 @@ export class MediaLibraryComponent {
   protected segmentChanged(list: unknown): void {
     this.service.mediaSearch = String(list);
     this.cancelMultiple();
-    void this.refresh.runAnew();
+    void this.refresh.runLatest();
   }
 
   protected async filterOptions(): Promise<void> {
@@ -245,12 +245,12 @@ export class MediaLibraryComponent {
     if ((await Promise.race([begun, uploads.then(() => false)])) !== false) void this.openPending();
     await uploads;
     if (!faults.length) return;
-    await this.modals.settled();
+    await this.modals.whenAllOpened();
     void this.alerts.tell('mediaLibrary.notAdded', faults.join('\n'));
   }
 
   protected async openPending(): Promise<void> {
-    await this.modals.open(pendingUploads, {}, { ...sheet, cssClass: 'bottom-sheet' });
+    await this.modals.open(pendingUploads, {}, { ...bottomSheet, cssClass: 'bottom-sheet' });
   }
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {

@@ -69,11 +69,11 @@ export class MediaShelfComponent {
     inject(DestroyRef).onDestroy(() => sizes.disconnect());
     // A link may lead into another club while this is in sight.
     inject(ClubService)
-      .eachClub.pipe(takeUntilDestroyed())
+      .currentClubChanges.pipe(takeUntilDestroyed())
       .subscribe(() => {
         // A colleague may have deleted some since.
         if (this.media()) void this.service.refreshMedia(true).catch(() => undefined);
-        else void this.refresh.runAnew();
+        else void this.refresh.runLatest();
       });
   }
 
@@ -84,7 +84,7 @@ export class MediaShelfComponent {
   protected segmentChanged(list: unknown): void {
     if (list === this.service.mediaSearch) return;
     this.service.mediaSearch = String(list);
-    void this.refresh.runAnew();
+    void this.refresh.runLatest();
   }
 
   protected aboutMediaSegments(event: Event): void {

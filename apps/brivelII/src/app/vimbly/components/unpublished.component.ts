@@ -1,7 +1,7 @@
 import { booleanAttribute, Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { isDeletedMember, refusedPhotos } from '@common/members';
+import { hasRefusedPhotos, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { refuses } from '../data/published-people.service';
@@ -65,6 +65,6 @@ export class UnpublishedComponent {
     const contact = this.contact();
     if (contact && isDeletedMember(contact)) return 'mediaTags.gone';
     if (refuses(contact)) return 'mediaTags.unpublished';
-    return this.photo() && contact && refusedPhotos(contact) ? 'mediaTags.noPhotos' : '';
+    return this.photo() && contact && hasRefusedPhotos(contact) ? 'mediaTags.noPhotos' : '';
   });
 }

@@ -6,7 +6,7 @@ import { ColorPickerComponent } from '@app/shared/components/color-picker.compon
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { toHex } from '@common/colours';
-import { reads, templateId } from '@common/posts/templates';
+import { templateId, usesSetting } from '@common/posts/templates';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { themes } from '../data/first-templates';
@@ -73,7 +73,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     const [own, club] = [this.colours(), clubColours(this.currentClub().branding)];
     return (Object.keys(club) as Colour[]).some((name) => toHex(own[name]) !== toHex(club[name]));
   });
-  protected readonly hasStripes = computed(() => reads(templateOf(this.post()), 'Stripes.visible'));
+  protected readonly hasStripes = computed(() => usesSetting(templateOf(this.post()), 'Stripes.visible'));
   /** A shirt is scanned by a device with a camera at hand. */
   protected readonly canScan = inject(PlatformService).isNative;
   protected readonly backgrounds = computed(() => [

@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isPlayed } from '@common/scores';
+import { hasMatchResult } from '@common/scores';
 import type { VimblyEventsSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { entriesOf, listFrom, withNewDays } from '../data/fixtures-list';
@@ -124,7 +124,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     if (from !== startDate || to !== endDate) return;
     this.former = undefined;
     if (!found) return this.update(before);
-    const fixtures = this.type() === 'results' ? found.fixtures.filter(isPlayed) : found.fixtures;
+    const fixtures = this.type() === 'results' ? found.fixtures.filter(hasMatchResult) : found.fixtures;
     const list = listFrom(eventsList, fixtures);
     const time = (day = '', end = false) => this.fixtures.timeOf(day, end);
     const rows = withNewDays(list, time(before.startDate), time(before.endDate, true), this.post().format);

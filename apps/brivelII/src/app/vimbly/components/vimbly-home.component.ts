@@ -15,7 +15,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
@@ -77,7 +77,7 @@ import { SampleGalleryComponent } from './sample-gallery.component';
     } @else if (service.hasFailed()) {
       <section>
         <h2 class="head">{{ 'Vimbly.home.recentsDrafts' | translate }}</h2>
-        <div class="card"><app-not-loaded role="alert" (again)="list.lookAgain()" /></div>
+        <div class="card"><app-not-loaded role="alert" (retry)="list.lookAgain()" /></div>
       </section>
     }
     @if (isOwnApp) {
@@ -107,7 +107,7 @@ export class VimblyHomeComponent {
   private readonly builder = inject(VimblyBuilderService);
   /** Begun without a connection when the app was closed, say. */
   protected readonly notSaved = resource({
-    params: stable(() => ({ id: this.club().dravoVoucherId, count: this.builder.backedUp() })),
+    params: shallowEqualComputed(() => ({ id: this.club().dravoVoucherId, count: this.builder.backedUp() })),
     loader: ({ params }) => this.vimbly.backups(params.id),
   });
   protected readonly restoring = new Task(() => this.vimbly.restore());

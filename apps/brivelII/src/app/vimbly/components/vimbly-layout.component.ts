@@ -1,7 +1,7 @@
 import { Component, computed, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { beginsLeft, reads } from '@common/posts/templates';
+import { beginsLeft, usesSetting } from '@common/posts/templates';
 import type { VimblyLayoutData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { templateOf } from '../data/rendering.service';
@@ -22,7 +22,7 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
   protected readonly hasAlignment = computed(
     () =>
       !['profile', 'fixtures', 'results'].includes(this.post().type) &&
-      reads(templateOf(this.post()), 'headline.x_alignment'),
+      usesSetting(templateOf(this.post()), 'headline.x_alignment'),
   );
   /** Until somebody chooses a side, a design has its own. */
   protected readonly alignment = computed(() => {

@@ -1,13 +1,13 @@
 import { Component, computed, inject, type OnInit, signal } from '@angular/core';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { RightsService } from '@app/session/data/rights.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { addSponsor } from '@app/website/website.screens';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { VimblySponsor } from '@common/wire/vimbly';
 import type { SponsorList } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -21,7 +21,7 @@ const MOST = 5;
 /** Which of the club's sponsors a post shows. */
 @Component({
   selector: 'app-vimbly-sponsors',
-  imports: [ionic, KnownComponent, SectionFrameComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, SectionFrameComponent, TranslatePipe],
   templateUrl: './vimbly-sponsors.component.html',
   styleUrls: ['./sections.css', './vimbly-sponsors.component.css'],
 })
@@ -32,9 +32,9 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   private readonly player = inject(VimblyPlayerVisService);
 
   /** The sponsors are those of the club's website. */
-  protected readonly mayAdd = computed(() => this.rights().editsWebsite);
-  protected readonly image = shownPicture;
-  protected readonly found = signal<Known<SponsorList>>(undefined);
+  protected readonly mayAdd = computed(() => this.rights().canEditWebsite);
+  protected readonly image = toSafeImageUrl;
+  protected readonly found = signal<Loadable<SponsorList>>(undefined);
   private readonly list = computed(() => this.found() || undefined);
   protected readonly noSponsors = computed(() => {
     const list = this.list();

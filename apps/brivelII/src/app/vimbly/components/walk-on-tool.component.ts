@@ -2,7 +2,7 @@ import { Component, inject, output, signal } from '@angular/core';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { ModalService, bottomSheet } from '@app/shared/modal.service';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
@@ -65,7 +65,7 @@ export class WalkOnToolComponent {
   }
 
   protected async explainTools(): Promise<void> {
-    if ((await this.modals.open(explainTools, {}, { ...sheet, backdropDismiss: false })) === 'walkOn')
+    if ((await this.modals.open(explainTools, {}, { ...bottomSheet, backdropDismiss: false })) === 'walkOn')
       await this.walkon();
   }
 }

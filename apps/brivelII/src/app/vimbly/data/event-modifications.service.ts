@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { firstKnown } from '@common/first-known';
-import { isSame } from '@common/merge-changes';
+import { firstDefinedValue } from '@common/first-known';
+import { isDeepEqual } from '@common/merge-changes';
 import { hasScore } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInfoModifications, VimblyEventInfoData } from '@common/wire/vimbly';
@@ -33,11 +33,11 @@ export class EventModificationsService {
     const { locationAddress, matchLocation, competitionId, contactLabelIds } = event;
     const competition =
       competitionId > -1
-        ? (await firstKnown(this.competitions.watchCompetitions)).find(
+        ? (await firstDefinedValue(this.competitions.watchCompetitions)).find(
             (one) => one.competitionId === competitionId,
           )?.title
         : '';
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     const place = locationAddress
       ? [locationAddress.venueName, matchLocation].filter(Boolean).join(', ')
       : matchLocation;
@@ -77,7 +77,7 @@ export class EventModificationsService {
   /** The match as it is `now`, with what somebody wrote themselves since it was `before`. */
   withOwn(before: Words, written: Words, now: Words): Words {
     const [known, own] = [this.shown(before), this.shown(written)];
-    const kept = parts.filter((fields) => fields.some((field) => !isSame(known[field], own[field])));
+    const kept = parts.filter((fields) => fields.some((field) => !isDeepEqual(known[field], own[field])));
     return { ...now, ...Object.fromEntries(kept.flat().map((field) => [field, written[field]])) };
   }
 

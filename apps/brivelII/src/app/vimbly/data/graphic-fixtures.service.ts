@@ -6,10 +6,10 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { calcSportCode, isCancelled, isPublicEvent, startOf } from '@common/events';
-import { firstKnown } from '@common/first-known';
-import { isCurrent, isLive, labelsById } from '@common/members';
-import { cricketScore, isCricketMatch, isPlayed, outcomeOf } from '@common/scores';
-import { within } from '@common/wait';
+import { firstDefinedValue } from '@common/first-known';
+import { isInCurrentSeason, isLive, labelsById } from '@common/members';
+import { hasMatchResult, isCricketMatch, outcomeOf, parseCricketScore } from '@common/scores';
+import { withTimeout } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -98,10 +98,10 @@ export class GraphicFixturesService {
   /** The match that somebody most likely means: the last one of the teams that they manage or play on, or the next. */
   async own(isPlayed: boolean): Promise<EventFixture | undefined> {
     const { addressLabels } = await this.viewer();
-    const managed = await firstKnown(this.labels.getTeamsIManage(addressLabels));
+    const managed = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
     const teams = managed.length ? managed : [await this.ownTeam()];
     const ids = new Set(teams.map((team) => team?.contactLabelId));
-    const events = (await firstKnown(this.events.viewEvents)).filter(
+    const events = (await firstDefinedValue(this.events.viewEvents)).filter(
       (event) =>
         event.eventType === 'Fixture' &&
         isReal(event) &&
@@ -114,23 +114,24 @@ export class GraphicFixturesService {
   /** The team that somebody most likely means: one that they manage, or else on which they play. */
   async ownTeam(): Promise<ContactLabel | undefined> {
     const { addressLabels = [] } = await this.viewer();
-    const [managed] = await firstKnown(this.labels.getTeamsIManage(addressLabels));
+    const [managed] = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
     if (managed) return managed;
     const places = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     return labels.find(
-      (label) => label.displayTeam && isLive(label) && isCurrent(label) && places.has(label.contactLabelId),
+      (label) =>
+        label.displayTeam && isLive(label) && isInCurrentSeason(label) && places.has(label.contactLabelId),
     );
   }
 
   /** In the first seconds the club may not have said yet what the person is there. Of the product's staff it never does. */
   private async viewer(): Promise<CurrentUser> {
-    await within(firstKnown(this.account.member), PLACES);
+    await withTimeout(firstDefinedValue(this.account.member), PLACES);
     return this.account.getCurrentUser();
   }
 
   async shape(found: EventFixture[]): Promise<FoundFixtures> {
-    const byId = labelsById(await firstKnown(this.labels.allContactLabels));
+    const byId = labelsById(await firstDefinedValue(this.labels.allContactLabels));
     const club = this.account.clubService.getCurrentClub();
     const sections = new Map<number, ContactLabel>();
     const sectionOf = new Map<number, number>();
@@ -144,7 +145,7 @@ export class GraphicFixturesService {
         sectionOf.set(event.eventFixtureId, section.contactLabelId);
       }
       const isCricket = isCricketMatch(event, calcSportCode(club, team && [team]));
-      const hasResult = isPlayed(event);
+      const hasResult = hasMatchResult(event);
       const sentence = hasResult ? this.utils.calcFixtureResult(event) : '';
       const outcome = { won: 'win', drawn: '', lost: 'loss' }[outcomeOf(event) ?? 'drawn'];
       return {
@@ -155,8 +156,8 @@ export class GraphicFixturesService {
         hasScore: hasResult && !isCricket,
         result: sentence ? (isCricket ? outcome : sentence) : null,
         ...(isCricket && {
-          homeScore: cricketScore(event.homeScore) ?? event.homeScore,
-          awayScore: cricketScore(event.awayScore) ?? event.awayScore,
+          homeScore: parseCricketScore(event.homeScore) ?? event.homeScore,
+          awayScore: parseCricketScore(event.awayScore) ?? event.awayScore,
         }),
         contactLabels: team ? [{ contactLabelId: team.contactLabelId, name: team.name }] : [],
         ...(team && { teamName: team.name }),

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
-import { isLiveEvent } from '@common/events';
+import { isExistingEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyEventsSectionData, VimblyPost, VimblySponsor } from '@common/wire/vimbly';
@@ -65,7 +65,7 @@ export class LatestMatchesService {
     const match = asked.pipe(switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)));
     const isSaved = !sectionOf(updater.value, 'EventInfo')?.data.eventFixture;
     return merge(
-      match.pipe(concatMap(async (event) => (event && isLiveEvent(event) ? this.latest(event) : same))),
+      match.pipe(concatMap(async (event) => (event && isExistingEvent(event) ? this.latest(event) : same))),
       isSaved ? from(this.latestPlayers(eventFixtureId, updater.value)) : EMPTY,
     );
   }

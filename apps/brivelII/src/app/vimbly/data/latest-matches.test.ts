@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
-import { sentPost } from '@common/posts/merge-posts';
+import { postToSend } from '@common/posts/merge-posts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it, vi } from 'vitest';
 import { eventsOf } from '../../../../../server/src/events/state';
@@ -29,7 +29,7 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   const draft = async (type: 'teamsheet' | 'fixtures', start?: StartData) => {
     const making = TestBed.inject(NewPostService).make(type, club, getCurrentUser(), start);
     await vi.advanceTimersByTimeAsync(4000);
-    return JSON.parse(JSON.stringify({ ...sentPost(await making), vimblyPostId: 7 })) as VimblyPost;
+    return JSON.parse(JSON.stringify({ ...postToSend(await making), vimblyPostId: 7 })) as VimblyPost;
   };
   /** Opens a draft, and gives it some time. */
   const opened = async (post: VimblyPost) => {

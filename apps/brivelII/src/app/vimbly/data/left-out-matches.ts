@@ -1,6 +1,6 @@
 import { computed, inject, resource, type Signal } from '@angular/core';
-import { stable } from '@app/shared/stable';
-import { isPlayed } from '@common/scores';
+import { shallowEqualComputed } from '@app/shared/stable';
+import { hasMatchResult } from '@common/scores';
 import type { VimblyFixture, VimblyPost } from '@common/wire/vimbly';
 import { ROOM, roomIn } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
@@ -19,14 +19,14 @@ export function leftOutMatches(post: Signal<VimblyPost>): Signal<LeftOut | undef
   const section = computed(() => sectionOf(post(), 'Events')?.data);
   const ofDays = resource({
     // Only a full picture can leave some out.
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const { startDate, endDate, eventsList = [] } = section() ?? {};
       const isFull = eventsList.length >= ROOM.Post;
       return startDate && endDate && isFull ? { startDate, endDate, type: post().type } : undefined;
     }),
     loader: async ({ params: { startDate, endDate, type } }) => {
       const found = await fixtures.between(startDate, endDate);
-      return found ? found.fixtures.filter((match) => type !== 'results' || isPlayed(match)) : [];
+      return found ? found.fixtures.filter((match) => type !== 'results' || hasMatchResult(match)) : [];
     },
   });
   return computed(() => {

@@ -1,4 +1,8 @@
-import { type Look, sheet } from '@app/shared/modal.service';
+import { type ModalStyle, bottomSheet } from '@app/shared/modal.service';
 
 /** From the foot of the screen, nearly as high as it. Only its own buttons close it. */
-export const tallSheet: Look = { ...sheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
+export const tallSheet: ModalStyle = {
+  ...bottomSheet,
+  cssClass: 'bottom-sheet fullHeight',
+  backdropDismiss: false,
+};

@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { faultKey, uploadFault } from '@common/uploads';
+import { uploadProblem, uploadProblemKey } from '@common/uploads';
 import type { ClubMedia, MediaKind } from '@common/wire/media';
 
 /** What the tools for an item close with: it, for a graphic or the post being made, or the id of one that is gone. */
@@ -19,10 +19,10 @@ export const isVideoItem = ({ mimeType }: Item): boolean => !!mimeType?.includes
 export function mediaFault({ type, size, name }: File): string | undefined {
   // Many computers don't know these photos of phones as pictures.
   if (!type && /\.hei[cf]$/i.test(name)) return 'crop.unreadable';
-  const fault = uploadFault(type, size);
+  const fault = uploadProblem(type, size);
   const isMedia = /^(image|video)\//.test(type);
   if (fault === 'type' || !isMedia) return 'mediaLibrary.wrongType';
-  return fault && faultKey(fault, type);
+  return fault && uploadProblemKey(fault, type);
 }
 
 /** What to say of a file that didn't get away. */

@@ -12,7 +12,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -92,7 +92,7 @@ export class MediaService {
 
   constructor() {
     this.media.outcomes.subscribe(({ upload, clubMedia }) => this.settled(upload, clubMedia));
-    this.clubs.eachClub.pipe(skip(1)).subscribe(({ club }) => void this.enter(club));
+    this.clubs.currentClubChanges.pipe(skip(1)).subscribe(({ club }) => void this.enter(club));
     this.account.currentUser
       .pipe(
         map(({ userAccountId }) => userAccountId),
@@ -111,7 +111,7 @@ export class MediaService {
 
   async createModal(): Promise<void> {
     const cssClass = [...(this.platform.isNative ? [] : ['modal-fullscreen-right']), UPLOAD_MODAL];
-    await this.screens.open(mediaUpload, {}, { ...panel, id: UPLOAD_MODAL, cssClass });
+    await this.screens.open(mediaUpload, {}, { ...sidePanel, id: UPLOAD_MODAL, cssClass });
   }
 
   /** Takes up picked files. Those that can't be read are named, and the others go on. */
@@ -138,7 +138,7 @@ export class MediaService {
       void this.start(key, file);
     }
     if (!refused.length) return;
-    await this.screens.settled();
+    await this.screens.whenAllOpened();
     void this.alerts.tell('mediaLibrary.notAdded', refused.join('\n'));
   }
 

@@ -4,11 +4,11 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { fromUserType } from '@app/events/data/event-roles';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { isDrafted, isSelected, startOf } from '@common/events';
+import { isDraftSelected, isSelected, startOf } from '@common/events';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
-import { isCricketMatch, isPlayed } from '@common/scores';
-import { within } from '@common/wait';
+import { hasMatchResult, isCricketMatch } from '@common/scores';
+import { withTimeout } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
@@ -313,7 +313,7 @@ export class NewPostService {
   /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
     const latest = this.library.latest().catch(() => undefined);
-    const all = (await within(latest, PHOTO)) ?? (await firstValueFrom(this.library.allMediaSub()));
+    const all = (await withTimeout(latest, PHOTO)) ?? (await firstValueFrom(this.library.allMediaSub()));
     const photos = (all ?? [])
       .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
       .sort((one, other) => other.created - one.created);
@@ -338,7 +338,7 @@ export class NewPostService {
     past: boolean,
   ): Promise<VimblyEventsSectionData> {
     const found = await this.fixtures.between(days.startDate, days.endDate);
-    const shown = found ? found.fixtures.filter((event) => !past || isPlayed(event)) : [];
+    const shown = found ? found.fixtures.filter((event) => !past || hasMatchResult(event)) : [];
     const subHeading = this.fixtures.nameDates(days.startDate, days.endDate);
     return { ...days, subHeading, eventsList: entriesOf(shown.slice(0, ROOM.Post).map(fixtureRow)) };
   }
@@ -362,7 +362,7 @@ export class NewPostService {
 
   /** In the first seconds only a few have a name. Without a connection those who are known have to do. */
   private async membersKnown(): Promise<void> {
-    await within(this.book.whole(), NAMES);
+    await withTimeout(this.book.whole(), NAMES);
   }
 
   /** Who plays, as far as that is known. */
@@ -388,7 +388,7 @@ export function pickedOf(invited: readonly EventUser[]): EventUser[] {
   const playing = invited.filter(
     ({ userType, roleInTeam }) => fromUserType(userType)?.player ?? roleInTeam !== 'Guardian',
   );
-  return playing.filter(playing.some(isSelected) ? isSelected : isDrafted);
+  return playing.filter(playing.some(isSelected) ? isSelected : isDraftSelected);
 }
 
 /** As they were taken over. */

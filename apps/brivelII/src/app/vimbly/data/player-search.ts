@@ -1,6 +1,6 @@
 import { matches, nameHas } from '@app/contacts/data/member-picker';
-import { foldText } from '@app/shared/data/words';
-import { isCurrent, isLive } from '@common/members';
+import { normaliseForSearch } from '@app/shared/data/words';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
@@ -45,13 +45,16 @@ export function searchPlayers(
   const known = new Set(found.map(({ userAccountId }) => userAccountId));
   return [
     ...found,
-    ...all.filter((contact) => !known.has(contact.userAccountId) && nameHas(contact, foldText(wanted))),
+    ...all.filter(
+      (contact) => !known.has(contact.userAccountId) && nameHas(contact, normaliseForSearch(wanted)),
+    ),
   ];
 }
 
 /** Is more than somebody's guardian, on one of the labels or anywhere. Who is on no team yet may get onto one. */
 export function playsItself({ addressLabels }: Contact, labels?: readonly ContactLabel[]): boolean {
-  const ids = labels && new Set(labels.filter((l) => isLive(l) && isCurrent(l)).map((l) => l.contactLabelId));
+  const ids =
+    labels && new Set(labels.filter((l) => isLive(l) && isInCurrentSeason(l)).map((l) => l.contactLabelId));
   const places = addressLabels.filter(isLive);
   if (!ids && !places.length) return true;
   return places.some(

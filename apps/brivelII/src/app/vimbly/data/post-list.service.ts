@@ -45,7 +45,7 @@ export class PostListService {
 
   /** Of the club that is open, asked for anew; undefined while they load. */
   watch(): Observable<VimblyPost[] | undefined> {
-    return this.account.clubService.eachClub.pipe(
+    return this.account.clubService.currentClubChanges.pipe(
       switchMap(() => this.posts.allSocialPostsSub(...this.whose(), true)),
     );
   }

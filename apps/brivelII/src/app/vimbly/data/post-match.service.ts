@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { Environment } from '@common/environment';
 import { isCancelled } from '@common/events';
-import { firstKnown } from '@common/first-known';
-import { within } from '@common/wait';
+import { firstDefinedValue } from '@common/first-known';
+import { withTimeout } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { map, type Observable, of } from 'rxjs';
@@ -25,7 +25,9 @@ export class PostMatchService {
 
   async find(eventFixtureId: number): Promise<EventFixture | undefined> {
     if (eventFixtureId < 1) return undefined;
-    return (await within(firstKnown(this.events.getEvent(eventFixtureId)), PATIENCE)) || undefined;
+    return (
+      (await withTimeout(firstDefinedValue(this.events.getEvent(eventFixtureId)), PATIENCE)) || undefined
+    );
   }
 
   /** Nobody should be sent to a match that doesn't take place. */

@@ -1,5 +1,5 @@
 import { RequestError } from '@app/session/data/websocket.service';
-import { mergePosts, sentPost } from '@common/posts/merge-posts';
+import { mergePosts, postToSend } from '@common/posts/merge-posts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { PostSaver } from './post-saver';
@@ -28,7 +28,7 @@ function open() {
   let lastId = 40;
   const saveVimblyPost = vi.fn(async (post: VimblyPost, base?: VimblyPost) => {
     await new Promise<void>((done, fail) => answers.push((error) => (error ? fail(error) : done())));
-    const sent = JSON.parse(JSON.stringify(sentPost(post))) as VimblyPost;
+    const sent = JSON.parse(JSON.stringify(postToSend(post))) as VimblyPost;
     const merged = stored && base ? mergePosts(base, sent, stored) : sent;
     const vimblyPostId = post.vimblyPostId > 0 ? post.vimblyPostId : ++lastId;
     stored = { ...merged, vimblyPostId, modified: Date.now(), directory: 'posts/a' };

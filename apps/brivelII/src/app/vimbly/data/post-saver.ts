@@ -1,6 +1,6 @@
 import { signal } from '@angular/core';
 import { RequestError } from '@app/session/data/websocket.service';
-import { mergePosts, sentPost } from '@common/posts/merge-posts';
+import { mergePosts, postToSend } from '@common/posts/merge-posts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import type { PostUpdater } from './sections';
 import type { VimblyPostsService } from './vimbly-posts.service';
@@ -42,7 +42,7 @@ export class PostSaver {
     private readonly updater: PostUpdater,
     private readonly helpers: Helpers,
   ) {
-    this.base = updater.base ?? sentPost(updater.value);
+    this.base = updater.base ?? postToSend(updater.value);
     this.hasChange = !!updater.base;
   }
 
@@ -96,7 +96,7 @@ export class PostSaver {
     this.hasChange = false;
     try {
       const { vimblyPost } = await this.helpers.posts.saveVimblyPost(post, this.base);
-      this.adopt(sentPost(post), vimblyPost);
+      this.adopt(postToSend(post), vimblyPost);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;

@@ -3,9 +3,9 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { fullName, isDeletedMember, refusedPhotos } from '@common/members';
+import { fullName, hasRefusedPhotos, isDeletedMember } from '@common/members';
 import { isGoal } from '@common/scores';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { sectionOf } from './sections';
@@ -75,7 +75,7 @@ export class PublishedPeopleService {
   ): Promise<boolean> {
     const agreed = this.agreed.get(vimblyPostId) ?? new Set<number>();
     if (ids.every((id) => agreed.has(id))) return true;
-    await within(this.book.whole(), PATIENCE);
+    await withTimeout(this.book.whole(), PATIENCE);
     const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.book.getContactSync(id) ?? [])));
     const text = (key: string, shown: readonly Contact[] = people) => {
       const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
@@ -87,7 +87,7 @@ export class PublishedPeopleService {
     const unseen = people.filter(
       (contact) =>
         photographed.includes(contact.userAccountId) &&
-        refusedPhotos(contact) &&
+        hasRefusedPhotos(contact) &&
         ![...refused, ...gone].includes(contact),
     );
     const [header, ...others] = [

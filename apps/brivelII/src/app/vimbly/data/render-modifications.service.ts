@@ -1,12 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
-import { refusedPhotos } from '@common/members';
-import { cricketScore, isGoal, isPlayed, scoreText } from '@common/scores';
+import { hasRefusedPhotos } from '@common/members';
+import { hasMatchResult, isGoal, parseCricketScore, scoreText } from '@common/scores';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type {
@@ -78,7 +78,7 @@ export class RenderModificationsService {
       'homeScore.text': scoreText(match.homeScore),
       'awayScore.text': scoreText(match.awayScore),
       // "Won by 3 wickets (DLS)", where the figures alone would tell something else.
-      'scorers.text': cricketScore(match.homeScore)?.override?.sentence || this.scorers(match, info),
+      'scorers.text': parseCricketScore(match.homeScore)?.override?.sentence || this.scorers(match, info),
     };
   }
 
@@ -126,7 +126,7 @@ export class RenderModificationsService {
         ],
         ['EventTeam', event.teamName ?? event.contactLabels?.[0]?.name ?? ''],
         ['EventOpponent', event.opponent || event.title],
-        ['EventScore', isPlayed(event) && scores.some(Boolean) ? scores.join('–') : ''],
+        ['EventScore', hasMatchResult(event) && scores.some(Boolean) ? scores.join('–') : ''],
         ['EventHomeAway', homeFixture],
         [
           'EventPlace',
@@ -166,7 +166,7 @@ export class RenderModificationsService {
   ): Changes | undefined {
     if (clubMedia) return this.medium('', clubMedia, mediaSettings, forPreview);
     const known = contact ?? (userAccountId ? this.book.getContactSync(userAccountId, true) : undefined);
-    const { hasProfileImage, portraitSource } = known && !refusedPhotos(known) ? known : {};
+    const { hasProfileImage, portraitSource } = known && !hasRefusedPhotos(known) ? known : {};
     return hasProfileImage && portraitSource ? { source: this.absolute(portraitSource) } : undefined;
   }
 
@@ -295,7 +295,7 @@ export class RenderModificationsService {
   }
 
   private absolute(path: string): string {
-    return new URL(mediaAddress(path), Environment.mediaHost).href;
+    return new URL(toMediaUrl(path), Environment.mediaHost).href;
   }
 }
 

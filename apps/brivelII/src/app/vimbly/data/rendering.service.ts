@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { RenderModificationsService } from './render-modifications.service';
@@ -93,7 +93,7 @@ export class RenderingService {
       if (!this.progress.isMaking(vimblyPostId)) return clearInterval(looking);
       if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
       if (!(await this.posts.findVimblyPosts(userAccountId, dravoVoucherId))) return;
-      const list = await firstKnown(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
+      const list = await firstDefinedValue(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
       const vimblyPost = list.find((post) => post.vimblyPostId === vimblyPostId);
       // It was deleted meanwhile.
       if (!vimblyPost) this.progress.decreaseProgress(vimblyPostId);

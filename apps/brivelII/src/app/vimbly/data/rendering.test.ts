@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { firstValueFrom } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -25,7 +25,7 @@ async function start() {
     device.userAccountId,
     club.dravoVoucherId,
   );
-  await firstKnown(list);
+  await firstDefinedValue(list);
   return { device, club, vimblyPost, list };
 }
 
@@ -34,7 +34,7 @@ afterEach(() => vi.useRealTimers());
 it('shows in the list that a picture is made anew, and then that it is there', async () => {
   const { club, vimblyPost, list } = await start();
   const status = async () =>
-    (await firstKnown(list)).find((post) => post.vimblyPostId === vimblyPost.vimblyPostId)?.status;
+    (await firstDefinedValue(list)).find((post) => post.vimblyPostId === vimblyPost.vimblyPostId)?.status;
   const asked = Date.now();
   const answer = await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
   expect(await status()).toBe('Generating');

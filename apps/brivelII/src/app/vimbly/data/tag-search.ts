@@ -1,5 +1,5 @@
-import { foldText } from '@app/shared/data/words';
-import { isLiveEvent, startOf } from '@common/events';
+import { normaliseForSearch } from '@app/shared/data/words';
+import { isExistingEvent, startOf } from '@common/events';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -18,10 +18,10 @@ interface Taggable {
 
 /** What can be tagged, by name. The kind of which there are fewer comes first, events last. */
 export function searchTags(term: string, { people, teamsOf, teams, events }: Taggable): Row[] {
-  const wanted = foldText(term.trim());
+  const wanted = normaliseForSearch(term.trim());
   if (!wanted) return [];
   const has = (...texts: (string | undefined)[]) =>
-    texts.some((text) => foldText(text ?? '').includes(wanted));
+    texts.some((text) => normaliseForSearch(text ?? '').includes(wanted));
   const isPerson = (one: Contact) =>
     has(fullName(one), teamsOf(one), ...(one.dravoVouchers ?? []).map(({ club }) => club)) ||
     one.userAccountId === Number(wanted);
@@ -43,5 +43,5 @@ export function searchTags(term: string, { people, teamsOf, teams, events }: Tag
 /** Photos are of what was just played, or is about to be. */
 function nearestFirst(events: readonly EventFixture[]): EventFixture[] {
   const away = (event: EventFixture) => Math.abs(startOf(event) - Date.now());
-  return events.filter(isLiveEvent).sort((one, other) => away(one) - away(other));
+  return events.filter(isExistingEvent).sort((one, other) => away(one) - away(other));
 }

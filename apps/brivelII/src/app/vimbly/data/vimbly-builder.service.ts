@@ -2,7 +2,7 @@ import { inject, Injectable, signal, type Type } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { begun } from '@app/session/data/stored-login.service';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -44,7 +44,7 @@ export interface BuilderBackup {
 
 type KeptPost = BuilderBackup & { socialPost: VimblyPost };
 
-const BACKUPS = begun.post;
+const BACKUPS = draftStorageKeys.post;
 
 /** Starts the builder of posts, and leads through its sections. */
 @Injectable({ providedIn: 'root' })

@@ -11,10 +11,10 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { fullName } from '@common/members';
-import { mergePosts, sentPost } from '@common/posts/merge-posts';
-import { within } from '@common/wait';
+import { mergePosts, postToSend } from '@common/posts/merge-posts';
+import { withTimeout } from '@common/wait';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { BehaviorSubject, defer, type Observable } from 'rxjs';
 import { sectionOf } from './sections';
@@ -47,7 +47,7 @@ export class VimblyPostsService {
   private changes = 0;
 
   constructor() {
-    inject(ClubService).switching.subscribe(() => {
+    inject(ClubService).beforeClubChange.subscribe(() => {
       for (const list of this.lists.values()) list.next(undefined);
     });
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
@@ -79,7 +79,7 @@ export class VimblyPostsService {
   async generatedPosts(): Promise<(VimblyPost & { directory: string; thumbnailFileName: string })[]> {
     const { userAccountId } = this.account.getCurrentUser();
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
-    const posts = await firstKnown(this.allSocialPostsSub(userAccountId, dravoVoucherId));
+    const posts = await firstDefinedValue(this.allSocialPostsSub(userAccountId, dravoVoucherId));
     return posts.flatMap((post) => {
       const { directory, thumbnailFileName, generatedClubMedia } = post;
       return directory && thumbnailFileName && generatedClubMedia
@@ -122,7 +122,7 @@ export class VimblyPostsService {
   /** A post as it is now. A notification has it as it was made: somebody may have been named on its photo since. */
   async latest(post: VimblyPost): Promise<VimblyPost> {
     const { userAccountId, dravoVoucherId, vimblyPostId } = post;
-    await within(this.findVimblyPosts(userAccountId, dravoVoucherId), PATIENCE);
+    await withTimeout(this.findVimblyPosts(userAccountId, dravoVoucherId), PATIENCE);
     const known = this.list(userAccountId, dravoVoucherId).value ?? [];
     return known.find((one) => one.vimblyPostId === vimblyPostId) ?? post;
   }
@@ -132,7 +132,7 @@ export class VimblyPostsService {
    * post was before: see `mergePosts`.
    */
   async saveVimblyPost(post: VimblyPost, base?: VimblyPost): Promise<{ vimblyPost: VimblyPost }> {
-    let [sent, before] = [sentPost(post), base];
+    let [sent, before] = [postToSend(post), base];
     for (;;) {
       const { vimblyPost, isOutdated } = await this.wss.request(
         'saveVimblyPost',
@@ -144,7 +144,7 @@ export class VimblyPostsService {
         return { vimblyPost };
       }
       sent = before
-        ? sentPost(mergePosts(before, sent, vimblyPost))
+        ? postToSend(mergePosts(before, sent, vimblyPost))
         : { ...sent, modified: vimblyPost.modified };
       before = before && vimblyPost;
     }

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { expect, it } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { postsOf } from '../../../../../server/src/vimbly/posts';
@@ -19,7 +19,7 @@ async function open() {
   };
   const asked = [device.userAccountId, club.dravoVoucherId] as const;
   const listed = async () =>
-    (await firstKnown(posts.allSocialPostsSub(...asked))).map(({ vimblyPostId }) => vimblyPostId);
+    (await firstDefinedValue(posts.allSocialPostsSub(...asked))).map(({ vimblyPostId }) => vimblyPostId);
   return { device, posts, make, asked, listed };
 }
 
@@ -64,7 +64,7 @@ it('lists a post no longer that was deleted on another device', async () => {
 it('has a post as it is by now, or as it was told while nobody can be asked', async () => {
   const { device, posts, make, asked } = await open();
   const id = await make();
-  const told = (await firstKnown(posts.allSocialPostsSub(...asked))).find(
+  const told = (await firstDefinedValue(posts.allSocialPostsSub(...asked))).find(
     (post) => post.vimblyPostId === id,
   )!;
   const stored = postsOf(device.world);

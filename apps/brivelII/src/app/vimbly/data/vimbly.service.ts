@@ -3,11 +3,11 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { begun } from '@app/session/data/stored-login.service';
+import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
@@ -58,7 +58,7 @@ const kinds: Partial<Record<string, VimblyPostType>> = {
   Results: 'results',
 };
 /** Its own key: the builder keeps something else. */
-const BACKUPS = begun.firstTemplates;
+const BACKUPS = draftStorageKeys.firstTemplates;
 /** A slow phone needs some seconds to read its calendar. Without the match the person would look for longer. */
 const PATIENCE = 12_000;
 
@@ -89,8 +89,8 @@ export class VimblyService {
    */
   async startGraphic(type: VimblyPostType, clubMedia?: ClubMedia): Promise<void> {
     const isOfMatch = type === 'result' || type === 'teamsheet';
-    const event = isOfMatch ? await within(this.fixtures.own(type === 'result'), PATIENCE) : undefined;
-    const team = type === 'squad' ? await within(this.fixtures.ownTeam(), PATIENCE) : undefined;
+    const event = isOfMatch ? await withTimeout(this.fixtures.own(type === 'result'), PATIENCE) : undefined;
+    const team = type === 'squad' ? await withTimeout(this.fixtures.ownTeam(), PATIENCE) : undefined;
     await this.builder.startTemplate(type, false, { event, team, clubMedia });
   }
 

@@ -27,8 +27,15 @@ import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
-import { countsAsActive, isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import {
+  countsAsActive,
+  isDeletedMember,
+  isInCurrentSeason,
+  isLive,
+  isWaiting,
+  labelsById,
+} from '@common/members';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
@@ -243,7 +250,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   /** A search typed meanwhile finds them as soon as they are there. */
   protected async load(): Promise<void> {
     this.failed.set(false);
-    const labels = await firstKnown(this.labelService.allContactLabels);
+    const labels = await firstDefinedValue(this.labelService.allContactLabels);
     const byId = labelsById(labels);
     const sections = new Set(
       (this.eventFixture()?.contactLabelIds ?? []).flatMap(
@@ -275,11 +282,12 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private async setUpTeamsList(): Promise<void> {
     const { addressLabels } = this.currentUser();
     const filled = this.addingToTeam()?.contactLabelId;
-    const managed = await firstKnown(
+    const managed = await firstDefinedValue(
       this.labelService.getTeamsIManage(addressLabels, true, undefined, this.rights().clubAdmin),
     );
     const teams = managed.filter(
-      (label) => label.displayTeam && isLive(label) && isCurrent(label) && label.contactLabelId !== filled,
+      (label) =>
+        label.displayTeam && isLive(label) && isInCurrentSeason(label) && label.contactLabelId !== filled,
     );
     this.teamsList.set(teams);
     if (this.startWithSearch() || (!teams.length && !this.eventUsers().length)) this.isSearch.set(true);

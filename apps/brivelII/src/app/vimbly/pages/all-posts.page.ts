@@ -3,7 +3,7 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
@@ -25,7 +25,7 @@ import { VimblyService } from '../data/vimbly.service';
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     DateTimePipe,
-    KnownComponent,
+    LoadingStateComponent,
     PostNameComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -77,14 +77,14 @@ import { VimblyService } from '../data/vimbly.service';
           </div>
         </cdk-virtual-scroll-viewport>
       }
-      <app-known
-        [of]="!posts()?.length && service.hasFailed() ? false : posts()"
-        (again)="list.lookAgain()"
+      <app-loading-state
+        [value]="!posts()?.length && service.hasFailed() ? false : posts()"
+        (retry)="list.lookAgain()"
         icon="images-outline"
-        none="Vimbly.home.noPosts"
-        help="Vimbly.home.noPostsHelp"
-        next="Vimbly.home.createAGraphic"
-        (go)="make()"
+        emptyTitle="Vimbly.home.noPosts"
+        emptyText="Vimbly.home.noPostsHelp"
+        actionText="Vimbly.home.createAGraphic"
+        (action)="make()"
       />
     </ion-content>
   `,

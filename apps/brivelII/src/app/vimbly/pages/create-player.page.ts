@@ -25,7 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { ageGroupOf, fullName, isDeletedMember, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
@@ -253,7 +253,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   /** The file is there by then, so it stays also when the rest of the form is given up. */
-  protected override leftWith(): PlayerResult | undefined {
+  protected override resultOnDismiss(): PlayerResult | undefined {
     const updated = { ...this.person(), clubMedia: this.media(), mediaSettings: this.settings() };
     return this.hasNewMedia ? { updated } : undefined;
   }
@@ -306,7 +306,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       ? [written.firstName, written.lastName]
       : [written.lastName, ''];
     const type = this.inviteType();
-    const roles = await firstKnown(this.roles.watchClubRoles());
+    const roles = await firstDefinedValue(this.roles.watchClubRoles());
     const role =
       type === 'Player'
         ? await this.roles.playerRole()

@@ -8,7 +8,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { toMediaUrl, toProxyUrl } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -160,16 +160,16 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     );
     const { fullUrl } = (typeof answer === 'string' ? JSON.parse(answer) : answer) as { fullUrl: string };
     // It is there only once it can be read.
-    await loadPicture(mediaAddress(fullUrl));
+    await loadPicture(toMediaUrl(fullUrl));
     return fullUrl;
   }
 
   private async load(): Promise<void> {
     const address = storedAt(this.clubMediaUrl());
-    this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(proxyAddress(address));
+    this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(toProxyUrl(address));
     const mask = this.mask();
     // Without it, what was painted before would be lost.
-    if (mask) this.earlier = await loadPicture(mediaAddress(mask));
+    if (mask) this.earlier = await loadPicture(toMediaUrl(mask));
     const { front } = this;
     const [width, height] =
       front instanceof HTMLVideoElement

@@ -12,7 +12,7 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { playedAt } from '@common/scores';
+import { withHomeOrAway } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -204,7 +204,7 @@ export class VimblyAddEditEventComponent
     this.form.markAsDirty();
     this.match.update((match) => ({
       ...match,
-      ...playedAt(match, match.homeFixture === side ? 'Unknown' : side),
+      ...withHomeOrAway(match, match.homeFixture === side ? 'Unknown' : side),
     }));
   }
 
@@ -234,7 +234,7 @@ export class VimblyAddEditEventComponent
 
   protected readonly hasChanges = () => this.scoreHasChanged() || this.form.dirty;
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
       'events.editEvent.unsavedChanges',
       'events.editEvent.areYouSure',

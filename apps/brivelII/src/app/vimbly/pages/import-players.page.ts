@@ -8,7 +8,7 @@ import { type DeviceContact, DeviceContactsService } from '@app/platform/data/de
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { initials } from '@app/shared/data/person';
 import { rowHeight } from '@app/shared/data/row-height';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -55,8 +55,10 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   protected readonly people = signal<readonly Person[] | undefined>(undefined);
   protected readonly term = signal('');
   protected readonly shown = computed(() => {
-    const wanted = foldText(this.term().trim());
-    return this.people()?.filter(({ name, phone }) => foldText(`${name} ${phone}`).includes(wanted));
+    const wanted = normaliseForSearch(this.term().trim());
+    return this.people()?.filter(({ name, phone }) =>
+      normaliseForSearch(`${name} ${phone}`).includes(wanted),
+    );
   });
   protected readonly selected = signal<readonly Person[]>([]);
   protected readonly teams = linkedSignal((): ContactLabel[] => {
@@ -134,11 +136,11 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   }
 
   protected finished(): void {
-    void this.close(this.leftWith());
+    void this.close(this.resultOnDismiss());
   }
 
   /** Who is in the club by now is taken, however the person leaves. */
-  protected override leftWith(): { imported: Contact[] } | undefined {
+  protected override resultOnDismiss(): { imported: Contact[] } | undefined {
     const imported = [...this.imported()];
     return imported.length ? { imported } : undefined;
   }

@@ -47,7 +47,7 @@ export class MediaCollectionComponent extends ModalScreen<void> {
   protected readonly there = computed(() => this.items().filter(hasArrived).length);
 
   /** All of it is kept, and goes on arriving. */
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return true;
   }
 

@@ -30,7 +30,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { lasting } from '@app/shared/stable';
+import { keepPreviousValue } from '@app/shared/stable';
 import { isDeletedMember, isLive, isWaiting, labelsById, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -153,7 +153,7 @@ export class MediaTagPickerComponent
     params: () => (this.labels() ? this.user() : undefined),
     loader: ({ params }) => this.teamChooser.chooseTeam(params, 'broadcast'),
   });
-  private readonly managedTeams = lasting(this.managed.value);
+  private readonly managedTeams = keepPreviousValue(this.managed.value);
   private readonly teams = computed(() => {
     const byId = labelsById((this.labels() ?? []).filter(isLive));
     const family = new Set([

@@ -190,7 +190,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   /** What was changed is saved by itself. */
-  protected override mayLeave(): boolean {
+  protected override canLeave(): boolean {
     return true;
   }
 

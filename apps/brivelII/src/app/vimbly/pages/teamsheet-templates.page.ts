@@ -5,8 +5,8 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
-import { wouldShow } from '@common/posts/templates';
+import { firstDefinedValue } from '@common/first-known';
+import { isChangeVisible } from '@common/posts/templates';
 import { hasScore, isGoal } from '@common/scores';
 import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -83,7 +83,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   /** What the chosen theme has a place for. */
   private readonly shown = computed(() => {
     const template = this.templates()[this.choice().currentTemplateIndex] ?? '';
-    const isShown = (layer: string) => wouldShow(template, full, { [layer]: 'B' });
+    const isShown = (layer: string) => isChangeVisible(template, full, { [layer]: 'B' });
     return { fields: fields.filter((name) => isShown(layerOf(name))), date: isShown('date.text') };
   });
   protected readonly hasDate = computed(() => this.shown().date);
@@ -173,7 +173,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     await this.checkBackUp();
     if (hasScore(event)) this.graphicType.set('Result');
     const { contactLabelIds, eventType } = event;
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     const teams = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
     this.teams.set(this.texts.getTeamsSentence(teams, eventType));
     if (!this.shared()?.eventUrl) void this.publish();

@@ -11,7 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { orWaits } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/or-waits';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -172,7 +172,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     const result = resultChange(resultOf(before), resultOf(event));
     const change = { eventFixtureId, localId: Date.now(), ...result, sendPrompts: false };
     const saving = this.events.saveEvent(change, { isResult: true });
-    const answer = await orWaits(saving, () => this.loader.isConnected());
+    const answer = await resultUnlessOffline(saving, () => this.loader.isConnected());
     if (answer === 'waits') void this.toasts.presentToast('events.result.waits');
   }
 

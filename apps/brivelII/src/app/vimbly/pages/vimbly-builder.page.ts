@@ -31,9 +31,9 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { fullName } from '@common/members';
-import { sentPost } from '@common/posts/merge-posts';
+import { postToSend } from '@common/posts/merge-posts';
 import { timeOf } from '@common/posts/templates';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblySection, VimblySectionType, VimblySponsor } from '@common/wire/vimbly';
@@ -360,7 +360,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   /** The browser's way back first closes the open section. */
-  protected override async mayLeave(): Promise<boolean> {
+  protected override async canLeave(): Promise<boolean> {
     if (this.openType()) {
       this.desktopSection.next('');
       return false;
@@ -425,14 +425,14 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** Who isn't remembered leaves nothing on the device. */
   private backUp(post?: VimblyPost, base?: VimblyPost): void {
     if (this.account.getCurrentUser().rememberUser === false) return;
-    const fields = post && { socialPost: sentPost(post), base };
+    const fields = post && { socialPost: postToSend(post), base };
     const { key } = this.socialPostUpdater();
     // A full device keeps none.
     this.builderService.backUpPost(key, this.currentClub().dravoVoucherId, fields).catch(() => undefined);
   }
 
   private async prompt(): Promise<void> {
-    const done = await firstKnown(this.actions.hasAction('vimblyUsedButtons'));
+    const done = await firstDefinedValue(this.actions.hasAction('vimblyUsedButtons'));
     if (!done && !this.openType()) this.showPrompt.set(true);
   }
 

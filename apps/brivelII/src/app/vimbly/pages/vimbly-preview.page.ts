@@ -10,7 +10,7 @@ import {
   signal,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { FilesService } from '@app/platform/data/files.service';
@@ -28,7 +28,7 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstLine } from '@common/media';
-import { sentPost } from '@common/posts/merge-posts';
+import { postToSend } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -317,7 +317,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     this.hasChange = false;
     this.sent = post;
     try {
-      await this.posts.saveVimblyPost(post, sentPost(before));
+      await this.posts.saveVimblyPost(post, postToSend(before));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
@@ -351,7 +351,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   /** What stops downloads that begin by themselves lets a tap on a link pass. */
   private async downloadPop(source: string): Promise<void> {
-    const href = source.startsWith('blob:') ? source : outsideAddress(source);
+    const href = source.startsWith('blob:') ? source : toExternalUrl(source);
     if (!href || !/^(https?|blob):/.test(href)) return;
     const link = Object.assign(document.createElement('a'), { href, download: this.fileName() });
     if (!isChrome()) {

@@ -19,7 +19,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -277,14 +277,14 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   protected async leave(): Promise<void> {
-    await this.turnBack();
+    await this.goBackOrClose();
   }
 
   protected readonly hasChanges = () =>
     this.videoRecording() ||
     (this.isUnsaved() ? !this.isKept : !!this.currentClubMedia() && !this.currentResourceTag());
 
-  protected override async mayLose(): Promise<boolean> {
+  protected override async confirmDiscard(): Promise<boolean> {
     if (this.videoRecording()) return false;
     if (this.isUnsaved()) return this.mayDiscard();
     return this.alerts.confirm('Are you sure?', 'walkOn.untagged', 'walkOn.leave');
@@ -320,7 +320,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   private async explain(): Promise<void> {
-    await this.modals.open(walkOnInstructions, {}, sheet);
+    await this.modals.open(walkOnInstructions, {}, bottomSheet);
     this.notReady.set(false);
     void this.motion.start();
     await this.toggleTorch();

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, model, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { webAddressOf } from '@app/platform/data/addresses';
+import { toWebUrl } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -19,7 +19,7 @@ const BEGUN = 5;
 function completeAddress(text: string): string {
   const typed = text.trim();
   const isComplete = isWebAddress(typed) || typed.includes('@');
-  return (!isComplete && webAddressOf(typed)) || typed;
+  return (!isComplete && toWebUrl(typed)) || typed;
 }
 
 /** Chooses where a link leads; for another site its address is typed below. */

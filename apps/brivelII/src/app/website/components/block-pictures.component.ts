@@ -1,6 +1,6 @@
 import { CdkDrag, type CdkDragDrop, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, inject, input, output } from '@angular/core';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -93,7 +93,7 @@ export class BlockPicturesComponent {
   readonly changed = output<BlockImage[]>();
 
   protected readonly moveByKey = moveByKey;
-  protected readonly address = ({ imgUrl }: BlockImage) => shownPicture(imgUrl);
+  protected readonly address = ({ imgUrl }: BlockImage) => toSafeImageUrl(imgUrl);
   protected readonly isFilm = ({ tags }: BlockImage) => tags?.[0] === 'video';
 
   protected async play({ fileName = '' }: BlockImage): Promise<void> {

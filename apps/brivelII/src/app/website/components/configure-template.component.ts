@@ -6,11 +6,11 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { PlayCricketClubsService } from '@app/events/data/play-cricket-clubs.service';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { chosenVenues, liveSections, venueLabel } from '../data/home-page';
@@ -19,7 +19,7 @@ import { WebPagesService } from '../data/web-pages.service';
 /** What a calendar, a contact page or an index of news needs to know. */
 @Component({
   selector: 'app-configure-template',
-  imports: [ionic, KnownComponent, NgTemplateOutlet, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './configure-template.component.html',
   styles: `
     :host {
@@ -102,7 +102,7 @@ export class ConfigureTemplateComponent {
   protected readonly widgets = ['Match centre', 'Scorecard', 'Match List', 'Match sstrip'];
   private readonly clubList = resource({
     params: () => this.name() === 'nvplay' || undefined,
-    loader: () => firstKnown(this.cricketClubs.getClubs()),
+    loader: () => firstDefinedValue(this.cricketClubs.getClubs()),
   });
   protected readonly clubs = computed(() => (this.clubList.hasValue() ? this.clubList.value() : undefined));
   protected readonly venueList = resource({

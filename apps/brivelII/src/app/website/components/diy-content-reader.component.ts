@@ -5,17 +5,17 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { eventOver } from '@app/events/events.screens';
 import { contactDetail } from '@app/member/member.screens';
-import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
+import { toExternalUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { FilmComponent } from '@app/shared/components/film.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { withOwnPictures } from '@common/branding';
+import { withoutStockImages } from '@common/branding';
 import { isDeletedMember } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { EventFixture } from '@common/wire/events';
@@ -38,7 +38,7 @@ import { SiteBlocksComponent } from './site-blocks.component';
     DateTimePipe,
     EventCardComponent,
     FilmComponent,
-    KnownComponent,
+    LoadingStateComponent,
     SafePipe,
     SiteBlocksComponent,
     TranslatePipe,
@@ -96,8 +96,9 @@ export class DIYContentReaderComponent {
   protected readonly picture = computed(() => {
     const banner = this.page().bannerImageUrl;
     const own = banner === 'null' ? '' : banner;
-    const address = own || this.siteSettings().defaultHeaderImage || withOwnPictures(this.club()).bannerImage;
-    const picture = address ? shownPicture(address) : '';
+    const address =
+      own || this.siteSettings().defaultHeaderImage || withoutStockImages(this.club()).bannerImage;
+    const picture = address ? toSafeImageUrl(address) : '';
     return picture === this.missing() ? '' : picture;
   });
   /** Members come bit by bit. */
@@ -118,17 +119,17 @@ export class DIYContentReaderComponent {
   protected readonly isShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
 
   /** Other pages of the site open where visitors find them. */
-  protected readonly addressOf = (page: string) => outsideAddress(liveAddress(this.club(), page));
+  protected readonly addressOf = (page: string) => toExternalUrl(liveAddress(this.club(), page));
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
   protected readonly copyLink = new Task(() => this.sharing.copyLink(this.page(), this.club()));
 
   protected async showAuthor(contactId: number): Promise<void> {
-    await this.modals.open(contactDetail, { contactId }, panel);
+    await this.modals.open(contactDetail, { contactId }, sidePanel);
   }
 
   protected async showEvent({ eventFixtureId }: EventFixture): Promise<void> {
-    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, panel);
+    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, sidePanel);
   }
 
   protected show(part: Element | undefined): void {

@@ -9,7 +9,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -43,7 +43,7 @@ export class NewsfeedSponsorsComponent {
   );
   protected readonly current = signal(1);
   protected readonly touched = signal(false);
-  protected readonly image = shownPicture;
+  protected readonly image = toSafeImageUrl;
 
   constructor() {
     afterRenderEffect(() => {

@@ -56,7 +56,7 @@ export class NoAddressComponent {
 
   protected async mend(): Promise<void> {
     // Whoever has begun a form is asked first.
-    if (await this.modals.leaveAll()) {
+    if (await this.modals.dismissAll()) {
       await this.navigation.navigateForward('/app/website/siteSettings', { fragment: 'contacts' });
     }
   }

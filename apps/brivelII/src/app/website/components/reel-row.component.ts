@@ -4,7 +4,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { stateOf } from '@common/site-features';
+import { featureStateOf } from '@common/site-features';
 import { isPublicPage } from '@common/site-pages';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -87,7 +87,7 @@ export class ReelRowComponent {
   readonly reel = input.required<WebsiteFeature>();
 
   protected readonly times = 'HH:mm, d MMM yy';
-  protected readonly state = computed(() => stateOf(this.reel()));
+  protected readonly state = computed(() => featureStateOf(this.reel()));
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   private readonly page = computed(() => {

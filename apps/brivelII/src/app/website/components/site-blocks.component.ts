@@ -2,7 +2,7 @@ import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { mediaAddress, outsideAddress, shownPicture } from '@app/platform/data/addresses';
+import { toExternalUrl, toMediaUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isDeletedMember } from '@common/members';
-import { unescaped } from '@common/read-address';
+import { decodeUriSafely } from '@common/read-address';
 import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { linkPages } from '../data/page-links';
@@ -39,7 +39,7 @@ export class SiteBlocksComponent {
   /** Opens another page of the same site within the app, instead of its address. */
   readonly openPage = input<(page: string) => unknown>();
 
-  protected readonly address = shownPicture;
+  protected readonly address = toSafeImageUrl;
   protected readonly anchor = toAnchorText;
   protected readonly colour = headColour;
   protected readonly leastWidth = leastWidth;
@@ -57,7 +57,7 @@ export class SiteBlocksComponent {
   /** A link may name a heading of the same page, which the app would take for an address of its own. */
   protected toHeading(tap: Event): void {
     const link = (tap.target as Element).closest('a');
-    const [sign, ...name] = unescaped(link?.getAttribute('href') ?? '');
+    const [sign, ...name] = decodeUriSafely(link?.getAttribute('href') ?? '');
     if (sign !== '#') return;
     tap.preventDefault();
     const blocks = tap.currentTarget as Element;
@@ -90,10 +90,10 @@ export class SiteBlocksComponent {
   }
 
   protected download(source: string): string | undefined {
-    return outsideAddress(mediaAddress(siteMediaFile(source)));
+    return toExternalUrl(toMediaUrl(siteMediaFile(source)));
   }
 
   protected href({ page, externalDestination }: BlockLink): string | undefined {
-    return externalDestination ? outsideAddress(page) : this.addressOf()(page);
+    return externalDestination ? toExternalUrl(page) : this.addressOf()(page);
   }
 }

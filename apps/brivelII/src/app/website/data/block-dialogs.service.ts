@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { type Look, ModalService } from '@app/shared/modal.service';
+import { type ModalStyle, ModalService } from '@app/shared/modal.service';
 import type {
   BlockContact,
   BlockImage,
@@ -12,7 +12,7 @@ import { contactsBlock, documentsBlock, faqChatbot, linksBlock, siteImageLibrary
 import type { BlockType } from './blocks';
 import { newTable } from './table-block';
 
-const look = (id: string): Look => ({ id, cssClass: 'modal-fullscreen-center' });
+const look = (id: string): ModalStyle => ({ id, cssClass: 'modal-fullscreen-center' });
 
 /** Fills the blocks of a page that aren't written in their place. */
 @Injectable({ providedIn: 'root' })

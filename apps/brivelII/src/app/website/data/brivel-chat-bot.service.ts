@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BotIntent, IntentSaveRequest } from '@common/wire/website';
 
@@ -12,17 +12,17 @@ export class BrivelChatBotService {
 
   /** False after a failure, which the person is told of; so are the others. */
   async listIntents(): Promise<BotIntent[] | false> {
-    const answer = await told(this.toasts, this.wss.request('listBotIntents', {}));
+    const answer = await toastOnError(this.toasts, this.wss.request('listBotIntents', {}));
     return answer && answer.intents;
   }
 
   async createIntent(intent: IntentSaveRequest): Promise<BotIntent | false> {
-    const answer = await told(this.toasts, this.wss.request('createBotIntent', { intent }));
+    const answer = await toastOnError(this.toasts, this.wss.request('createBotIntent', { intent }));
     return answer && answer.intent;
   }
 
   async updateIntent(intent: IntentSaveRequest): Promise<BotIntent | false> {
-    const answer = await told(this.toasts, this.wss.request('updateBotIntent', { intent }));
+    const answer = await toastOnError(this.toasts, this.wss.request('updateBotIntent', { intent }));
     return answer && answer.intent;
   }
 }

@@ -1,5 +1,5 @@
 import { signal } from '@angular/core';
-import { guardPage } from '@app/platform/data/reload';
+import { guardPageUnload } from '@app/platform/data/reload';
 
 const WAITS = 5000;
 
@@ -13,7 +13,7 @@ const saveAll = () => waiting.forEach((save) => void save.now());
 function guard(): void {
   if (isGuarded) return;
   isGuarded = true;
-  guardPage(() => {
+  guardPageUnload(() => {
     saveAll();
     return waiting.size > 0;
   });

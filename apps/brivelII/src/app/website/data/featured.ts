@@ -1,4 +1,4 @@
-import { type FeatureState, stateOf } from '@common/site-features';
+import { type FeatureState, featureStateOf } from '@common/site-features';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
 
 /** The first page has room for these. */
@@ -18,7 +18,7 @@ export function featuresIn<Feature extends WebsiteFeature>(
   };
   const place = order[state];
   return features
-    .filter((feature) => stateOf(feature) === state)
+    .filter((feature) => featureStateOf(feature) === state)
     .sort((one, other) => place(one) - place(other));
 }
 

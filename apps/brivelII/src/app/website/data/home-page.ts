@@ -1,4 +1,4 @@
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
@@ -46,7 +46,7 @@ export function withFollowed(
   };
 }
 
-const isThere = (label: ContactLabel) => isLive(label) && isCurrent(label);
+const isThere = (label: ContactLabel) => isLive(label) && isInCurrentSeason(label);
 
 /** Of a young club, whose teams stand in no section yet, each team is one by itself. */
 export function liveSections(labels: readonly ContactLabel[]): ContactLabel[] {

@@ -1,4 +1,4 @@
-import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl, toMediaUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
@@ -23,9 +23,9 @@ export function mailFoot(
 }
 
 const picture = (address: string, name: string, width: number) =>
-  `<img alt="${escapeMarkup(name)}" width="${width}" src="${escapeMarkup(mediaAddress(address))}">`;
+  `<img alt="${escapeMarkup(name)}" width="${width}" src="${escapeMarkup(toMediaUrl(address))}">`;
 
 function linked(markup: string, address = ''): string {
-  const target = address && outsideAddress(address);
+  const target = address && toExternalUrl(address);
   return target ? `<a href="${escapeMarkup(target)}">${markup}</a>` : markup;
 }

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { escapeMarkup, sanitise } from '@app/platform/data/markup';
-import { parsed, paste, withoutLooks } from '@app/shared/data/pasted';
+import { cleanPastedHtml, parseHtml, paste } from '@app/shared/data/pasted';
 
 const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
 
@@ -9,7 +9,7 @@ const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
 export class PasteCleanService {
   /** Emphasis, lists, alignment and links stay; pictures, foreign styles and headings go. */
   cleanInput(html: string): string {
-    const body = parsed(sanitise(html));
+    const body = parseHtml(sanitise(html));
     for (const element of body.querySelectorAll('img, video, audio, picture, svg, iframe, script, style')) {
       element.remove();
     }
@@ -33,7 +33,7 @@ export class PasteCleanService {
 
   /** The same for what comes from another program. */
   cleanPaste(html: string): string {
-    return withoutLooks(html, (pasted) => this.cleanInput(pasted));
+    return cleanPastedHtml(html, (pasted) => this.cleanInput(pasted));
   }
 
   readonly paste = (event: ClipboardEvent) => paste(event, (html) => this.cleanPaste(html));
@@ -49,7 +49,7 @@ export class PasteCleanService {
             .map((row) => row.split('\t').map(escapeMarkup))
         : [];
     }
-    const body = parsed(html);
+    const body = parseHtml(html);
     const table = body.querySelector('table');
     for (const style of body.querySelectorAll('style')) style.remove();
     if (!table || body.textContent.trim() !== table.textContent.trim()) return [];

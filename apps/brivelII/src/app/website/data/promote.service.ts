@@ -2,11 +2,11 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { calcBackgroundImage } from '@common/events';
-import { firstKnown } from '@common/first-known';
-import { stateOf } from '@common/site-features';
+import { firstDefinedValue } from '@common/first-known';
+import { featureStateOf } from '@common/site-features';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
 import { followed } from './site-links';
@@ -35,14 +35,14 @@ export class PromoteService {
 
   /** The same, or those that are live now, with their events. Empty after a failure, which the person is told. */
   async findFeatures(onlyActive: boolean): Promise<WebsiteFeature[]> {
-    const features = await told(this.toasts, this.allFeatures());
+    const features = await toastOnError(this.toasts, this.allFeatures());
     if (!features) return [];
     return onlyActive ? this.withEvents(features.filter(isActive)) : features;
   }
 
   /** The same with the events that they are about, and with these events' pictures. */
   async withEvents(features: readonly WebsiteFeature[]): Promise<WebsiteFeature[]> {
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     const prepared: WebsiteFeature[] = [];
     for (const feature of features) prepared.push(await this.withEvent(feature, labels));
     return prepared;
@@ -50,16 +50,18 @@ export class PromoteService {
 
   /** Features of a page lead to its new address: else the first page would leave them out. */
   async follow(from: string, to: string): Promise<void> {
-    const all = (await told(this.toasts, this.allFeatures())) || [];
+    const all = (await toastOnError(this.toasts, this.allFeatures())) || [];
     for (const one of all.filter(({ pageUrl }) => followed(pageUrl, from, to) !== pageUrl)) {
-      await told(this.toasts, this.requestFeature({ ...one, pageUrl: to }, one));
+      await toastOnError(this.toasts, this.requestFeature({ ...one, pageUrl: to }, one));
     }
   }
 
   /** Leaves nothing on the first page. What was there stays among the expired ones. */
   async clearReel(): Promise<void> {
     const now = Date.now();
-    const shown = (await this.allFeatures()).filter((one) => ['live', 'default'].includes(stateOf(one)));
+    const shown = (await this.allFeatures()).filter((one) =>
+      ['live', 'default'].includes(featureStateOf(one)),
+    );
     for (const one of shown) {
       const activated = one.activated > -1 ? one.activated : one.requested;
       await this.requestFeature({ ...one, defaultOrderIndex: -1, activated, expiry: now });

@@ -1,4 +1,4 @@
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire/website';
@@ -305,6 +305,6 @@ const host = /^(www\.|(?![^/]*\.(php|html?|aspx?|jsp)\/)[\w-]+(\.[\w-]+)+\/.)/i;
 function pathOf(address: string): string {
   const old = address.trim().replace(host, 'https://$&');
   if (!old.includes('http')) return old;
-  const { pathname = '', search = '' } = readAddress(old) ?? {};
+  const { pathname = '', search = '' } = parseUrl(old) ?? {};
   return pathname + search;
 }

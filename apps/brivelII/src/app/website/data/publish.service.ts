@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -10,9 +10,9 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import { uploadPanelLook } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isPublicPage } from '@common/site-pages';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteMenu, SitePage } from '@common/wire/website';
@@ -141,7 +141,7 @@ export class PublishService {
 
   /** The club's own domain once it is live, until then the site at the sites server. */
   openWebsite(): void {
-    const address = outsideAddress(liveAddress(this.clubs.getCurrentClub(), '/'));
+    const address = toExternalUrl(liveAddress(this.clubs.getCurrentClub(), '/'));
     if (address) this.utils.openTab(address);
   }
 
@@ -160,14 +160,14 @@ export class PublishService {
       this.labels.refresh(),
     ];
     // Without a connection the list of tasks says so.
-    await within(Promise.all(latest), REFRESHES);
+    await withTimeout(Promise.all(latest), REFRESHES);
   }
 
   private async publishMany(editedOnly: boolean, fast: boolean, isBackground: boolean): Promise<void> {
     await this.refresh();
     const due = await this.known(this.getPublishStatus());
     const pages = await this.known(this.pages.getViewAllPages());
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const isChanged = (type: PublishStatusItem['type']) => due.some((item) => item.type === type);
     const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = (await this.wholeMenu()) ?? {};
     const isOtherLook = lookEditedTimestamp > lastPublishedTimestamp;
@@ -198,7 +198,7 @@ export class PublishService {
       ...chosen.teams.map(teamTask),
     ];
     const lists = editedOnly
-      ? listingTasks(built, pages, await firstKnown(this.labels.allContactLabels), tasks)
+      ? listingTasks(built, pages, await firstDefinedValue(this.labels.allContactLabels), tasks)
       : [];
     const menuBuilt = isOtherLook ? await this.menu.editedAt() : undefined;
     const isDone = await this.publisher([...tasks, ...lists, routesFile()], isBackground);
@@ -223,11 +223,11 @@ export class PublishService {
     let isDone = false;
     await this.orTold(async () => {
       const pages = await this.known(this.pages.getViewAllPages());
-      const labels = await firstKnown(this.labels.allContactLabels);
+      const labels = await firstDefinedValue(this.labels.allContactLabels);
       // The list of the site's addresses is its webmasters': who only writes a report leaves it to them.
-      const { editsWebsite } = this.rights.rights();
+      const { canEditWebsite } = this.rights.rights();
       const tasks = relatedTasks(page, pages, labels, withoutItself).filter(
-        ({ isRoutesFile }) => !isRoutesFile || editsWebsite,
+        ({ isRoutesFile }) => !isRoutesFile || canEditWebsite,
       );
       const before = withMenu ? [sharedParts()] : await this.beginning(pages);
       isDone = await this.publisher([...before, ...tasks], false, isQuiet);
@@ -237,13 +237,13 @@ export class PublishService {
 
   /** Whether the club's website comes online with the next page that is published. */
   async beginsSite(): Promise<boolean> {
-    if (!this.rights.rights().editsWebsite) return false;
+    if (!this.rights.rights().canEditWebsite) return false;
     return firstPages(await this.known(this.pages.getViewAllPages())).length > 0;
   }
 
   /** What goes online with the first article or team of a site. Who only writes a team's report leaves that to its webmasters. */
   private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
-    if (!this.rights.rights().editsWebsite || !firstPages(pages).length) return [];
+    if (!this.rights.rights().canEditWebsite || !firstPages(pages).length) return [];
     const first = firstPages(pages, await this.wholeMenu());
     const built = (await this.allStored(first)).filter((page) => !!page);
     return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
@@ -276,7 +276,7 @@ export class PublishService {
   }
 
   async publishUnqiuePage(url: string, page?: SitePage): Promise<void> {
-    await this.publisher(singleTasks(url, page, await firstKnown(this.labels.allContactLabels)));
+    await this.publisher(singleTasks(url, page, await firstDefinedValue(this.labels.allContactLabels)));
   }
 
   /** One part that pages share, by its path: "partials%2FpromoFeed.ejs". True when it is online. */
@@ -337,7 +337,7 @@ export class PublishService {
   private async tellOnline(tasks: readonly PublishTask[], club: ClubRecord): Promise<void> {
     const pages = tasks.flatMap(({ page, contactLabel, path }) => ((page ?? contactLabel) && path) || []);
     const [only = '/', ...others] = pages;
-    const address = outsideAddress(liveAddress(club, others.length ? '/' : only));
+    const address = toExternalUrl(liveAddress(club, others.length ? '/' : only));
     const go = () => address && this.utils.openTab(address);
     await this.toasts.presentToast('website.publish.online', undefined, { text: 'website.publish.open', go });
   }
@@ -373,7 +373,7 @@ export class PublishService {
     // Pages that others have made since the list was read are there, too.
     if (!(await this.pages.loadPages())) return false;
     const pages = await this.known(this.pages.getViewAllPages());
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const teams = labels
       .filter(({ sitesData }) => sitesData?.public)
       .flatMap((label) => teamTask(label).pages);
@@ -411,7 +411,7 @@ export class PublishService {
     }
     const id = task.contactLabel?.contactLabelId;
     const team = async () => {
-      const labels = await firstKnown(this.labels.currentContactLabels);
+      const labels = await firstDefinedValue(this.labels.currentContactLabels);
       return labels.find((label) => label.contactLabelId === id);
     };
     const teamBuilt = (await team())?.sitesData?.editedTimestamp;

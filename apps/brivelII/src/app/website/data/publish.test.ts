@@ -45,7 +45,7 @@ function publishing(
         currentContactLabels: of([]),
         refresh: later,
       }),
-      provide(RightsService, { rights: () => ({ editsWebsite: true }) }),
+      provide(RightsService, { rights: () => ({ canEditWebsite: true }) }),
       provide(WebMenuService, { getViewMenu: () => menu, editedAt: later, isUnsaved: () => false }),
       provide(WebPagesService, {
         getViewAllPages: () => of(pages),

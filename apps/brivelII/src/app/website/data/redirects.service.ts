@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { RedirectLink } from '@common/wire/website';
 import { map, type Observable } from 'rxjs';
 import { SiteSettingsService } from './site-settings.service';
@@ -34,7 +34,7 @@ export class RedirectsService {
   }
 
   private async change(edit: (links: RedirectLink[]) => RedirectLink[]): Promise<boolean> {
-    const known = await firstKnown(this.settings.getViewSiteSettings());
+    const known = await firstDefinedValue(this.settings.getViewSiteSettings());
     // Another webmaster may have added some meanwhile.
     return this.settings.change((settings = known) => ({
       ...settings,

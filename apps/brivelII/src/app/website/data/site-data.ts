@@ -1,7 +1,7 @@
 import { inject, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { mergeChanges, overrules } from '@common/merge-changes';
+import { hasConflict, mergeChanges } from '@common/merge-changes';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable, Subscription } from 'rxjs';
 import { isMissing, SiteFilesReader } from './site-files';
@@ -22,9 +22,9 @@ export abstract class SiteData<T> {
   protected readonly files = inject(SiteFilesReader);
   protected readonly toasts = inject(ToastService);
   protected readonly writer = inject(SiteWriter);
-  protected readonly held = this.clubs.hold<T>();
+  protected readonly held = this.clubs.createClubState<T>();
   protected readonly turns = new Turns();
-  /** What `app-known` says of it while there is nothing to show: false once it could not be had. */
+  /** What `app-loading-state` says of it while there is nothing to show: false once it could not be had. */
   readonly missing = signal<false | undefined>(undefined);
   /** By their names: the parts as they were saved here last. */
   private readonly written = new Map<string, unknown>();
@@ -37,7 +37,7 @@ export abstract class SiteData<T> {
   protected abstract read(club: ClubRecord): Promise<boolean>;
 
   protected view(): Observable<T | undefined> {
-    if (!this.following) this.following = this.clubs.eachClub.subscribe(() => void this.load());
+    if (!this.following) this.following = this.clubs.currentClubChanges.subscribe(() => void this.load());
     else if (this.held.value === undefined || Date.now() - (this.loading?.since ?? 0) > FRESH)
       void this.load();
     return this.held;
@@ -101,7 +101,7 @@ export abstract class SiteData<T> {
     const before = (this.sent.get(begun as object) as F | undefined) ?? begun;
     const own = this.written.get(part) ?? before;
     const merged = mergeChanges(before, mine, theirs);
-    if (before && [before, own].every((known) => overrules(known, mine, theirs))) {
+    if (before && [before, own].every((known) => hasConflict(known, mine, theirs))) {
       const club = this.clubs.getCurrentClub();
       const go = () => this.isCurrent(club) && save(mergeChanges(before, theirs, mine), merged);
       void this.toasts.presentToast('website.overruled', undefined, { text: 'website.useTheirs', go });

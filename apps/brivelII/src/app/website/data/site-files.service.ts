@@ -30,7 +30,7 @@ export class SiteFilesService {
 
   /** Only a session that the sites server opened can do this: its credential is for that, and no person's own. */
   async sendData(files: PublishFile[]): Promise<void> {
-    if (!this.account.openedByPuppet) throw new Error('Nobody has asked for these files');
+    if (!this.account.isAutomatedBrowser) throw new Error('Nobody has asked for these files');
     const address = `${this.T_SITES}/${this.clubs.getCurrentClub().club}/files`;
     await firstValueFrom(this.http.postAnyRetType(address, files, this.account.getCurrentUser().userHash));
   }

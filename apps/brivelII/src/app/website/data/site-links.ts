@@ -1,13 +1,13 @@
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import { websiteName } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 
 /** Whether a text is the whole address of a page on the web. */
 export function isWebAddress(text: string): boolean {
-  return /^https?:$/.test(readAddress(text)?.protocol ?? '');
+  return /^https?:$/.test(parseUrl(text)?.protocol ?? '');
 }
 
 /** The address of a page as it is compared: records have it without a leading "/", links may have one. */
@@ -35,11 +35,11 @@ export function sponsorAddress(
   club: LiveClub,
 ): string | undefined {
   if (!targetPage) return undefined;
-  return outsideAddress(externalDestination ? targetPage : liveAddress(club, targetPage));
+  return toExternalUrl(externalDestination ? targetPage : liveAddress(club, targetPage));
 }
 
 /** Where members find their club's website. */
 export function clubWebsite(club: LiveClub & Pick<ClubRecord, 'websiteDomain'>): string | undefined {
   const name = websiteName(club);
-  return name ? outsideAddress(name.replace(/^(?!https?:\/\/)/, 'https://')) : undefined;
+  return name ? toExternalUrl(name.replace(/^(?!https?:\/\/)/, 'https://')) : undefined;
 }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { isDeletedMember, refusedToBeNamed } from '@common/members';
+import { hasRefusedToBeNamed, isDeletedMember } from '@common/members';
 
 /** Whom a page of the website can name. */
 @Injectable({ providedIn: 'root' })
@@ -17,6 +17,6 @@ export class SiteMembersService {
     const contact = this.book.getContactSync(userAccountId);
     const isGone = contact ? isDeletedMember(contact) : this.isComplete();
     if (isGone) return 'website.leftOut.gone';
-    return contact && refusedToBeNamed(contact) ? 'website.leftOut.refused' : '';
+    return contact && hasRefusedToBeNamed(contact) ? 'website.leftOut.refused' : '';
   }
 }

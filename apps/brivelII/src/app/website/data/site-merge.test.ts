@@ -1,4 +1,4 @@
-import { mergeChanges, overrules } from '@common/merge-changes';
+import { hasConflict, mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import {
@@ -120,8 +120,8 @@ it('keeps the order that somebody else gave a list in which only a name was chan
   const added = { uuid: 'x', name: 'x' };
   expect(mergeChanges([a, b, c], [a, added, renamed, c], [c, a, b])).toEqual([c, added, a, renamed]);
   expect(mergeChanges([a, b, c], [c, b, a], [b, a, c])).toEqual([c, b, a]);
-  expect(overrules([a, b, c], [c, b, a], [b, a, c])).toBe(true);
-  expect(overrules([a, b, c], [c, b, a], [a, b, c, added])).toBe(false);
+  expect(hasConflict([a, b, c], [c, b, a], [b, a, c])).toBe(true);
+  expect(hasConflict([a, b, c], [c, b, a], [a, b, c, added])).toBe(false);
   // A heading belongs above those before whom it was put.
   expect(mergeChanges([a, b], [a, b, c], [a, added, b])).toEqual([a, added, b, c]);
 });
@@ -161,7 +161,7 @@ it.each<[string, object, object, boolean]>([
   ['something else at another time', { editedTimestamp: 2, isOn: false }, { editedTimestamp: 3 }, false],
 ])('tells whether somebody else has changed %s', (_, mine, theirs, isOverruled) => {
   const before = { name: 'FC', isOn: true, editedTimestamp: 1, links: [{ uuid: 'a' }, { uuid: 'b' }] };
-  expect(overrules(before, { ...before, ...mine }, { ...before, ...theirs })).toBe(isOverruled);
+  expect(hasConflict(before, { ...before, ...mine }, { ...before, ...theirs })).toBe(isOverruled);
 });
 
 it('puts lists together entry by entry, by whatever names them', () => {

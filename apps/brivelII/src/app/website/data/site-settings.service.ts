@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import type { Told } from '@app/session/data/club-records.service';
+import type { ToastPlace } from '@app/session/data/club-records.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
-import { isSame } from '@common/merge-changes';
+import { isDeepEqual } from '@common/merge-changes';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -85,7 +85,8 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
         })),
       }),
     });
-    if (settings && !isSame(led(settings), settings)) await this.change((latest = settings) => led(latest));
+    if (settings && !isDeepEqual(led(settings), settings))
+      await this.change((latest = settings) => led(latest));
   }
 
   /** What a club without settings begins with. They are written once somebody saves. */
@@ -202,7 +203,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   /** Begins with what the server has now, since others change other fields. */
   private changeRecord(
     change: (before: ClubSitesData) => ClubSitesData | undefined,
-    told?: Told,
+    told?: ToastPlace,
   ): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     return this.records.run(async () => {

@@ -4,7 +4,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { enterClub } from '@app/session/testing';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { SiteSettings } from '@common/wire/website';
 import { expect, it, vi } from 'vitest';
 import { SiteFilesReader } from './site-files';
@@ -33,7 +33,7 @@ it('tells of somebody else only who overrules them, also on a site whose file is
   });
   enterClub('tern');
   const settings = TestBed.inject(SiteSettingsService);
-  const before = (await firstKnown(settings.getViewSiteSettings()))!;
+  const before = (await firstDefinedValue(settings.getViewSiteSettings()))!;
   const accounts = { facebook: '', twitter: '', youtube: '', Instagram: '' };
   const named = (facebook: string) => ({
     ...before,

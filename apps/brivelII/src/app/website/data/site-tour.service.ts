@@ -5,7 +5,7 @@ import type { SiteTutorialView } from '@app/shared/data/site-tutorial';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { siteTutorial } from '@app/shared/shared.screens';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 
 /** By what it is remembered that a person has seen one. The others open only when they ask. */
 const seen: Partial<Record<SiteTutorialView, string>> = {
@@ -31,14 +31,14 @@ export class SiteTourService {
   /** The first time, to who is still on its page and has begun nothing there. Else it comes another time. */
   async offer(view: SiteTutorialView, page: HTMLElement): Promise<void> {
     const action = seen[view];
-    if (!action || (await firstKnown(this.actions.hasAction(action)))) return;
+    if (!action || (await firstDefinedValue(this.actions.hasAction(action)))) return;
     // On a slow line somebody may be at work before it is there.
     await siteTutorial();
-    await this.screens.settled();
+    await this.screens.whenAllOpened();
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
     if (!page.getClientRects().length || openQuestions() || isTyping) return;
     await this.modals.openSiteSettingsTutorial(view);
-    await this.screens.settled();
+    await this.screens.whenAllOpened();
     const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
     // A form was opened in the same moment, and would lie below it.
     if (openQuestions() > 1) await tutorial?.dismiss();

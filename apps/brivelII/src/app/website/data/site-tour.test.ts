@@ -35,7 +35,7 @@ it.each([
   TestBed.configureTestingModule({
     providers: [
       { provide: GeneralModalService, useValue: { openSiteSettingsTutorial } },
-      { provide: ModalService, useValue: { settled: async () => {} } },
+      { provide: ModalService, useValue: { whenAllOpened: async () => {} } },
       { provide: UserActionService, useValue: { hasAction: () => of(false), record } },
     ],
   });

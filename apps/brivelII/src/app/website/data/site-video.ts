@@ -1,4 +1,4 @@
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 /** A film on a page: its service and its id there, of a file name such as "vimeo_76979871 (1)". */
 export function videoOf(fileName: string): { id: string; player: 'vimeo' | 'youtube' } {
   const at = fileName.indexOf('_');
@@ -22,7 +22,7 @@ export interface SiteFilm {
 /** The film behind an address, as people copy it from YouTube or Vimeo. */
 export function filmOf(address: string): SiteFilm | undefined {
   const text = address.trim();
-  const url = readAddress(text);
+  const url = parseUrl(text);
   const host = url?.hostname.replace(/^(www|m|player)\./, '');
   if (!url || !host || !/^https?:$/.test(url.protocol)) return undefined;
   const parts = url.pathname.split('/').filter(Boolean);

@@ -17,12 +17,12 @@ export class SiteWriter {
   /** Whether the person may change the whole website, also without having asked for it. */
   mayEdit({ addressBookId }: Pick<ClubRecord, 'addressBookId'>): boolean {
     const isHere = this.account.clubService.getCurrentClub().addressBookId === addressBookId;
-    return isHere && this.rights.rights().editsWebsite && !this.account.openedByPuppet;
+    return isHere && this.rights.rights().canEditWebsite && !this.account.isAutomatedBrowser;
   }
 
   /** The site is drawn for visitors: nobody is there to be asked, and nothing is changed. */
   get isDrawing(): boolean {
-    return this.account.openedByPuppet;
+    return this.account.isAutomatedBrowser;
   }
 
   /** False when the file stayed as it was. With what it held `before`, others may write it in the same moment. */

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PagesSearch, SitePage } from '@common/wire/website';
@@ -54,7 +54,7 @@ export class SitesPagesService {
   /** The deleted ones too. */
   async findSitesPages(options: Partial<PagesSearch> = {}): Promise<SitePage[] | false> {
     const request = this.wss.request('findSitesPages', { options: { ...everything, ...options } });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     // Records of pages that nobody has set up yet may come without their settings.
     return answer && answer.sitesPages.map((page) => ({ ...page, data: page.data ?? {} }));
   }
@@ -75,14 +75,14 @@ export class SitesPagesService {
       if (!deletedPage || !isWanted) throw error;
       return (await isWanted(deletedPage)) && save({ ...sitesPage, deleted: -1 }, deletedPage);
     });
-    const answer = await told(this.toasts, saving);
+    const answer = await toastOnError(this.toasts, saving);
     return answer && answer.sitesPage;
   }
 
   /** Answers with the ids of those that are marked now. With `isQuiet` a refusal is told nobody. */
   async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<number[] | false> {
     const marking = this.wss.request('setPagesPublished', { sitesPageIds });
-    const answer = await (isQuiet ? marking.catch(() => false as const) : told(this.toasts, marking));
+    const answer = await (isQuiet ? marking.catch(() => false as const) : toastOnError(this.toasts, marking));
     return answer && answer.sitesPages;
   }
 }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import { filter, firstValueFrom, timeout } from 'rxjs';
@@ -23,7 +23,7 @@ export class TeamMembersService {
   async of(contactLabelId: number, squad: readonly SquadEntry[] = []): Promise<ReadonlyMap<number, Contact>> {
     const complete = this.book.full2022AddressBookReady.pipe(filter(Boolean), timeout(LOADS));
     await firstValueFrom(complete).catch(() => undefined);
-    const team = (await firstKnown(this.book.viewAddressBook))
+    const team = (await firstDefinedValue(this.book.viewAddressBook))
       .filter(isOnTeam(contactLabelId))
       .filter((one) => !isDeletedMember(one) && !isWaiting(one));
     return this.members.onTeam(

@@ -1,4 +1,4 @@
-import { isLive, readPosition, refusedToBeNamed } from '@common/members';
+import { hasRefusedToBeNamed, isLive, parsePosition } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import { type SquadRow, squadRows } from '../render/squad-html.service';
 
@@ -32,8 +32,8 @@ export function squadOf(
     canMessage: false,
   });
   return {
-    squad: people.filter((one) => !refusedToBeNamed(one)).map(entry),
-    excluded: people.filter(refusedToBeNamed).map(entry),
+    squad: people.filter((one) => !hasRefusedToBeNamed(one)).map(entry),
+    excluded: people.filter(hasRefusedToBeNamed).map(entry),
   };
 }
 
@@ -74,6 +74,6 @@ function roleOn(contactLabelId: number, contact: Contact): { clubRole: string; s
 }
 
 function placeOf({ address }: Contact): { clubRole: string; shirtNo: string } {
-  const { position = '', shirtNo = '' } = readPosition(address.position) ?? {};
+  const { position = '', shirtNo = '' } = parsePosition(address.position) ?? {};
   return { clubRole: position, shirtNo };
 }

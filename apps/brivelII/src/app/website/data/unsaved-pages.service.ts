@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { mergeChanges, overrules } from '@common/merge-changes';
+import { hasConflict, mergeChanges } from '@common/merge-changes';
 import type { PageLayout, SitePage, SubPage } from '@common/wire/website';
 
 interface Written {
@@ -40,7 +40,7 @@ export class UnsavedPagesService {
     const before = subPagesOf(kept.before);
     const mine = subPagesOf(textOf(kept.layout));
     const theirs = subPagesOf(textOf(layout));
-    const isOurs = !overrules(before, mine, theirs);
+    const isOurs = !hasConflict(before, mine, theirs);
     const isWanted =
       isOurs ||
       (await this.alerts.confirm(

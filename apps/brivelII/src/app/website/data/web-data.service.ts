@@ -2,11 +2,11 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { PublishFile, SitePage, SiteSettings } from '@common/wire/website';
 import { loaded, unread } from '../render/loaded';
@@ -81,7 +81,7 @@ export class WebDataService {
 
   /** The news of a team and of those below it, whatever the season. */
   async renderTeamNews({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>): Promise<SectionNewsItem[]> {
-    await firstKnown(this.labels.allContactLabels);
+    await firstDefinedValue(this.labels.allContactLabels);
     const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
     const ids = [...below, contactLabelId].flatMap((id) =>
       this.labels.allSeasonMatchingContactLabelsIds(id, true),
@@ -143,7 +143,7 @@ export class WebDataService {
   }
 
   private async news({ data }: SitePage, pages: SitePage[]): Promise<SitePage[]> {
-    await firstKnown(this.labels.allContactLabels);
+    await firstDefinedValue(this.labels.allContactLabels);
     const wanted = new Set(data.newsSectionIds);
     const isWanted = (ids: number[]) => ids.some((id) => wanted.has(id));
     return pages.filter((page) => {
@@ -203,7 +203,7 @@ const newestFirst = (one: SitePage, other: SitePage) =>
 
 function cardPicture(own: string, usual: string | undefined): string | undefined {
   const picture = own && own !== 'null' ? own : usual;
-  return picture && wellFormed(smallPicture(picture, 720));
+  return picture && wellFormed(toResizedImageUrl(picture, 720));
 }
 
 /** The lists' template puts addresses in as they are. What is encoded in them already stays. */

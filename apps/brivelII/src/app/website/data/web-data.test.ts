@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
@@ -85,7 +85,7 @@ function dataOf(loadPages: () => Promise<SitePage[] | false>): WebDataService {
 async function titles(data: SitePageData): Promise<string[]> {
   const found = await dataOf(async () => pages).renderNews({ data } as SitePage);
   // They are read on the club's own domain.
-  expect(found.every(({ thumb }) => thumb === mediaAddress('ground'))).toBe(true);
+  expect(found.every(({ thumb }) => thumb === toMediaUrl('ground'))).toBe(true);
   return found.map(({ title }) => title);
 }
 

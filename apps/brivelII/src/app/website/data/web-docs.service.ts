@@ -2,10 +2,10 @@ import { inject, Injectable, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { largestUpload } from '@common/uploads';
+import { maxUploadMegabytes } from '@common/uploads';
 import type { SiteDocument } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
 
@@ -18,8 +18,8 @@ export class WebDocsService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  private readonly held = this.clubs.hold<SiteDocument[]>();
-  /** What `app-known` says while there is nothing to show: false once they could not be had. */
+  private readonly held = this.clubs.createClubState<SiteDocument[]>();
+  /** What `app-loading-state` says while there is nothing to show: false once they could not be had. */
   readonly missing = signal<false | undefined>(undefined);
 
   /** All of them, the newest first; undefined until they are known. */
@@ -31,7 +31,7 @@ export class WebDocsService {
   async load(): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     this.missing.set(undefined);
-    const answer = await told(this.toasts, this.wss.request('findSiteDocs', {}));
+    const answer = await toastOnError(this.toasts, this.wss.request('findSiteDocs', {}));
     if (this.clubs.getCurrentClub().club !== club) return !!answer;
     if (answer) this.held.next(answer.siteDocs);
     else if (!this.held.value) this.missing.set(false);
@@ -44,7 +44,7 @@ export class WebDocsService {
     name: string,
     folder = this.clubs.getCurrentClub().dravoVoucherId,
   ): Promise<SiteDocument | false> {
-    if (file.size > largestUpload('document') * 1_000_000) {
+    if (file.size > maxUploadMegabytes('document') * 1_000_000) {
       void this.toasts.presentToast('upload.tooLargeDocument', file.name);
       return false;
     }
@@ -74,7 +74,7 @@ export class WebDocsService {
 
   /** The server takes it from the pages that show it, too. */
   async deleteDoc({ id }: SiteDocument): Promise<boolean> {
-    if (!(await told(this.toasts, this.wss.request('deleteSiteDoc', { id })))) {
+    if (!(await toastOnError(this.toasts, this.wss.request('deleteSiteDoc', { id })))) {
       // Another webmaster may have deleted it before.
       void this.load();
       return false;

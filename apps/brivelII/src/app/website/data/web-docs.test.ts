@@ -15,7 +15,7 @@ it('shows a document among those of the club for which it was uploaded', async (
   let club = 'saltmarsh';
   TestBed.configureTestingModule({
     providers: [
-      { provide: ClubService, useValue: { getCurrentClub: () => ({ club }), hold: () => held } },
+      { provide: ClubService, useValue: { getCurrentClub: () => ({ club }), createClubState: () => held } },
       { provide: HttpService, useValue: { postFile: () => stored } },
       { provide: ToastService, useValue: {} },
       { provide: UserAccountService, useValue: { getCurrentUser: () => ({}) } },

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { proxyAddress } from '@app/platform/data/addresses';
+import { toProxyUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -8,7 +8,7 @@ import type { Orientation } from '@app/shared/data/images/crop-delivery.service'
 import { type ChosenFiles, CropperService } from '@app/shared/data/images/cropper.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { unescaped } from '@common/read-address';
+import { decodeUriSafely } from '@common/read-address';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteImage } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -79,7 +79,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   imagesAt(imgUrl: string | undefined): SiteImage[] {
     if (!imgUrl) return [];
     const known = this.held.value?.find((image) => image.imgUrl === imgUrl);
-    const fileName = unescaped(imgUrl.split('/').pop() ?? '');
+    const fileName = decodeUriSafely(imgUrl.split('/').pop() ?? '');
     const unknown = {
       uuid: imgUrl,
       fileSize: 0,
@@ -185,7 +185,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   /** A picture from anywhere as a data URL, to be drawn; nothing when it can't be had. */
   async toDataUrl(address: string): Promise<string | undefined> {
     try {
-      const answer = await fetch(proxyAddress(address));
+      const answer = await fetch(toProxyUrl(address));
       if (!answer.ok) return undefined;
       const content = await answer.blob();
       return await new Promise((resolve, reject) => {

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { NetworkService } from '@app/platform/data/network.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { languageOf, siteLook } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -35,7 +35,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
 
   constructor() {
     super();
-    this.clubs.eachClub.subscribe(() => this.isUnsaved.set(false));
+    this.clubs.currentClubChanges.subscribe(() => this.isUnsaved.set(false));
     inject(NetworkService)
       .connected.pipe(skip(1), filter(Boolean))
       .subscribe(() => this.isUnsaved() && void this.save());
@@ -289,7 +289,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   private async moveToNewSeason(club: ClubRecord): Promise<void> {
     if (this.moved.has(club.club) || !this.writer.mayEdit(club)) return;
     this.moved.add(club.club);
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     if (!this.isCurrent(club) || !this.held.value) return;
     let isMoved = false;
     const move = (menu: SiteMenu) =>

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { enterClub } from '@app/session/testing';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { SiteMenu } from '@common/wire/website';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
@@ -41,7 +41,7 @@ function setUp() {
 }
 
 async function rename(menus: WebMenuService, page: string, anchorText: string) {
-  const { mainMenu } = await firstKnown(menus.getViewMenu());
+  const { mainMenu } = await firstDefinedValue(menus.getViewMenu());
   const lastEditedTimestamp = Date.now();
   menus.change(
     mainMenu.map((item) => (item.page === page ? { ...item, anchorText, lastEditedTimestamp } : item)),

@@ -50,7 +50,7 @@ export class WebPagesService extends WebPages {
     const needsCopy = found && Date.now() - (found.lastBackup ?? 0) > TEN_MINUTES;
     const held = needsCopy ? { ...layout, lastBackup: Date.now() } : layout;
     if (!(await this.saveLayout(name, held))) throw new Error('The page could not be held');
-    if (needsCopy && !this.account.openedByPuppet) {
+    if (needsCopy && !this.account.isAutomatedBrowser) {
       void this.writer.write(club, this.writer.backupName(name), JSON.stringify(found));
     }
     return held;

@@ -7,7 +7,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { enterClub } from '@app/session/testing';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import type { SitePage } from '@common/wire/website';
 import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
@@ -62,7 +62,7 @@ function setUp() {
     protected wantsBack = async () => false;
   }
   const pages = TestBed.runInInjectionContext(() => new Pages());
-  const urls = async () => (await firstKnown(pages.getViewAllPages())).map(({ url }) => url).sort();
+  const urls = async () => (await firstDefinedValue(pages.getViewAllPages())).map(({ url }) => url).sort();
   return { beginMenu, pages, records, server, urls };
 }
 
@@ -97,7 +97,8 @@ it('takes no saved page for the whole site while the others can’t be read', as
 
 it('keeps a page away that was deleted before the site had any', async () => {
   const { pages, records, urls } = setUp();
-  const news = async () => (await firstKnown(pages.getViewAllPages())).find(({ url }) => url === 'news');
+  const news = async () =>
+    (await firstDefinedValue(pages.getViewAllPages())).find(({ url }) => url === 'news');
   const store = records.saveSitesPage;
   let saves = 0;
   records.saveSitesPage = async (one) => (++saves === 2 ? (false as never) : store(one));
@@ -125,7 +126,8 @@ it('leads the first page’s own links to where a page is now', async () => {
 
 it('finds a moved page where links that people wrote lead, until another one lies there', async () => {
   const { pages } = setUp();
-  const at = async (address: string) => pageAt(await firstKnown(pages.getViewAllPages()), address)?.pageName;
+  const at = async (address: string) =>
+    pageAt(await firstDefinedValue(pages.getViewAllPages()), address)?.pageName;
   const rules = (await pages.savePage(page('rules', 'Information'))) as SitePage;
   await pages.savePage({ ...rules, url: 'house-rules' });
   // Whoever has the form open since before keeps nothing of it.

@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { calcBackgroundImage, calcEvContactLabels } from '@common/events';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { mergeChanges } from '@common/merge-changes';
 import { languageOf } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -194,14 +194,14 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     labels: readonly ContactLabel[] = [],
   ): Promise<SitePage | false> {
     if (!(await this.load()) && !this.held.value) return false;
-    const pages = await firstKnown(this.getViewAllPages());
+    const pages = await firstDefinedValue(this.getViewAllPages());
     const found = pages.find((page) => plainAddress(page.url) === plainAddress(url));
     if (found) return found;
     const id = Number(/^events\/reports\/(\d+)$/.exec(plainAddress(url))?.[1] ?? 0);
     const about = event ?? (id ? await this.events.getEventFixture(id) : undefined);
     // Only the report of an event that there is may be made by its address.
     if (!about) return false;
-    const all = await firstKnown(this.labels.allContactLabels);
+    const all = await firstDefinedValue(this.labels.allContactLabels);
     const teams = labels.length ? labels : calcEvContactLabels(about, all);
     const isMatch = about.eventType === 'Fixture';
     const name = [isMatch ? teams[0]?.name : '', about.title].filter(Boolean).join(' ');
@@ -323,7 +323,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private async moveToNewSeason(club: ClubRecord): Promise<void> {
     if (this.moved.has(club.club) || !this.writer.mayEdit(club)) return;
     this.moved.add(club.club);
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     for (const page of this.held.value ?? []) {
       const data = movedData(page, (ids) => this.checkTeamNSwap(ids, labels));
       if (!this.isCurrent(club)) return;

@@ -8,7 +8,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
@@ -59,7 +59,7 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
         includeInEmail: true,
       },
   );
-  protected readonly logo = computed(() => shownPicture(this.sponsorDetails().sponsorImage));
+  protected readonly logo = computed(() => toSafeImageUrl(this.sponsorDetails().sponsorImage));
   protected readonly target = computed((): LinkTarget => {
     const { targetPage = '', externalDestination = false } = this.sponsorDetails();
     return { page: targetPage, externalDestination, pageData: null };

@@ -89,7 +89,7 @@ export class ClubWebsitePage {
 
   /** Some officers look after other things than the club itself. */
   private refuses(): boolean {
-    if (this.rights.rights().setsUpClub) return false;
+    if (this.rights.rights().canSetUpClub) return false;
     void this.alerts.tell('website.landing.notYours', 'website.landing.notYoursMore');
     return true;
   }

@@ -162,15 +162,15 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   private begun?: BlockContact;
 
   /** The way back leads out of the form first: the others stay. */
-  protected override async mayLeave(): Promise<boolean> {
-    if (!this.selected()) return super.mayLeave();
+  protected override async canLeave(): Promise<boolean> {
+    if (!this.selected()) return super.canLeave();
     await this.leaveContact();
     return false;
   }
 
   protected async leaveContact(): Promise<void> {
     const isChanged = this.selected() !== this.begun;
-    if (!isChanged || (await this.alerts.confirmLoss())) this.selected.set(undefined);
+    if (!isChanged || (await this.alerts.confirmDiscard())) this.selected.set(undefined);
   }
 
   protected start(entry: BlockContact): void {

@@ -11,9 +11,9 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -22,7 +22,7 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isLive } from '@common/members';
@@ -45,7 +45,14 @@ const written = ['Information', 'News article'];
 /** The name, the address and the kind of a page. */
 @Component({
   selector: 'app-create-page',
-  imports: [ionic, DndDirective, KnownComponent, ModalHeadComponent, NoAddressComponent, TranslatePipe],
+  imports: [
+    ionic,
+    DndDirective,
+    LoadingStateComponent,
+    ModalHeadComponent,
+    NoAddressComponent,
+    TranslatePipe,
+  ],
   templateUrl: './create-page.page.html',
   styleUrl: './create-page.page.css',
 })
@@ -108,7 +115,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
   protected readonly picture = computed(() => {
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
-    return source && shownPicture(source);
+    return source && toSafeImageUrl(source);
   });
   /** The teams or sections that the page is about. Those of one section stand together, and those of none. */
   protected readonly chosenLabels = computed(() => {
@@ -139,7 +146,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
   /** Of a page for who wants to reach the club. */
   protected readonly venues = resource({
-    params: stable(
+    params: shallowEqualComputed(
       () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
     ),
     loader: () => this.events.getEventFixtureAddresses(),
@@ -176,7 +183,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   }
 
   /** Who closes the form after writing the page has made it all the same. */
-  protected override leftWith(): SitePage | undefined {
+  protected override resultOnDismiss(): SitePage | undefined {
     return this.stored;
   }
 

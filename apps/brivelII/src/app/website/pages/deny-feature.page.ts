@@ -63,7 +63,7 @@ import { PromoteService } from '../data/promote.service';
           }}</ion-button>
         } @else {
           <div>
-            <ion-button fill="outline" (click)="turnBack()">{{ 'No' | translate }}</ion-button>
+            <ion-button fill="outline" (click)="goBackOrClose()">{{ 'No' | translate }}</ion-button>
             <ion-button [disabled]="denyRequest.running()" (click)="denyRequest.run()">{{
               'Yes' | translate
             }}</ion-button>
@@ -125,7 +125,7 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     await this.close(true);
   });
 
-  protected override leftWith(): true | undefined {
+  protected override resultOnDismiss(): true | undefined {
     return this.denied() || undefined;
   }
 }

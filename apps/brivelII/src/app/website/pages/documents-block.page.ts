@@ -4,7 +4,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { FormScreen } from '@app/shared/form-screen';
@@ -28,7 +28,7 @@ const icons: Record<string, string> = {
   selector: 'app-document-uploads',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     ModalHeadComponent,
     CdkDrag,
     CdkDropList,
@@ -102,7 +102,7 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   }
 
   /** Also who turns back doesn't keep what is gone for good. */
-  protected override leftWith(): SiteDocument[] | undefined {
+  protected override resultOnDismiss(): SiteDocument[] | undefined {
     return this.kept() === this.documentsBlock() ? undefined : this.kept();
   }
 

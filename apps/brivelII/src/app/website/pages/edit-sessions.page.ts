@@ -59,21 +59,21 @@ export class EditSessionsComponent extends ModalScreen<{
   private hasChanges = false;
 
   /** The way back leads out of the form first: the other sessions stay. */
-  protected override async mayLeave(): Promise<boolean> {
+  protected override async canLeave(): Promise<boolean> {
     if (!this.form()) return true;
     await this.leaveForm();
     return false;
   }
 
   protected async leaveForm(): Promise<void> {
-    if (this.form() === this.begun || (await this.alerts.confirmLoss())) this.form.set(undefined);
+    if (this.form() === this.begun || (await this.alerts.confirmDiscard())) this.form.set(undefined);
   }
 
   protected override hasUnsaved(): boolean {
     return this.hasChanges;
   }
 
-  protected override leftWith() {
+  protected override resultOnDismiss() {
     return { hasChanges: this.hasChanges, trainingTimes: this.sessions() };
   }
 
@@ -114,7 +114,7 @@ export class EditSessionsComponent extends ModalScreen<{
   }
 
   protected done(): Promise<void> {
-    return this.close(this.leftWith());
+    return this.close(this.resultOnDismiss());
   }
 
   private change(change: (all: TrainingTime[]) => TrainingTime[]): void {

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { FormScreen } from '@app/shared/form-screen';
@@ -35,12 +35,19 @@ const desktopActions = [
 /** Changes how the assistant answers a question, or teaches it another. Closes once that is saved. */
 @Component({
   selector: 'app-faq-chatbot',
-  imports: [ionic, BotMessageComponent, InvalidDirective, KnownComponent, ModalHeadComponent, TranslatePipe],
+  imports: [
+    ionic,
+    BotMessageComponent,
+    InvalidDirective,
+    LoadingStateComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-modal-head [title]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate" />
     <ion-content (ionInput)="hasChanges.set(true)">
       @if (stored.isLoading() || stored.error()) {
-        <app-known [of]="stored" (again)="stored.reload()" />
+        <app-loading-state [value]="stored" (retry)="stored.reload()" />
       } @else {
         <ion-input
           labelPlacement="stacked"

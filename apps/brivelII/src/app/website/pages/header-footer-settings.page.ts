@@ -2,11 +2,11 @@ import { CdkDrag, type CdkDragDrop, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, computed, effect, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -35,7 +35,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
   selector: 'app-header-footer-settings',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     AdvanceSelectOptionComponent,
     CdkDrag,
     CdkDropList,
@@ -101,7 +101,7 @@ export class HeaderFooterSettingsPage {
   protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : 'header.menu'));
 
   constructor() {
-    guardScreen(this.hasChanges);
+    guardUnsavedChanges(this.hasChanges);
     // The page beside the settings shows them before they are saved.
     effect(() => {
       const [header, footer] = [this.webHeader(), this.webFooter()];
@@ -115,7 +115,7 @@ export class HeaderFooterSettingsPage {
 
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
-    const leaves = await this.alerts.confirmLoss();
+    const leaves = await this.alerts.confirmDiscard();
     if (leaves) this.giveUp();
     return leaves;
   }

@@ -1,11 +1,11 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
-import { inParts } from '@app/shared/in-parts';
+import { incrementalList } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
@@ -23,7 +23,7 @@ const FEW = 5;
 /** Where a link may lead. */
 @Component({
   selector: 'app-select-options',
-  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
   templateUrl: './link-options.page.html',
 })
 export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
@@ -42,10 +42,10 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly pages = computed(() => this.all()?.filter(isLinkable));
   protected readonly canSearch = computed(() => (this.pages()?.length ?? 0) > FEW);
   protected readonly filteredPages = computed(() => {
-    const term = foldText(this.searchTerm().trim());
-    return this.pages()?.filter(({ pageName }) => foldText(pageName).includes(term));
+    const term = normaliseForSearch(this.searchTerm().trim());
+    return this.pages()?.filter(({ pageName }) => normaliseForSearch(pageName).includes(term));
   });
-  protected readonly list = inParts(this.filteredPages, this.searchTerm);
+  protected readonly list = incrementalList(this.filteredPages, this.searchTerm);
   protected readonly teams = computed(() =>
     (this.labels() ?? [])
       .filter(isLive)

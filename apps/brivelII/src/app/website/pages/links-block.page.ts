@@ -126,15 +126,15 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   private at = 0;
 
   /** The way back leads out of the form first: the other links stay. */
-  protected override async mayLeave(): Promise<boolean> {
-    if (!this.linkItem()) return super.mayLeave();
+  protected override async canLeave(): Promise<boolean> {
+    if (!this.linkItem()) return super.canLeave();
     await this.leaveLink();
     return false;
   }
 
   protected async leaveLink(): Promise<void> {
     const isChanged = this.linkItem() !== (this.links()[this.at] ?? plain);
-    if (!isChanged || (await this.alerts.confirmLoss())) this.linkItem.set(undefined);
+    if (!isChanged || (await this.alerts.confirmDiscard())) this.linkItem.set(undefined);
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {

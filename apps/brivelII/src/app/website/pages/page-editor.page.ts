@@ -20,7 +20,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -41,7 +41,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { parseColour, readableText, textOn } from '@common/colours';
+import { contrastingTextColour, parseColour, readableTextColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import { fullName, isLive } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
@@ -143,7 +143,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return colours && Object.values(colours).every((colour) => parseColour(colour)) ? colours : undefined;
   });
   protected readonly textOnFirst = computed(() =>
-    readableText(this.colours()?.primaryContrast, this.colours()?.primary),
+    readableTextColour(this.colours()?.primaryContrast, this.colours()?.primary),
   );
   protected readonly mayShow = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
@@ -170,7 +170,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly tabText = computed(() => {
     const colour = this.tabColour();
-    return colour && textOn(colour);
+    return colour && contrastingTextColour(colour);
   });
   /** Behind the title until it has one of its own. */
   protected readonly clubColour = computed(
@@ -209,7 +209,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly missing = signal('');
   protected readonly picture = computed(() => {
     const source = this.draft.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
-    const address = source ? shownPicture(source) : '';
+    const address = source ? toSafeImageUrl(source) : '';
     return address === this.missing() ? '' : address;
   });
   protected readonly film = computed(() => {
@@ -297,7 +297,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (page?.lastPublishedTimestamp && isPublicPage(page)) this.listedBy = page.data.tags ?? [];
   }
 
-  protected override async mayLeave(): Promise<boolean> {
+  protected override async canLeave(): Promise<boolean> {
     // The key leaves a field or a dialog, never the page.
     if (performance.now() - this.escapedAt < 200) return false;
     if (this.draft.holder() || !this.draft.page()) return true;
@@ -305,7 +305,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return this.answer !== undefined;
   }
 
-  protected override leftWith(): boolean | undefined {
+  protected override resultOnDismiss(): boolean | undefined {
     return this.answer;
   }
 
@@ -525,7 +525,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if ((await this.offline.checkNow()).offline) {
       const leaves =
         !this.draft.isUnsaved ||
-        (await this.alerts.confirmLoss('website.editor.notSaved', 'website.editor.offlineMore'));
+        (await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.offlineMore'));
       if (!leaves) return undefined;
       await this.draft.leaveHere();
       this.answer = this.draft.isChanged;
@@ -579,7 +579,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       if (event) void this.reports.setReport(event, event.publishOptions?.reportUrl);
     }
     if (saved === undefined) {
-      const leaves = await this.alerts.confirmLoss('website.editor.notSaved', 'website.editor.waits');
+      const leaves = await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.waits');
       if (!leaves) return false;
       await this.draft.leaveHere();
     }

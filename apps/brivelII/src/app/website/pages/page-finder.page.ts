@@ -5,11 +5,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import '@app/shared/icons';
-import { inParts } from '@app/shared/in-parts';
+import { incrementalList } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -37,7 +37,7 @@ type Sort = 'pageTitleSort' | 'lastEditedSort';
 /** Finds one among the pages of the club's website. */
 @Component({
   selector: 'app-page-finder',
-  imports: [ionic, ModalHeadComponent, DateTimePipe, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, DateTimePipe, LoadingStateComponent, TranslatePipe],
   templateUrl: './page-finder.page.html',
   styleUrl: './page-finder.page.css',
 })
@@ -78,12 +78,12 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly icons = icons;
 
   protected readonly filteredPages = computed(() => {
-    const term = foldText(this.searchTerm().trim());
+    const term = normaliseForSearch(this.searchTerm().trim());
     const [sort, direction, types] = [this.currentSort(), this.sortDirection(), this.filters()];
     const found = this.allPages()?.filter(({ title, pageName, template, data }) => {
       if (types.size && !types.has(template)) return false;
       const tags = data.tags?.map((tag) => this.language.text(tagName(tag))) ?? [];
-      return foldText([title, pageName, ...tags].join(' ')).includes(term);
+      return normaliseForSearch([title, pageName, ...tags].join(' ')).includes(term);
     });
     const byTitle = (one: SitePage, other: SitePage) => nameOf(one).localeCompare(nameOf(other));
     return (
@@ -100,7 +100,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
       )
     );
   });
-  protected readonly list = inParts(this.filteredPages, () =>
+  protected readonly list = incrementalList(this.filteredPages, () =>
     [this.searchTerm, this.currentSort, this.sortDirection, this.filters].map((chosen) => chosen()),
   );
   protected readonly nameOf = nameOf;

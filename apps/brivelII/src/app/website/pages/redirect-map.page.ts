@@ -3,14 +3,14 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { Known } from '@common/first-known';
-import { isSame } from '@common/merge-changes';
+import type { Loadable } from '@common/first-known';
+import { isDeepEqual } from '@common/merge-changes';
 import type { RedirectLink, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
@@ -23,7 +23,7 @@ import { createPage } from '../website.screens';
 /** Where old addresses of the club lead now. */
 @Component({
   selector: 'app-redirect-map',
-  imports: [ionic, AdvanceSelectOptionComponent, KnownComponent, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, AdvanceSelectOptionComponent, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'website.redirects.title' | translate" />
     <ion-content>
@@ -87,7 +87,7 @@ import { createPage } from '../website.screens';
           </ion-button>
         }
       } @else {
-        <app-known [of]="isKnown()" (again)="again()" />
+        <app-loading-state [value]="isKnown()" (retry)="again()" />
       }
     </ion-content>
     <ion-footer>
@@ -142,7 +142,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
     ...(this.links() ?? []),
   ]);
   /** Some stand with the pages, the others in the settings. */
-  protected readonly isKnown = computed((): Known<true> => {
+  protected readonly isKnown = computed((): Loadable<true> => {
     const unknown = this.unknown();
     if (!unknown.length) return true;
     return unknown.some((part) => part.missing() === false) ? false : undefined;
@@ -193,8 +193,8 @@ export class RedirectMapComponent extends ModalScreen<void> {
   /** Who has just entered a link means that one, too. One that is only begun they are asked about. */
   protected async done(): Promise<void> {
     const [link, before] = [this.edited(), this.before() ?? { oldLink: '', newLink: '' }];
-    if (!link || isSame(link, before)) return this.close();
-    if (!this.isWhole()) return this.turnBack();
+    if (!link || isDeepEqual(link, before)) return this.close();
+    if (!this.isWhole()) return this.goBackOrClose();
     await this.save.run();
     if (!this.edited()) await this.close();
   }

@@ -9,7 +9,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { stateOf } from '@common/site-features';
+import { featureStateOf } from '@common/site-features';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -53,7 +53,7 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
 
   readonly reel = input.required<WebsiteFeature>();
 
-  protected readonly state = computed(() => stateOf(this.reel()));
+  protected readonly state = computed(() => featureStateOf(this.reel()));
   protected readonly isNew = computed(() => this.reel().websiteFeatureId < 1);
   protected readonly contact = toSignal(
     toObservable(this.reel).pipe(switchMap((reel) => this.askers.askerOf(reel))),

@@ -5,12 +5,12 @@ import { RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { FeatureState } from '@common/site-features';
 import type { WebsiteFeature } from '@common/wire/website';
@@ -30,7 +30,7 @@ type Tab = 'active' | 'default' | 'requests';
   selector: 'app-reels',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     NgTemplateOutlet,
     ReelRowComponent,
     RouterLink,
@@ -65,7 +65,7 @@ export class ReelsPage {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly canAsk = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
   protected readonly features = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: async () => {
       const features = await this.promotes.allFeatures();
       // The rows show their names as soon as they are known.

@@ -65,7 +65,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
     return { contentType, pageUrl: page?.url ?? '', imageUrl: page?.bannerImageUrl ?? '' };
   });
 
-  protected override leftWith(): boolean {
+  protected override resultOnDismiss(): boolean {
     return this.success();
   }
 

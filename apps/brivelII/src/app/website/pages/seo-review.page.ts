@@ -1,10 +1,10 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
-import { inParts } from '@app/shared/in-parts';
+import { incrementalList } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { SitePage } from '@common/wire/website';
@@ -17,12 +17,12 @@ import { createPage } from '../website.screens';
 /** How search engines see the pages of the site. */
 @Component({
   selector: 'app-seo-review',
-  imports: [ionic, KnownComponent, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'website.seo.title' | translate" />
     <ion-content>
       @if (!pages()) {
-        <app-known [of]="sitePages.missing()" (again)="sitePages.again()" />
+        <app-loading-state [value]="sitePages.missing()" (retry)="sitePages.again()" />
       }
       @for (row of list.drawn(); track row.pageObj.uuid) {
         <article class="card">
@@ -106,7 +106,7 @@ export class SeoReviewComponent extends ModalScreen<void> {
     ),
   );
   /** A club of some seasons has hundreds of reports. */
-  protected readonly list = inParts(this.rows, () => 0);
+  protected readonly list = incrementalList(this.rows, () => 0);
 
   protected async editPage(pageData: SitePage): Promise<void> {
     const inputs = { pageData, noContent: true, currentClub: this.club() };

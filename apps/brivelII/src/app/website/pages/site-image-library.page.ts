@@ -12,20 +12,20 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import type { ChosenFiles } from '@app/shared/data/images/cropper.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
-import { inParts } from '@app/shared/in-parts';
+import { incrementalList } from '@app/shared/in-parts';
 import { ionic } from '@app/shared/ionic';
 import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -38,7 +38,7 @@ import { WebImagesService } from '../data/web-images.service';
   selector: 'app-site-image-library',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     ModalHeadComponent,
     CdkDrag,
     CdkDropList,
@@ -85,8 +85,8 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
       .filter(({ tags }) => !this.onlyMatching() || tags.includes(this.purpose()))
       .reverse(),
   );
-  protected readonly list = inParts(this.filteredLibrary, this.onlyMatching);
-  protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => shownPicture(imgThumbUrl || imgUrl);
+  protected readonly list = incrementalList(this.filteredLibrary, this.onlyMatching);
+  protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => toSafeImageUrl(imgThumbUrl || imgUrl);
 
   /** "Picture, 7 x 5", "Film, 2:31, VIMEO" */
   protected kindOf({ tags, aspectRatio, fileSize }: SiteImage): string {

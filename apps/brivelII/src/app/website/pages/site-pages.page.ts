@@ -3,12 +3,12 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -38,7 +38,7 @@ const DEEPEST = 3;
   selector: 'app-site-pages',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     CdkDrag,
     CdkDropList,
     DragGripComponent,
@@ -89,7 +89,7 @@ export class SitePagesPage {
   );
 
   constructor() {
-    guardScreen(this.menu.isUnsaved);
+    guardUnsavedChanges(this.menu.isUnsaved);
   }
 
   /** The site needs the whole window. */

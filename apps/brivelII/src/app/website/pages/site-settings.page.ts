@@ -12,7 +12,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { ActivatedRoute } from '@angular/router';
-import { outsideAddress, shownPicture } from '@app/platform/data/addresses';
+import { toExternalUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -21,7 +21,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -56,7 +56,7 @@ const RETRIES = 10_000;
   selector: 'app-site-settings',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     ColorPickerComponent,
     FormsModule,
     SitePreviewComponent,
@@ -160,7 +160,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly iconVersion = signal(0);
   protected readonly headerImage = computed(() => {
     const source = this.siteSetting()?.defaultHeaderImage;
-    return source && shownPicture(source);
+    return source && toSafeImageUrl(source);
   });
   protected readonly reelSection = signal<'desktop' | 'mobile'>('desktop');
   protected readonly reelLayout = computed(() => {
@@ -213,7 +213,7 @@ export class SiteSettingsPage implements OnDestroy {
     const wrong = this.siteContacts().find(({ error }) => error);
     if (!wrong) return true;
     const message = this.language.text(wrong.error, { piece: wrong.piece });
-    const leaves = await this.alerts.confirmLoss('website.settings.emailsUnsaved', message);
+    const leaves = await this.alerts.confirmDiscard('website.settings.emailsUnsaved', message);
     if (leaves) {
       this.emails.stop();
       this.siteContacts.set(rowsOf(this.listsBefore()));
@@ -334,7 +334,7 @@ export class SiteSettingsPage implements OnDestroy {
     await this.clipboard.write({ string: this.siteURL() });
   }
 
-  protected readonly open = outsideAddress;
+  protected readonly open = toExternalUrl;
 
   protected explainSiteStatus(tap: Event): void {
     const heading = 'website.settings.status';

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
-import { shownPicture } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -9,7 +9,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
@@ -28,7 +28,14 @@ import { addSponsor } from '../website.screens';
 /** The sponsors of one group, and where else all of them are shown. */
 @Component({
   selector: 'app-sponsor-list',
-  imports: [ionic, KnownComponent, RouterLink, SiteSwitchComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [
+    ionic,
+    LoadingStateComponent,
+    RouterLink,
+    SiteSwitchComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
   templateUrl: './sponsor-list.page.html',
   styleUrl: './sponsor-list.page.css',
 })
@@ -59,7 +66,7 @@ export class SponsorListPage {
   protected readonly showSponsorsOnNewsfeed = linkedSignal(() => !!this.sitesData()?.showSponsorsOnNewsfeed);
   /** What is on its way to the club's record. */
   protected readonly saving = signal(false);
-  protected readonly picture = shownPicture;
+  protected readonly picture = toSafeImageUrl;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly home = inject(Router).url.includes('/manage/')
     ? '/app/manage/sponsors'

@@ -13,15 +13,15 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { mediaAddress, shownPicture } from '@app/platform/data/addresses';
+import { toMediaUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -30,10 +30,10 @@ import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.servi
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fullName, isLive } from '@common/members';
-import { isSame, mergeChanges, overrules } from '@common/merge-changes';
+import { hasConflict, isDeepEqual, mergeChanges } from '@common/merge-changes';
 import type {
   Contact,
   ContactLabel,
@@ -121,7 +121,7 @@ const texts = 'website.teamsPage.teamsOptionsPage';
     ionic,
     DateTimePipe,
     DndDirective,
-    KnownComponent,
+    LoadingStateComponent,
     RichTextComponent,
     RouterLink,
     SiteSwitchComponent,
@@ -182,7 +182,7 @@ export class TeamOptionsPage {
       const isSameTeam = last?.source?.contactLabelId === label.contactLabelId;
       if (!last?.value || !isSameTeam) return { before: latest, now: latest };
       const { before, now } = last.value;
-      const isContested = [before, this.sent ?? before].every((known) => overrules(known, now, latest));
+      const isContested = [before, this.sent ?? before].every((known) => hasConflict(known, now, latest));
       const known = last.value.contest;
       const contest = isContested ? { before: known?.before ?? before, theirs: latest } : known;
       return { before: latest, now: mergeChanges(before, now, latest), contest };
@@ -194,7 +194,7 @@ export class TeamOptionsPage {
   private readonly marks = signal(0);
   protected readonly hasChanges = computed(() => {
     const draft = this.draft();
-    return this.marks() > 0 || (!!draft && !isSame(draft.before, draft.now));
+    return this.marks() > 0 || (!!draft && !isDeepEqual(draft.before, draft.now));
   });
 
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
@@ -212,7 +212,7 @@ export class TeamOptionsPage {
     const own = this.label()?.imageUrl;
     const source =
       (typeof own === 'string' && own) || this.siteSettings()?.defaultHeaderImage || this.club().bannerImage;
-    return source ? shownPicture(source) : '';
+    return source ? toSafeImageUrl(source) : '';
   });
 
   /** Another number has the editor of the introduction begin anew. */
@@ -293,7 +293,7 @@ export class TeamOptionsPage {
   });
 
   constructor() {
-    guardScreen(this.hasChanges);
+    guardUnsavedChanges(this.hasChanges);
   }
 
   protected openTab(tab: TeamPageTab): void {
@@ -304,7 +304,7 @@ export class TeamOptionsPage {
 
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
-    const leaves = await this.alerts.confirmLoss();
+    const leaves = await this.alerts.confirmDiscard();
     if (leaves) this.giveUp();
     return leaves;
   }
@@ -368,7 +368,7 @@ export class TeamOptionsPage {
     this.sent = sitesData;
     const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: before });
     if (!saved) return;
-    if (contest || (line.before && overrules(line.before, arranged, line.theirs))) {
+    if (contest || (line.before && hasConflict(line.before, arranged, line.theirs))) {
       const theirs = {
         ...(contest ? mergeChanges(contest.before, contest.theirs, sitesData) : sitesData),
         ...(arranged && {
@@ -432,7 +432,7 @@ export class TeamOptionsPage {
   }
 
   protected readonly readNSave = new Task(async (imgUrl: string) => {
-    const data = await this.images.toDataUrl(mediaAddress(imgUrl));
+    const data = await this.images.toDataUrl(toMediaUrl(imgUrl));
     if (!data) return void this.toasts.presentToast('website.notSaved');
     const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), await asPhoto(data), HOLD);
     const label = this.label();
@@ -507,7 +507,7 @@ export class TeamOptionsPage {
   }
 
   protected async organiseSquad(): Promise<void> {
-    const look = { ...panel, id: 'organise-squad', backdropDismiss: false };
+    const look = { ...sidePanel, id: 'organise-squad', backdropDismiss: false };
     const before = this.squadNow();
     const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
     if (organised) this.arrange(organised, before);

@@ -7,7 +7,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isLive } from '@common/members';
@@ -23,7 +23,7 @@ import { teamStatus } from '../data/team-site';
   imports: [
     ionic,
     ContactLabelIconComponent,
-    KnownComponent,
+    LoadingStateComponent,
     NgTemplateOutlet,
     SiteHeadComponent,
     TranslatePipe,
@@ -52,7 +52,7 @@ import { teamStatus } from '../data/team-site';
         <h2 class="head">
           {{ (incGroups() ? 'website.teamsPage.teamsGroups' : 'website.teamsPage.teams') | translate }}
         </h2>
-        <app-known [of]="contactLabels()" />
+        <app-loading-state [value]="contactLabels()" />
         @if (contactLabels()) {
           <ion-list>
             @for (label of filteredTeams(); track label.contactLabelId) {

@@ -21,14 +21,14 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstKnown, type Known } from '@common/first-known';
+import { firstDefinedValue, type Loadable } from '@common/first-known';
 import { mergeChanges } from '@common/merge-changes';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -86,7 +86,7 @@ const parts: Record<string, string> = {
     CdkDropList,
     DragGripComponent,
     HomePartComponent,
-    KnownComponent,
+    LoadingStateComponent,
     ReelLayoutsComponent,
     RichTextComponent,
     SitePreviewComponent,
@@ -205,7 +205,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     return chosen.page || chosen.externalDestination ? chosen : targetOf(this.stored()?.mainNewsPage);
   });
 
-  protected readonly venues = signal<Known<EventVenue[]>>(undefined);
+  protected readonly venues = signal<Loadable<EventVenue[]>>(undefined);
   private readonly locations = computed(() => this.venues() || []);
   protected readonly chosen = computed(() => chosenVenues(this.data(), this.locations()));
   /** The venues that are chosen, and a place for one more. */
@@ -252,7 +252,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const page = this.page();
     const [venues] = await Promise.all([
       this.events.getEventFixtureAddresses(),
-      firstKnown(this.labelService.currentContactLabels),
+      firstDefinedValue(this.labelService.currentContactLabels),
     ]);
     this.venues.set(venues);
     const data = beginning(page);
@@ -276,11 +276,11 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   /** The modal closes itself then. */
-  protected override async mayLeave(): Promise<boolean> {
+  protected override async canLeave(): Promise<boolean> {
     return !!(await this.finish.run());
   }
 
-  protected override leftWith(): boolean {
+  protected override resultOnDismiss(): boolean {
     return this.changed;
   }
 
@@ -294,7 +294,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
       // Without a connection, too, there has to be a way out.
       const { offline } = await this.offline.checkNow();
       if (!offline) await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
-      const isLeft = (!this.hasChanges() && !this.hasSSChange()) || (await this.alerts.confirmLoss());
+      const isLeft = (!this.hasChanges() && !this.hasSSChange()) || (await this.alerts.confirmDiscard());
       if (!isLeft) return false;
       this.isOver = true;
       for (const saver of [this.pageSaver, this.settingsSaver]) saver.stop();

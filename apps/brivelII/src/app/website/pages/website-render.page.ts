@@ -58,7 +58,7 @@ export class WebsiteRenderPage {
   private async signIn({ club, run, userAccountId }: RenderOrder): Promise<void> {
     await this.publishing.initPuppet(userAccountId, run, club, 0, 'site');
     // Somebody who is signed in here stays so, and publishes nothing by a link.
-    if (!this.account.openedByPuppet) throw new Error('Websites are published from the page builder');
+    if (!this.account.isAutomatedBrowser) throw new Error('Websites are published from the page builder');
     await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean), timeout(SIGNS_IN)));
     if (this.account.clubService.getCurrentClub().club !== club) throw new Error('The club is missing');
   }

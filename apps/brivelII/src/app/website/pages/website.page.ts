@@ -1,17 +1,17 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
-import { outsideAddress } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Environment } from '@common/environment';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -28,7 +28,7 @@ const UPDATED = 1593594000000;
   imports: [
     ionic,
     FeatureCardComponent,
-    KnownComponent,
+    LoadingStateComponent,
     MobileHeaderSearchComponent,
     RingChartComponent,
     RouterLink,
@@ -46,11 +46,11 @@ export class WebsitePage {
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly updated = UPDATED;
-  protected readonly webinar = outsideAddress(Environment.websiteWebinar || 'none:');
+  protected readonly webinar = toExternalUrl(Environment.websiteWebinar || 'none:');
   protected readonly due = toSignal(this.publishing.getPublishStatus());
 
   protected readonly traffic = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: ({ params }) => this.sites.getTraffic(params),
   });
   private readonly known = computed(() => (this.traffic.hasValue() ? this.traffic.value() : undefined));

@@ -1,4 +1,4 @@
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { MenuItem } from '@common/wire/website';
 
@@ -26,7 +26,7 @@ export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly Co
     const team = labels.find(({ contactLabelId }) => contactLabelId === id);
     if (!team || !isShown(item, team)) return below?.length ? entry : [];
     const isOldName = labels.some(
-      (label) => !isCurrent(label) && label.newSeasonId === id && label.name === item.anchorText,
+      (label) => !isInCurrentSeason(label) && label.newSeasonId === id && label.name === item.anchorText,
     );
     return isOldName ? { ...entry, anchorText: team.name } : entry;
   });

@@ -1,5 +1,5 @@
 import { Component, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
 import { safeColour } from '@common/colours';
 import type { Contact } from '@common/wire/contacts';
@@ -40,6 +40,6 @@ export class PublishedBlockComponent {
   }
 
   protected document(source: string): string | null {
-    return outside(mediaAddress(siteMediaFile(source)));
+    return outside(toMediaUrl(siteMediaFile(source)));
   }
 }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
-import { withOwnPictures } from '@common/branding';
+import { withoutStockImages } from '@common/branding';
 import type { PublishFile } from '@common/wire/website';
 import { BehaviorSubject, filter, firstValueFrom, map, type Observable } from 'rxjs';
 import { SiteDraftService } from '../data/site-draft.service';
@@ -57,7 +57,7 @@ export class RenderPartialService {
   readonly activePartials = new BehaviorSubject<ActivePartial[]>([]);
 
   constructor() {
-    this.clubs.eachClub.subscribe(() => this.activePartials.next([]));
+    this.clubs.currentClubChanges.subscribe(() => this.activePartials.next([]));
     inject(WebMenuService).menuChanges.subscribe((change) => {
       const changed = shown[change ?? '']?.map((name) => `partials/${name}.ejs`) ?? [];
       const known = changed.filter((path) => this.find(path));
@@ -142,7 +142,7 @@ export class RenderPartialService {
       load(),
       loaded(this.settings.getViewSiteSettings()),
     ]);
-    const currentClub = withOwnPictures(this.draft.club(this.clubs.getCurrentClub()));
+    const currentClub = withoutStockImages(this.draft.club(this.clubs.getCurrentClub()));
     const inputs = { path, currentClub, siteSettings: this.draft.settings(siteSettings) };
     return this.drawing.draw(component, inputs, async (_, drawn) => {
       await this.book.hideEmails(drawn, this.language.messageTo);

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
-import { withOwnPictures } from '@common/branding';
+import { withoutStockImages } from '@common/branding';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { BehaviorSubject } from 'rxjs';
@@ -66,7 +66,7 @@ export class RenderService {
       return undefined;
     }
     const preview = mode === 'PREVIEW';
-    const club = withOwnPictures(this.draft.club(this.clubs.getCurrentClub()));
+    const club = withoutStockImages(this.draft.club(this.clubs.getCurrentClub()));
     const [settings, entries, { page, component }] = await Promise.all([
       loaded(this.settings.getViewSiteSettings()),
       loaded(this.menu.getViewMenu()),

@@ -1,5 +1,5 @@
-import { type PictureSize, smallPicture, webAddressOf } from '@app/platform/data/addresses';
-import { readAddress } from '@common/read-address';
+import { type PictureSize, toResizedImageUrl, toWebUrl } from '@app/platform/data/addresses';
+import { parseUrl } from '@common/read-address';
 import { plainAddress } from '../data/site-links';
 import { dirRoute } from './template-tags';
 
@@ -19,7 +19,7 @@ export function linkAddress(
 /** Of a social network: people type the name, "@name" or the address, with or without "https://". A name has no "/". */
 const typedAccount = (account: string) => {
   const text = account.trim().replace(/\/$/, '');
-  return text.includes('/') ? { address: webAddressOf(text) } : { name: text.replace(/^@/, '') };
+  return text.includes('/') ? { address: toWebUrl(text) } : { name: text.replace(/^@/, '') };
 };
 
 /** Where an account is. `root` is where its network has them. */
@@ -31,14 +31,14 @@ export function accountAddress(root: string, account: string): string | null {
 /** The name of an account alone. */
 export function accountName(account: string): string {
   const { address, name } = typedAccount(account);
-  const [first = ''] = (name ?? readAddress(address ?? '')?.pathname.slice(1) ?? '').split(/[/?#]/);
+  const [first = ''] = (name ?? parseUrl(address ?? '')?.pathname.slice(1) ?? '').split(/[/?#]/);
   return first.replace(/^@/, '');
 }
 
 /** A whole address on the web, or one to write or call to. */
 export function outside(text: string): string | null {
   const known = ['http:', 'https:', 'mailto:', 'tel:'];
-  const address = readAddress(text.trim());
+  const address = parseUrl(text.trim());
   return address && known.includes(address.protocol) ? address.href : null;
 }
 
@@ -48,12 +48,12 @@ export function outside(text: string): string | null {
  */
 export function cssPicture(address: string | undefined, size: PictureSize = 720): string | null {
   if (!address || address === 'null') return null;
-  const picture = smallPicture(address, size);
+  const picture = toResizedImageUrl(address, size);
   return `url("${picture.replace(/["\\\n\r]/g, encodeURIComponent)}")`;
 }
 
 /** For `[attr.srcset]`: a photo in the sizes from which a browser takes what its screen needs. */
 export const pictureSizes = (address: string): string =>
   ([720, 1440] as const)
-    .map((size) => `${smallPicture(address, size).replace(/[\s,]/g, encodeURIComponent)} ${size}w`)
+    .map((size) => `${toResizedImageUrl(address, size).replace(/[\s,]/g, encodeURIComponent)} ${size}w`)
     .join(', ');

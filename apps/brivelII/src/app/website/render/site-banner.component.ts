@@ -1,5 +1,5 @@
 import { Component, computed, input } from '@angular/core';
-import { safeColour, textOn } from '@common/colours';
+import { contrastingTextColour, safeColour } from '@common/colours';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { cssPicture } from './site-address';
@@ -19,7 +19,7 @@ export function headerPicture(
 export function plateStyle(tabColour: unknown): string | null {
   const colour = typeof tabColour === 'string' && safeColour(tabColour);
   if (!colour) return null;
-  return `background-color: ${colour} !important; color: ${textOn(colour)}`;
+  return `background-color: ${colour} !important; color: ${contrastingTextColour(colour)}`;
 }
 
 /** A page's title on its plate, with the page's picture behind it. What stands inside comes beside the title. */

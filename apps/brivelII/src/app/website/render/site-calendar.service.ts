@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { markupNodes } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { calcEvContactLabels, isCancelled, isOfGroupsOnly, startOf } from '@common/events';
+import { calcEvContactLabels, isCancelled, isForGroupsOnly, startOf } from '@common/events';
 import { isLive } from '@common/members';
 import { hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { ContactLabel, TeamSiteData } from '@common/wire/contacts';
@@ -108,7 +108,7 @@ export class SiteCalendarService {
     const shown = found.filter(
       (event) =>
         shows(event) &&
-        !isOfGroupsOnly(event, labels) &&
+        !isForGroupsOnly(event, labels) &&
         (teamIds.length
           ? event.contactLabelIds.some((id) => asked.has(id))
           : !event.contactLabelIds.some((id) => hidden.has(id))),

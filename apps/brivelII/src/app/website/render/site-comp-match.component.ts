@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { isCancelled, startOf } from '@common/events';
 import { hasScore, scoreText } from '@common/scores';
@@ -54,7 +54,7 @@ export class SiteCompMatchComponent {
   /** The name on its badge. */
   readonly competition = input('');
 
-  protected readonly picture = mediaAddress;
+  protected readonly picture = toMediaUrl;
   protected readonly href = computed(() => {
     const { matchCentre } = this.match();
     return matchCentre ? pageAddress(matchCentre) : null;

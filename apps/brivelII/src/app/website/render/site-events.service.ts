@@ -3,8 +3,8 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { isDemoVenue } from '@app/events/data/demo-fixture';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { isAhead, isPublicEvent, startOf } from '@common/events';
-import { isCurrent } from '@common/members';
+import { isPublicEvent, isUpcoming, startOf } from '@common/events';
+import { isInCurrentSeason } from '@common/members';
 import { hasScore } from '@common/scores';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -57,10 +57,10 @@ export class SiteEventsService {
       return [...new Set([...all, ...own, contactLabelId])];
     }
     const team = labels.find((label) => label.contactLabelId === contactLabelId);
-    const next = team && !isCurrent(team) ? (team.newSeasonId ?? 0) : 0;
+    const next = team && !isInCurrentSeason(team) ? (team.newSeasonId ?? 0) : 0;
     const before =
       labels.find(({ newSeasonId }) => newSeasonId === contactLabelId) ??
-      labels.find((label) => !isCurrent(label) && label.name === team?.name);
+      labels.find((label) => !isInCurrentSeason(label) && label.name === team?.name);
     const other = next > 0 ? next : before?.contactLabelId;
     return other && other !== contactLabelId ? [other, contactLabelId] : [contactLabelId];
   }
@@ -70,7 +70,7 @@ export class SiteEventsService {
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {
   const isTimed = ({ matchTime }: EventFixture) => matchTime > 0;
   const isOver = (event: EventFixture) =>
-    startOf(event) < now && (isTimed(event) || hasScore(event) || !isAhead(event, now));
+    startOf(event) < now && (isTimed(event) || hasScore(event) || !isUpcoming(event, now));
   const isNext = (event: EventFixture) => (isTimed(event) ? event.matchTime >= now - HOUR : !isOver(event));
   return { fixtures: events.filter(isNext), results: events.filter(isOver).reverse() };
 }

@@ -10,12 +10,12 @@ import {
   calcBackgroundImage,
   calcEvContactLabels,
   calcSportCode,
-  isAhead,
   isPublicEvent,
   isSelected,
+  isUpcoming,
 } from '@common/events';
 import { fullName } from '@common/members';
-import { byMinute, isGoal } from '@common/scores';
+import { isGoal, sortByMinute } from '@common/scores';
 import { isPublicPage } from '@common/site-pages';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
@@ -62,7 +62,7 @@ export class SiteOpenEventService {
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const teams = calcEvContactLabels(event, labels);
     const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];
-    const scorers = byMinute(event.statistics ?? []).flatMap((done) =>
+    const scorers = sortByMinute(event.statistics ?? []).flatMap((done) =>
       isGoal(done) && done.userAccountId ? [done.userAccountId] : [],
     );
     const ids = [...scorers, ...invited.map(({ userAccountId }) => userAccountId)];
@@ -109,7 +109,7 @@ export class SiteOpenEventService {
   private map(event: EventFixture, club: ClubRecord): string | undefined {
     const { locationAddress: venue } = event;
     const isKnown = venue && ((venue.latitude && venue.longitude) || Environment.googleMapsApiKey);
-    return isKnown && isAhead(event) ? this.utils.setUpTheMap(venue, false, club) : undefined;
+    return isKnown && isUpcoming(event) ? this.utils.setUpTheMap(venue, false, club) : undefined;
   }
 
   private async competition({ competitionId }: EventFixture): Promise<Competition | undefined> {

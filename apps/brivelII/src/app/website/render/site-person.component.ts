@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, input } from '@angular/core';
-import { smallPicture } from '@app/platform/data/addresses';
-import { refusedPhotos } from '@common/members';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
+import { hasRefusedPhotos } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { SiteWordPipe } from './site-word.pipe';
@@ -51,8 +51,8 @@ export class SitePersonComponent {
 
   protected readonly picture = computed(() => {
     const { portraitSource, hasProfileImage } = this.contact();
-    const isShown = hasProfileImage && this.entry().useProfileImage && !refusedPhotos(this.contact());
-    return isShown && portraitSource && smallPicture(portraitSource, 240);
+    const isShown = hasProfileImage && this.entry().useProfileImage && !hasRefusedPhotos(this.contact());
+    return isShown && portraitSource && toResizedImageUrl(portraitSource, 240);
   });
   protected readonly initials = computed(() => {
     const { firstName, lastName } = this.contact();

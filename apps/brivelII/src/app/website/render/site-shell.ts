@@ -1,4 +1,4 @@
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { Environment } from '@common/environment';
 import { siteColours } from '@common/site-pages';
@@ -62,12 +62,12 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
     ...(first ? [`<meta name="theme-color" content="${first}">`] : []),
     '<meta property="og:type" content="website">',
     `<meta property="og:url" content="${site}!path">`,
-    `<meta property="og:image" content="${shared ? escapeMarkup(mediaAddress(shared)) : `${site}--replace--image--path--`}">`,
+    `<meta property="og:image" content="${shared ? escapeMarkup(toMediaUrl(shared)) : `${site}--replace--image--path--`}">`,
     '<meta name="twitter:card" content="summary_large_image">',
     // The site's script plays films there and nowhere else.
     `<meta name="youtube-player" content="${Environment.youtubePlayer}">`,
     `<meta name="vimeo-player" content="${Environment.vimeoPlayer}">`,
-    ...(icon ? [`<link rel="icon" href="${escapeMarkup(mediaAddress(icon))}">`] : []),
+    ...(icon ? [`<link rel="icon" href="${escapeMarkup(toMediaUrl(icon))}">`] : []),
     `<link rel="preload" href="${styles}/fonts/club-sans.woff2" as="font" type="font/woff2" crossorigin>`,
     `<link rel="stylesheet" href="${siteStyle}">`,
     ...(rule ? [`<style>${rule}</style>`] : []),

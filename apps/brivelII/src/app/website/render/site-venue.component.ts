@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';
@@ -53,7 +53,7 @@ export class SiteVenueComponent {
   /** Without a key for the maps only places with their coordinates have one. */
   protected readonly map = computed(() => {
     const { latitude, longitude, mapUrl } = this.venue();
-    return (latitude && longitude) || Environment.googleMapsApiKey ? mediaAddress(mapUrl) : '';
+    return (latitude && longitude) || Environment.googleMapsApiKey ? toMediaUrl(mapUrl) : '';
   });
   protected readonly directions = computed(() => directionsTo(this.venue()));
   protected readonly town = computed(() => this.language.town(this.venue()));

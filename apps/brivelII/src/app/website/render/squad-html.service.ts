@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { EmailService } from '@app/shared/data/email.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { fullName, refusedPhotos, refusedToBeNamed } from '@common/members';
+import { fullName, hasRefusedPhotos, hasRefusedToBeNamed } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';
 import { SiteLanguageService } from './site-language.service';
@@ -48,8 +48,8 @@ export class SquadHtmlService {
     const { userAccountId, firstName, lastName, portraitSource, hasProfileImage } = contact;
     const name = fullName({ firstName, lastName });
     const photo =
-      useProfileImage && hasProfileImage && portraitSource && !refusedPhotos(contact)
-        ? markup`<img src="${smallPicture(portraitSource, 240)}" alt="" loading="lazy">`
+      useProfileImage && hasProfileImage && portraitSource && !hasRefusedPhotos(contact)
+        ? markup`<img src="${toResizedImageUrl(portraitSource, 240)}" alt="" loading="lazy">`
         : markup`<span class="circle">${this.utils.getInitials(name)}</span>`;
     const text = markup`<div class="des"><strong>${name}</strong><span>${title}</span></div>`;
     const id = canMessage ? await this.emails.getEmbedEncryptedId(userAccountId) : '';
@@ -72,7 +72,7 @@ export function squadRows(
   const rows = squad.flatMap((entry): SquadRow[] => {
     if (!entry.userAccountId) return [entry];
     const contact = members.get(entry.userAccountId);
-    return contact && !refusedToBeNamed(contact) ? [{ ...entry, contact }] : [];
+    return contact && !hasRefusedToBeNamed(contact) ? [{ ...entry, contact }] : [];
   });
   return rows.some(({ contact }) => contact) ? rows : [];
 }

@@ -4,7 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { readAddress } from '@common/read-address';
+import { parseUrl } from '@common/read-address';
 import type { MatchScrape } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
@@ -211,7 +211,7 @@ export function playCricketTeam(text: string): LeagueTeam | undefined {
 
 /** The server fetches what it is told to, so that is only ever a page of a league. */
 function isBelow(text: string, site: string): boolean {
-  const [asked, known] = [readAddress(text.trim()), new URL(site)];
+  const [asked, known] = [parseUrl(text.trim()), new URL(site)];
   if (!asked) return false;
   const isHost = asked.host === known.host || asked.host.endsWith(`.${known.host}`);
   return isHost && asked.protocol === known.protocol && asked.pathname.startsWith(known.pathname);

@@ -161,7 +161,7 @@ export class ImportQuestionsService {
     const [header, message] = ['fixtures.platform.header', 'fixtures.platform.message'];
     const chosen = await this.alerts.choose(header, message, choices);
     if (chosen !== 'other') return chosen;
-    const name = await this.alerts.type('fixtures.platform.name', undefined, {
+    const name = await this.alerts.prompt('fixtures.platform.name', undefined, {
       placeholder: 'fixtures.platform.placeholder',
     });
     return name && this.utils.camelize(name);
@@ -170,7 +170,7 @@ export class ImportQuestionsService {
   /** A cell that can't be read, written anew. */
   async correct(heading: string, value: string): Promise<string | undefined> {
     const header = this.text('correct', { name: heading });
-    return (await this.alerts.type(header, undefined, { value })) || undefined;
+    return (await this.alerts.prompt(header, undefined, { value })) || undefined;
   }
 
   /** Whether the person goes, and leaves what isn't saved. */
@@ -199,7 +199,7 @@ export class ImportQuestionsService {
   }
 
   private async fromHockey(): Promise<SourceRows | undefined> {
-    const page = await this.alerts.type('fixtures.source.gms', 'fixtures.source.gmsPage', {
+    const page = await this.alerts.prompt('fixtures.source.gms', 'fixtures.source.gmsPage', {
       type: 'url',
       placeholder: `${Environment.hockeyCompetitions}/…`,
     });
@@ -223,7 +223,7 @@ export class ImportQuestionsService {
     source: 'fullTime' | 'playCricket',
     read: (text: string) => LeagueTeam | undefined,
   ): Promise<LeagueTeam | undefined> {
-    const text = await this.alerts.type('fixtures.source.team', `fixtures.source.${source}Page`);
+    const text = await this.alerts.prompt('fixtures.source.team', `fixtures.source.${source}Page`);
     const team = text ? read(text) : undefined;
     if (text && !team) void this.toasts.presentToast('fixtures.source.noTeam');
     return team;

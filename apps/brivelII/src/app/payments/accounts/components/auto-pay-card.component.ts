@@ -53,7 +53,7 @@ export class AutoPayCardComponent {
   });
 
   constructor() {
-    this.clubs.eachClub
+    this.clubs.currentClubChanges
       .pipe(takeUntilDestroyed())
       .subscribe((club) => void this.autoPay.checkClubAutoPay(club));
   }

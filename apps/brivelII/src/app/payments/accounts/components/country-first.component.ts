@@ -10,7 +10,7 @@ import { ClubCurrencyService } from '../data/club-currency.service';
   imports: [ionic, TranslatePipe],
   template: `
     <p>{{ 'manageClub.accounts.manage.noCountry' | translate }}</p>
-    @if (rights().editsProducts) {
+    @if (rights().canEditProducts) {
       <ion-button fill="outline" (click)="currencies.change()">{{
         'manageClub.accounts.manage.setCountry' | translate
       }}</ion-button>

@@ -1,13 +1,13 @@
 import { Component, inject, input, output, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { whenComingBack } from '@app/platform/data/coming-back';
+import { onReturnToWindow } from '@app/platform/data/coming-back';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import type { GoCardlessAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -38,7 +38,7 @@ export class GoCardlessAccountsComponent {
 
   /** False when they couldn't be loaded. */
   readonly accounts = resource({
-    params: stable(() => this.currentClub().club || undefined),
+    params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.goCardlessService.getClubConnectedAccounts();
       const live = accounts && accounts.filter(({ deleted }) => deleted < 1);
@@ -52,7 +52,7 @@ export class GoCardlessAccountsComponent {
   });
 
   constructor() {
-    whenComingBack(() => this.reload());
+    onReturnToWindow(() => this.reload());
   }
 
   /** The account may have been connected in another window meanwhile. */

@@ -1,6 +1,6 @@
 import { Component, inject, input, output, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { whenComingBack } from '@app/platform/data/coming-back';
+import { onReturnToWindow } from '@app/platform/data/coming-back';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -8,7 +8,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -37,7 +37,7 @@ export class StripeAccountsComponent {
 
   /** False when they couldn't be loaded. */
   readonly accounts = resource({
-    params: stable(() => this.currentClub().club || undefined),
+    params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.stripeService.getClubConnectedAccounts();
       // The first one becomes the club's own on the provider's page, which somebody else may have opened by the mailed link.
@@ -50,7 +50,7 @@ export class StripeAccountsComponent {
   });
 
   constructor() {
-    whenComingBack(() => this.accounts.reload());
+    onReturnToWindow(() => this.accounts.reload());
   }
 
   protected async connectNew(): Promise<void> {

@@ -33,7 +33,7 @@ export class AutoPayPaymentService {
   /** As the club's set-up wrote it: "STRIPE:5". */
   autoPayAccount = '';
   /** Undefined until it is known. */
-  readonly showNewsfeedCardObs = this.clubs.hold<MissingMethod>();
+  readonly showNewsfeedCardObs = this.clubs.createClubState<MissingMethod>();
 
   async check(club: ClubRecord, account: string): Promise<void> {
     this.autoPayAccount = account;

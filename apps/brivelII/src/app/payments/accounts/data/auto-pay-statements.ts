@@ -1,7 +1,7 @@
 import { inject } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { AutoPayDisputesSummary, AutoPayStatement, DisputeData } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -22,8 +22,8 @@ export abstract class AutoPayStatements {
   private readonly stripeKeys = inject(StripeService);
 
   private readonly disputeIds = new BehaviorSubject<DisputeIds>([]);
-  private readonly summary = this.clubs.hold<AutoPayDisputesSummary>();
-  private readonly summaryAsked = this.clubs.hold<number>();
+  private readonly summary = this.clubs.createClubState<AutoPayDisputesSummary>();
+  private readonly summaryAsked = this.clubs.createClubState<number>();
   private counting: Promise<void> = Promise.resolve();
 
   /** Chosen in one screen, and sent by the next. */
@@ -51,7 +51,7 @@ export abstract class AutoPayStatements {
   async sendDispute(autoPayStatementId: number, message: string, stripeInvoiceIds: number[]) {
     const disputeData: DisputeData = { message, stripeInvoiceIds };
     const request = this.wss.request('disputeAutoPayStatement', { autoPayStatementId, disputeData });
-    return told(this.toasts, request);
+    return toastOnError(this.toasts, request);
   }
 
   /** Ends a dispute. The payment is taken when it was due, or at the given time. */
@@ -60,12 +60,15 @@ export abstract class AutoPayStatements {
     paymentDue = due,
   ): Promise<AutoPayStatement | false> {
     const request = this.wss.request('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
-    return this.changed(await told(this.toasts, request));
+    return this.changed(await toastOnError(this.toasts, request));
   }
 
   /** Takes everything off a statement, so that the member pays it by hand. Answers with what that was. */
   async relistInvoices({ autoPayStatementId }: AutoPayStatement): Promise<Invoice[]> {
-    const answer = await told(this.toasts, this.wss.request('detachAutoPayInvoices', { autoPayStatementId }));
+    const answer = await toastOnError(
+      this.toasts,
+      this.wss.request('detachAutoPayInvoices', { autoPayStatementId }),
+    );
     this.count();
     return (answer && answer.stripeInvoices) || [];
   }
@@ -81,7 +84,7 @@ export abstract class AutoPayStatements {
       livemode: this.stripeKeys.checkLiveMode(),
       makeCharges: true,
     } as const;
-    return this.changed(await told(this.toasts, this.wss.request('retryAutoPayStatement', request)));
+    return this.changed(await toastOnError(this.toasts, this.wss.request('retryAutoPayStatement', request)));
   }
 
   /** What treasurers have to look after. It is counted anew at most every five minutes, and after a change. */

@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { autoPayAccount } from '@common/auto-pay';
-import { fullName, guardiansOf, isDeletedMember } from '@common/members';
+import { fullName, guardianIdsOf, isDeletedMember } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from './auto-pay.service';
@@ -96,7 +96,7 @@ function payerOf(
   { addressBookId }: ClubRecord,
   members: ReadonlyMap<number, Contact>,
 ): number {
-  const known = guardiansOf(member, addressBookId).flatMap((id) => members.get(id) ?? []);
+  const known = guardianIdsOf(member, addressBookId).flatMap((id) => members.get(id) ?? []);
   const live = known.filter((guardian) => !isDeletedMember(guardian));
   const ready = live.find(({ address }) => address.clubData?.autoPay?.paymentMethod);
   return (ready ?? live[0])?.userAccountId ?? member.userAccountId;

@@ -8,9 +8,9 @@ import { ClubAttributesService } from '@app/shared/data/club-attributes.service'
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { agreedLimit, autoPayAccount, autoPayLimit, isAutoPayable, wantedLimit } from '@common/auto-pay';
-import { firstKnown } from '@common/first-known';
-import { guardiansOf, inCareOf, isDeletedMember, isLive } from '@common/members';
+import { agreedLimit, autoPayAccount, autoPayLimit, isAutoPayable, requestedLimit } from '@common/auto-pay';
+import { firstDefinedValue } from '@common/first-known';
+import { dependantIdsOf, guardianIdsOf, isDeletedMember, isLive } from '@common/members';
 import { wait } from '@common/wait';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -46,8 +46,8 @@ export class AutoPayService extends AutoPayStatements {
   private readonly accounts = signal<ReadonlyMap<string, string>>(new Map());
   /** What is taken of whom depends on their record, which comes later on a new device. */
   private readonly known = toSignal(inject(StoredContactsService).contacts);
-  private readonly checked = this.clubs.hold<Promise<void>>();
-  private readonly card = this.clubs.hold<boolean>();
+  private readonly checked = this.clubs.createClubState<Promise<void>>();
+  private readonly card = this.clubs.createClubState<boolean>();
   private isLaunching = false;
 
   /** Whether the newsfeed asks the person to agree. */
@@ -154,7 +154,7 @@ export class AutoPayService extends AutoPayStatements {
       }
       const isQuiet = quietPages.some((page) => location.href.includes(page));
       if (isQuiet || !this.isCurrent(club) || !this.card.value) return;
-      const targetUser = await firstKnown(this.book.getCurrentUserAddressLabels());
+      const targetUser = await firstDefinedValue(this.book.getCurrentUserAddressLabels());
       const children = (await this.coveredChildren(targetUser, club)).map((child) => child.userAccountId);
       const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser, children };
       const result = await this.modals.open(autoPay, inputs, { backdropDismiss: false });
@@ -190,14 +190,14 @@ export class AutoPayService extends AutoPayStatements {
     const user = await this.waitForUser();
     if (!user || !this.isCurrent(club)) return;
     // Their guardians decide.
-    if (guardiansOf(user, club.addressBookId).length) return this.hideCard();
+    if (guardianIdsOf(user, club.addressBookId).length) return this.hideCard();
 
     const children = await this.coveredChildren(user, club);
     // Somebody has to pay for them, and to agree to what the club would take by now.
     const isOpen = (member: Pick<CurrentUser, 'address'>) =>
       !member.address?.autoPayerId ||
       (member.address.autoPayerId === user.userAccountId &&
-        wantedLimit(club, member) > agreedLimit(club, member));
+        requestedLimit(club, member) > agreedLimit(club, member));
     const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && isOpen(child));
     const isCovered = await this.contactInAutoPaySection(user, club);
     const isAsked = isCovered && (!hasAgreed || isOpen(user));
@@ -208,12 +208,12 @@ export class AutoPayService extends AutoPayStatements {
       return;
     }
     this.card.next(true);
-    const dismissed = await firstKnown(this.actions.hasAction('dismissAutoPay'));
+    const dismissed = await firstDefinedValue(this.actions.hasAction('dismissAutoPay'));
     if (!dismissed || Date.now() - dismissed.latestDate > week) await this.launchModal(club);
   }
 
   private hasAgreed(club: ClubRecord): Promise<boolean> {
-    return firstKnown(this.agreement(club));
+    return firstDefinedValue(this.agreement(club));
   }
 
   private waitForUser(): Promise<CurrentUser | undefined> {
@@ -225,7 +225,7 @@ export class AutoPayService extends AutoPayStatements {
 
   /** Those for whom the club collects monthly. */
   private async coveredChildren(user: Pick<CurrentUser, 'dependants'>, club: ClubRecord): Promise<Contact[]> {
-    const ids = inCareOf(user, club.addressBookId).sort((one, other) => one - other);
+    const ids = dependantIdsOf(user, club.addressBookId).sort((one, other) => one - other);
     const children = (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
     const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
     return children.filter((_, at) => covered[at]);

@@ -22,7 +22,7 @@ export class ClubCurrencyService {
   async ensure(): Promise<boolean> {
     if (hasCurrency(this.clubs.getCurrentClub())) return true;
     const text = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
-    const mayChoose = await this.rights.may('editsProducts');
+    const mayChoose = await this.rights.hasAnyRight('canEditProducts');
     const message = mayChoose ? text : `${text}Others`;
     await this.alerts.tell(`${text}Title`, message, 'Ok', { backdropDismiss: false });
     return mayChoose && this.change();

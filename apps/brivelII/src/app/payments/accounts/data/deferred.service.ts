@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { deferral } from '@common/auto-pay';
+import { deferralStatus } from '@common/auto-pay';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from './auto-pay.service';
@@ -12,7 +12,7 @@ export class DeferredService {
   /** Whether an invoice still waits. Where it doesn't any more, its `failNotes` say why. */
   isDeferred(invoice: (Invoice & { failNotes?: string }) | undefined, club: ClubRecord): boolean {
     if (!invoice) return false;
-    const { isDeferred, failNotes } = deferral(
+    const { isDeferred, failNotes } = deferralStatus(
       invoice,
       club,
       this.autoPay.isInvoiceAutoPayAble(club, invoice),

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { toldUntilRead } from '@app/session/data/told';
+import { stickyToastOnError } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
@@ -35,7 +35,7 @@ export class GoCardlessService {
   private readonly toasts = inject(ToastService);
 
   /** What somebody called their account before the form for it failed to open. */
-  private readonly typedName = this.account.clubService.hold<string>();
+  private readonly typedName = this.account.clubService.createClubState<string>();
 
   /**
    * A member's mandates, without an id one's own; `updateStatus` has the server ask how they stand now.
@@ -177,7 +177,7 @@ export class GoCardlessService {
   }
 
   private askName(): Promise<string | undefined> {
-    return this.alerts.type(
+    return this.alerts.prompt(
       'payments.goCardlessService.mandateName',
       'payments.goCardlessService.explainMandateName',
       {
@@ -210,6 +210,6 @@ export class GoCardlessService {
   }
 
   private told<T>(answer: Promise<T>): Promise<T | false> {
-    return toldUntilRead(this.toasts, 'debit-refused', answer);
+    return stickyToastOnError(this.toasts, 'debit-refused', answer);
   }
 }

@@ -7,7 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { isPutOff, type ReceivingAccounts, receivingAccounts } from '@common/invoices';
+import { isDeferredInvoice, type ReceivingAccounts, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -70,19 +70,20 @@ export class PaymentWordsService {
     const nothing = { remark: '', more: 0 };
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
     // Who only sees the app as this member puts off nothing in their name.
-    if (deferredPaymentLimit <= 0 || this.account.isAssumed || invoices.every(isPutOff)) return nothing;
+    if (deferredPaymentLimit <= 0 || this.account.isAssumed || invoices.every(isDeferredInvoice))
+      return nothing;
     const products = await this.products.getProducts(-1, false, true);
     if (!products) return false;
     const ids = new Set(products.flatMap((one) => (one.canDefer ? soldIds(one) : [])));
     const waiting = invoices.filter(
-      (one) => !isPutOff(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
+      (one) => !isDeferredInvoice(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
     );
     if (!waiting.length) return nothing;
     const balances = await this.invoices.getDeferredBalances([this.account.getCurrentUser().userAccountId]);
     if (!balances) return false;
     // What the other parent put off is in their balance.
     const isOwn = (one: Invoice) =>
-      isPutOff(one) && one.deferredById === this.account.getCurrentUser().userAccountId;
+      isDeferredInvoice(one) && one.deferredById === this.account.getCurrentUser().userAccountId;
     const [all, again, now] = [
       balances.map(({ balance }) => balance),
       invoices.filter(isOwn).map(({ amount }) => amount),

@@ -1,4 +1,4 @@
-import { isCalledOff, isOpen } from '@common/invoices';
+import { isForCancelledEvent, isOpenInvoice } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
@@ -14,7 +14,8 @@ export const isRemoved = ({ deleted = -1 }: Line) => deleted !== -1;
  * Still to be taken. Other lines were paid in another way, or are about to be, or the club let go of them, or of their
  * event.
  */
-export const isOpenLine = (line: Line): boolean => isOpen(line) && !isRemoved(line) && !isCalledOff(line);
+export const isOpenLine = (line: Line): boolean =>
+  isOpenInvoice(line) && !isRemoved(line) && !isForCancelledEvent(line);
 
 export const hasOpenLines = ({ stripeInvoices }: Pick<AutoPayStatement, 'stripeInvoices'>): boolean =>
   stripeInvoices.some(isOpenLine);

@@ -7,7 +7,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { told, toldUntilRead } from '@app/session/data/told';
+import { stickyToastOnError, toastOnError } from '@app/session/data/told';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -78,7 +78,7 @@ export class StripeAccountService {
   }
 
   async getCardMkii(paying?: Paying): Promise<StripeCustomer | undefined> {
-    const intent = await told(this.toasts, this.cards.createSetupIntent());
+    const intent = await toastOnError(this.toasts, this.cards.createSetupIntent());
     if (!intent) return undefined;
     const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing(), paying);
     if (saved === 'canceled') return undefined;
@@ -161,7 +161,7 @@ export class StripeAccountService {
   /** The saved cards of a member, or false after a failure, which the person was told. So with all that follow. */
   async getAccountDetails(targetUserAccountId: number): Promise<StripeCard[] | false> {
     const request = this.wss.request('getUsersCards', { targetUserAccountId, livemode: this.livemode });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     return answer && answer.stripeCards;
   }
 
@@ -194,7 +194,7 @@ export class StripeAccountService {
   ): Promise<boolean> {
     const accounts = { stripeConnectedAccountId, replacementStripeConnectedAccountId };
     const request = this.wss.request('deleteStripeConnectedAccount', { ...accounts, deauthorise: true });
-    if (!(await told(this.toasts, request))) return false;
+    if (!(await toastOnError(this.toasts, request))) return false;
     void this.say('payments.stripeService.accountDeleted');
     return true;
   }
@@ -326,7 +326,7 @@ export class StripeAccountService {
 
   /** The invoices that count as paid now. The server asks for a code that only administrators get. */
   async simulateStripePayment(stripeInvoiceIds: number[]): Promise<Invoice[]> {
-    const authCode = await this.alerts.type(
+    const authCode = await this.alerts.prompt(
       'payments.simulate.enterCode',
       'payments.simulate.enterTheCode',
       { placeholder: 'payments.simulate.codeHint' },
@@ -401,7 +401,7 @@ export class StripeAccountService {
 
   /** Like `told`, but the message stays until it was read. */
   private insistent<T>(answer: Promise<T>): Promise<T | false> {
-    return toldUntilRead(this.toasts, 'card-refused', answer);
+    return stickyToastOnError(this.toasts, 'card-refused', answer);
   }
 
   private say(message: string, header?: string): Promise<void> {
@@ -414,9 +414,9 @@ export function expiryOf({ expMonth, expYear }: { expMonth: number; expYear: num
   return `${String(expMonth).padStart(2, '0')}/${expYear}`;
 }
 
-function cardError({ message, said }: RequestError): string {
-  if (said.includes('card') && said.includes('declined')) {
+function cardError({ message, serverMessage }: RequestError): string {
+  if (serverMessage.includes('card') && serverMessage.includes('declined')) {
     return 'payments.stripeService.payError.cardDeclined';
   }
-  return said.includes('request-id:') ? 'payments.stripeService.payError.getSupport' : message;
+  return serverMessage.includes('request-id:') ? 'payments.stripeService.payError.getSupport' : message;
 }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
@@ -43,7 +43,7 @@ export class XeroApiService {
 
   /** False when it stays, which the person was told. */
   async deletePartnerAccountCode(partnerAccountCodeId: number): Promise<boolean> {
-    return !!(await told(
+    return !!(await toastOnError(
       this.toasts,
       this.wss.request('deletePartnerAccountCode', { partnerAccountCodeId }),
     ));
@@ -88,7 +88,7 @@ export class XeroApiService {
   /** The page where the person links the club's books, unless somebody else did meanwhile. */
   async connect(): Promise<void> {
     const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false });
-    const answer = await told(this.toasts, request);
+    const answer = await toastOnError(this.toasts, request);
     if (answer && answer.xeroAuthUrl) await this.pages.open(answer.xeroAuthUrl);
   }
 

@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -16,7 +16,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
 /** The second step: to which account the monthly payments go. */
 @Component({
   selector: 'app-auto-pay-account-choice',
-  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'autoPay.setUp.title' | translate" />
     <ion-content>
@@ -39,7 +39,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
           <p class="card">{{ 'autoPay.setUp.noAccount' | translate }}</p>
         }
       } @else {
-        <app-known [of]="accounts" (again)="accounts.reload()" />
+        <app-loading-state [value]="accounts" (retry)="accounts.reload()" />
       }
     </ion-content>
     <ion-footer>

@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -22,7 +22,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
   imports: [
     ionic,
     ModalHeadComponent,
-    KnownComponent,
+    LoadingStateComponent,
     MoneyPipe,
     NgTemplateOutlet,
     PaymentStringPipe,
@@ -33,7 +33,7 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
     <ion-content>
       <p>{{ 'autoPay.setUp.productsText' | translate }}</p>
       @if (!products.value()) {
-        <app-known [of]="products" (again)="products.reload()" />
+        <app-loading-state [value]="products" (retry)="products.reload()" />
       } @else {
         <h2 class="head">{{ 'autoPay.setUp.products' | translate }}</h2>
         @if (availableProducts().length) {

@@ -11,8 +11,8 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { fullName, isCurrent, isDeletedMember, isLive } from '@common/members';
-import { keepsMoney } from '@common/rights';
+import { fullName, isDeletedMember, isInCurrentSeason, isLive } from '@common/members';
+import { canManagePayments } from '@common/rights';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -129,7 +129,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   protected readonly nameOf = fullName;
   /** Members write to them, so they have to know the club's money. */
   protected readonly candidates = computed(() =>
-    (this.members() ?? []).filter((member) => !isDeletedMember(member) && keepsMoney(member)),
+    (this.members() ?? []).filter((member) => !isDeletedMember(member) && canManagePayments(member)),
   );
   protected readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
   protected readonly selectedHandler = computed(() =>
@@ -137,7 +137,9 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   );
   protected readonly monthlyLimit = linkedSignal(() => this.currentClub().autoPayLimit ?? 0);
   protected readonly displayClubSections = computed(() =>
-    (this.labels() ?? []).filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook),
+    (this.labels() ?? []).filter(
+      (label) => isLive(label) && isInCurrentSeason(label) && label.displayAddressBook,
+    ),
   );
   protected readonly sections = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.currentClub().clientSettings?.autoPaySections),

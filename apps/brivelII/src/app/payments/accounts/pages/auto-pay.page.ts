@@ -8,8 +8,8 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { wantedLimit } from '@common/auto-pay';
-import { guardiansOf, inCareOf, isDeletedMember } from '@common/members';
+import { requestedLimit } from '@common/auto-pay';
+import { dependantIdsOf, guardianIdsOf, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -60,7 +60,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
 
   /** Nobody else could pay for these children. */
   private readonly onlyOneGuardian = computed(() =>
-    this.dependants().filter((child) => guardiansOf(child, this.currentClub().addressBookId).length === 1),
+    this.dependants().filter((child) => guardianIdsOf(child, this.currentClub().addressBookId).length === 1),
   );
   /** Who has still to be ticked before the person can agree. */
   protected readonly missing = computed(() =>
@@ -134,7 +134,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   }
 
   protected wanted(member: CurrentUser | Contact): number {
-    return wantedLimit(this.currentClub(), member);
+    return requestedLimit(this.currentClub(), member);
   }
 
   /** Somebody else pays for the member already. People may always begin to pay for themselves. */
@@ -166,7 +166,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
 
   private relativesOf(kind: 'dependants' | 'guardians'): Contact[] {
     this.members();
-    const idsOf = kind === 'dependants' ? inCareOf : guardiansOf;
+    const idsOf = kind === 'dependants' ? dependantIdsOf : guardianIdsOf;
     return idsOf(this.targetUser(), this.currentClub().addressBookId)
       .flatMap((id) => this.book.getContactSync(id) ?? [])
       .filter((member) => !isDeletedMember(member));

@@ -2,11 +2,11 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { countryNames } from '@app/shared/data/country-names';
+import { countryNameFormatter } from '@app/shared/data/country-names';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { chooseCountry, searchList } from '@app/shared/shared.screens';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -108,7 +108,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
     () => this.currencyList().find(({ value }) => value === this.currency())?.name,
   );
   protected readonly available = resource({
-    params: stable(() => this.countryCode() || undefined),
+    params: shallowEqualComputed(() => this.countryCode() || undefined),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
   });
 
@@ -121,7 +121,7 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   protected async chooseCountry(): Promise<void> {
     const country = await this.modals.open(chooseCountry, { first: BRITISH });
     if (!country) return;
-    this.chosenCountry.set(countryNames(this.language)(country));
+    this.chosenCountry.set(countryNameFormatter(this.language)(country));
     this.valueChanged(country.code.toLowerCase(), 'countryCode');
   }
 

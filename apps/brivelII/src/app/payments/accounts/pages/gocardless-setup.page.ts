@@ -5,7 +5,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { currencySymbol } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -75,7 +75,7 @@ export class GocardlessSetupPage {
     return sign === currency.toUpperCase() ? '' : sign;
   });
   protected readonly available = resource({
-    params: stable(() => this.currentClub().countryCode || undefined),
+    params: shallowEqualComputed(() => this.currentClub().countryCode || undefined),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
   });
 

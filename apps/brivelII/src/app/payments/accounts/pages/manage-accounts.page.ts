@@ -11,12 +11,12 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isDeletedMember } from '@common/members';
-import { keepsMoney } from '@common/rights';
+import { canManagePayments } from '@common/rights';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -69,7 +69,10 @@ export class ManageAccountsPage {
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   protected readonly viewData = resource({
-    params: stable(() => ({ club: this.currentClub().club, country: this.currentClub().countryCode })),
+    params: shallowEqualComputed(() => ({
+      club: this.currentClub().club,
+      country: this.currentClub().countryCode,
+    })),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params.country),
   });
   /** What stands below them would move under the finger. */
@@ -83,7 +86,7 @@ export class ManageAccountsPage {
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
   });
   private readonly account = resource({
-    params: stable(() => this.currentClub().club || undefined),
+    params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: () => this.setUp.current(),
   });
   protected readonly loadingAutoPay = this.account.isLoading;
@@ -94,7 +97,7 @@ export class ManageAccountsPage {
       (member) =>
         member.userAccountId === this.currentClub().autoPayManagerId &&
         !isDeletedMember(member) &&
-        keepsMoney(member),
+        canManagePayments(member),
     ),
   );
   protected readonly monthlyLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
@@ -127,7 +130,7 @@ export class ManageAccountsPage {
   protected async launchAutoPay(): Promise<void> {
     if (!this.hasAutoPay() && (await this.sellsNothing())) return;
     const inputs = { currentClub: this.currentClub() };
-    if (await this.modals.open(autoPaySetUp, inputs, { ...panel, stack: true })) this.account.reload();
+    if (await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, stack: true })) this.account.reload();
   }
 
   /** A new club would fill in three steps that it can't save. */

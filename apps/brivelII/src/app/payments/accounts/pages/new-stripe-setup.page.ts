@@ -15,12 +15,12 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { countryIn } from '@app/shared/data/country-names';
+import { localisedCountryName } from '@app/shared/data/country-names';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -143,7 +143,9 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   readonly inModal = input(false);
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
-  protected readonly country = computed(() => countryIn(this.language, this.currentUser().countryName ?? ''));
+  protected readonly country = computed(() =>
+    localisedCountryName(this.language, this.currentUser().countryName ?? ''),
+  );
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
   protected readonly emailAddress = linkedSignal(computed(() => this.currentUser().email));
@@ -152,7 +154,7 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   protected readonly isSound = computed(() => this.stripe.validateEmail(this.emailAddress().trim()));
   protected readonly goneToStripe = signal(false);
   protected readonly available = resource({
-    params: stable(() => this.currentClub().countryCode || undefined),
+    params: shallowEqualComputed(() => this.currentClub().countryCode || undefined),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
   });
   private readonly isAdded = toSignal(this.stripe.getStripeAddedSuccess());

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -29,12 +29,12 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
 /** Under which codes of the books the club's payments are written, or their fees. */
 @Component({
   selector: 'app-xero-account-codes',
-  imports: [ionic, KnownComponent, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="(transFees() ? 'accounting.mapFees' : 'accounting.mapPayments') | translate" />
     <ion-content>
       @if (!loaded()) {
-        <app-known [of]="loading" (again)="loading.reload()" />
+        <app-loading-state [value]="loading" (retry)="loading.reload()" />
       } @else if (rows().length) {
         <ion-list>
           @for (row of rows(); track row.code.partnerAccountCodeId) {
@@ -71,7 +71,7 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
         </div>
       }
       @if (loaded()?.xeroAccounts === false) {
-        <app-not-loaded (again)="loading.reload()" />
+        <app-not-loaded (retry)="loading.reload()" />
       } @else if (newPartnerAccountCodes().length && (rows().length || isMapping())) {
         <section class="card">
           <h2 class="head">{{ 'accounting.add' | translate }}</h2>
@@ -214,7 +214,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   }
 
   /** Fees come in pairs; and whoever forgot an account hears of it. */
-  protected override async mayLeave(): Promise<boolean> {
+  protected override async canLeave(): Promise<boolean> {
     if (!this.codes().length) return true;
     const has = (types: string[]) => this.codes().some(({ paymentType }) => types.includes(paymentType));
     if (this.transFees()) {

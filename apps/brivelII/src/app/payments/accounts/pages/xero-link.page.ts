@@ -1,11 +1,11 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
-import { whenComingBack } from '@app/platform/data/coming-back';
+import { onReturnToWindow } from '@app/platform/data/coming-back';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -78,7 +78,7 @@ export class XeroLinkPage {
 
   constructor() {
     // The books are linked on a page outside the app.
-    whenComingBack(() => {
+    onReturnToWindow(() => {
       if (this.loading.hasValue() && !this.isLive()) this.loading.reload();
     });
   }
@@ -89,7 +89,7 @@ export class XeroLinkPage {
   }
 
   protected async connect(): Promise<void> {
-    if (!(await this.modals.open(xeroStepOne, {}, panel))) return;
+    if (!(await this.modals.open(xeroStepOne, {}, sidePanel))) return;
     await this.xeroApiService.connect();
     this.loading.reload();
   }
@@ -103,6 +103,6 @@ export class XeroLinkPage {
   }
 
   protected async mapAccounts(transFees: boolean): Promise<void> {
-    await this.modals.open(accountCodes, { transFees }, panel);
+    await this.modals.open(accountCodes, { transFees }, sidePanel);
   }
 }

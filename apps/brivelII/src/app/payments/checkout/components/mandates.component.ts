@@ -1,11 +1,11 @@
 import { Component, computed, inject, input, OnInit, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { whenComingBack } from '@app/platform/data/coming-back';
+import { onReturnToWindow } from '@app/platform/data/coming-back';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -19,7 +19,7 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 /** The bank accounts from which the club may take what a member owes. */
 @Component({
   selector: 'app-mandates',
-  imports: [ionic, DateTimePipe, KnownComponent, SafePipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, LoadingStateComponent, SafePipe, TranslatePipe],
   templateUrl: './mandates.component.html',
   styleUrl: './payment-methods.css',
 })
@@ -49,7 +49,7 @@ export class MandatesComponent implements OnInit {
 
   constructor() {
     // The form is on a page outside the app: who comes back from it sees what became of it.
-    whenComingBack(() => {
+    onReturnToWindow(() => {
       const isOpen = this.mandates()?.some(
         ({ completed, cancelled }) => completed === -1 && cancelled === -1,
       );

@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -18,7 +18,7 @@ import { cardName, hasExpired } from '../data/card-details';
 /** The cards with which a member pays. */
 @Component({
   selector: 'app-saved-cards',
-  imports: [ionic, DateTimePipe, KnownComponent, SafePipe, ThrottleClickDirective, TranslatePipe],
+  imports: [ionic, DateTimePipe, LoadingStateComponent, SafePipe, ThrottleClickDirective, TranslatePipe],
   templateUrl: './saved-cards.component.html',
   styleUrl: './payment-methods.css',
 })

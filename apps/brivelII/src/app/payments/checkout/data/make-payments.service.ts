@@ -4,8 +4,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isCollected, isPutOff, isUnderWay } from '@common/invoices';
-import { wait, within } from '@common/wait';
+import { hasBankPayment, isDeferredInvoice, isPaymentInProgress } from '@common/invoices';
+import { wait, withTimeout } from '@common/wait';
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
@@ -105,13 +105,13 @@ export class MakePaymentsService {
 
   private async asItIs(invoices: Invoice[]): Promise<Invoice[] | false> {
     const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
-    const due = await within(this.invoices.getPaymentsDue(payers, true), settling);
+    const due = await withTimeout(this.invoices.getPaymentsDue(payers, true), settling);
     // Then the server says what it thinks of it.
     if (!due) return invoices;
     const latest = invoices.flatMap((invoice) => {
       const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
       if (!now && isMonthly(invoice)) return invoice;
-      if (!now || isCollected(now)) return [];
+      if (!now || hasBankPayment(now)) return [];
       // It may be another membership by now, and what was put off elsewhere is paid at once.
       const { amount, invoiceProducts, goCardlessStatus, deferredById } = now;
       return { ...invoice, amount, invoiceProducts, goCardlessStatus, deferredById };
@@ -119,7 +119,7 @@ export class MakePaymentsService {
     if (latest.length === invoices.length) return latest;
     this.invoices.invoicesChanged();
     const isOnItsWay = due.some(
-      (now) => isCollected(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
+      (now) => hasBankPayment(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
     );
     void this.toasts.presentRefusal(refusal, isOnItsWay ? 'checkout.underWay' : 'checkout.settled');
     return false;
@@ -227,7 +227,7 @@ export class MakePaymentsService {
   private async takenOf(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
     // As a list, which may name a child who has left the club.
-    const list = await within(this.invoices.getPaymentsDue(payers), patience, false as const);
+    const list = await withTimeout(this.invoices.getPaymentsDue(payers), patience, false as const);
     // Another club has another one.
     if (!list || this.account.clubService.getCurrentClub().club !== club) return undefined;
     const due = new Map(list.map((invoice) => [invoice.stripeInvoiceId, invoice]));
@@ -251,11 +251,11 @@ const isMonthly = ({ autoPayStatementId = 0 }: Invoice) => autoPayStatementId > 
 
 const outcomeOf = (taken: Invoice[]): PaymentOutcome => ({
   ...nothingNew,
-  paymentsMade: taken.filter((one) => !isPutOff(one)),
-  deferredInvoices: taken.filter(isPutOff),
+  paymentsMade: taken.filter((one) => !isDeferredInvoice(one)),
+  deferredInvoices: taken.filter(isDeferredInvoice),
 });
 
 /** Gone from what is due, on its way, or put off. */
 function isTaken(before: Invoice, now?: Invoice): boolean {
-  return !now || isUnderWay(now) || (isPutOff(now) && !isPutOff(before));
+  return !now || isPaymentInProgress(now) || (isDeferredInvoice(now) && !isDeferredInvoice(before));
 }

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -63,7 +63,7 @@ export class RegisterCardPage {
 
   protected readonly cards = inject(TestCardsService).cards;
   protected readonly paymentsDue = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.invoices.getPaymentsDue(0, true),
   });
   protected readonly addCard = new Task(() => this.accounts.addNewStripeAccount());

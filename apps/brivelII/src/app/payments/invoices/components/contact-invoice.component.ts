@@ -12,22 +12,22 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import {
-  amountAsked,
   amountDue,
+  canWithdrawOrder,
+  chargedAmount,
+  hasSinglePrice,
   instalmentNumber,
-  isArchived,
+  invoiceLines,
+  isArchivedSeason,
   isCashOnly,
-  isComing,
-  isOnePrice,
   isOwed,
-  isOwnWish,
-  isPaidHere,
   isPastDue,
-  linesOf,
+  isPayableInApp,
+  isPaymentExpected,
   planTotal,
 } from '@common/invoices';
 import { fullName, isLive, relativeIds } from '@common/members';
@@ -119,7 +119,7 @@ export class ContactInvoiceComponent {
   protected readonly product = computed(() => this.invoice().invoiceProducts[0]);
   protected readonly kind = computed(() => this.product()?.stripeProductTypeId);
   protected readonly asked = computed(() =>
-    this.isPaid() ? amountAsked(this.invoice()) : amountDue(this.invoice()),
+    this.isPaid() ? chargedAmount(this.invoice()) : amountDue(this.invoice()),
   );
   protected readonly isCashOnly = computed(() => !this.isPaid() && isCashOnly(this.invoice()));
   protected readonly status = computed(() => statusKey(this.invoice()));
@@ -132,7 +132,7 @@ export class ContactInvoiceComponent {
   protected readonly isOfOtherSeason = computed(() => {
     const { startTimestamp = 0, endTimestamp = -1, archived = -1 } = this.season() ?? {};
     const now = Date.now();
-    return startTimestamp > now || (endTimestamp > 0 && endTimestamp < now) || isArchived({ archived });
+    return startTimestamp > now || (endTimestamp > 0 && endTimestamp < now) || isArchivedSeason({ archived });
   });
   protected readonly dayFormat = computed(() =>
     new Date(this.invoice().paymentDueTimestamp).getFullYear() === new Date().getFullYear()
@@ -161,7 +161,7 @@ export class ContactInvoiceComponent {
     return count > 1 && { number: instalmentNumber(this.invoice()), count };
   });
   protected readonly planTotal = computed(() => {
-    return sumOf(linesOf(this.invoice()).map(planTotal));
+    return sumOf(invoiceLines(this.invoice()).map(planTotal));
   });
   /** Each costs this much, where the invoice is for several at one price. */
   protected readonly quantity = computed(() => {
@@ -169,7 +169,7 @@ export class ContactInvoiceComponent {
     const { cost = 0, instalmentCost = cost } = items[0]?.stripeInvoiceProduct ?? {};
     return (
       items.length > 1 &&
-      isOnePrice(this.invoice()) && {
+      hasSinglePrice(this.invoice()) && {
         count: items.length,
         cost: firstInstalmentInvoiceId ? instalmentCost : cost,
       }
@@ -181,7 +181,7 @@ export class ContactInvoiceComponent {
   });
   protected readonly concession = computed(() => {
     const product = this.product();
-    return product && isOnePrice(this.invoice()) ? lineOption(product) : '';
+    return product && hasSinglePrice(this.invoice()) ? lineOption(product) : '';
   });
   protected readonly description = computed(() => {
     const { description } = this.invoice();
@@ -235,7 +235,7 @@ export class ContactInvoiceComponent {
   /** What was put off waits, until it couldn't be taken. Once a bank has asked about it, that can be finished. */
   private readonly isToPay = computed(() => {
     const { goCardlessStatus, failNotes } = this.invoice();
-    const isWaiting = goCardlessStatus === 'DEFERRED' && !failNotes && isComing(this.invoice());
+    const isWaiting = goCardlessStatus === 'DEFERRED' && !failNotes && isPaymentExpected(this.invoice());
     return isOwed(this.invoice()) && !isWaiting;
   });
   private readonly isPayable = computed(() => this.isToPay() && !this.invoice().firstInvoiceNotPaid);
@@ -249,7 +249,7 @@ export class ContactInvoiceComponent {
       !this.selectable(),
   );
   private readonly mayPay = computed(
-    () => this.isForPayer() && isPaidHere(this.invoice(), this.currentClub()),
+    () => this.isForPayer() && isPayableInApp(this.invoice(), this.currentClub()),
   );
   /** The club has no account to which the money could go. */
   protected readonly isPaidToClub = computed(() => this.isForPayer() && !this.mayPay());
@@ -274,7 +274,10 @@ export class ContactInvoiceComponent {
     () => this.isToPay() && (this.showEdit() || this.adminView()) && !this.selectable(),
   );
   private readonly canDelete = computed(
-    () => this.isPayable() && !this.isOther() && isOwnWish(this.invoice(), this.currentUser().userAccountId),
+    () =>
+      this.isPayable() &&
+      !this.isOther() &&
+      canWithdrawOrder(this.invoice(), this.currentUser().userAccountId),
   );
   /** A tap on the card shows the invoice. */
   protected readonly hasMenu = computed(
@@ -334,7 +337,7 @@ export class ContactInvoiceComponent {
   }
 
   private async popConfirmPayment(invoiceToPay: Invoice, checkoutProducts: Product[]): Promise<void> {
-    const look = this.resolution.isMobileResolution ? {} : panel;
+    const look = this.resolution.isMobileResolution ? {} : sidePanel;
     const paid = await this.modals.open(
       confirmPayments,
       {

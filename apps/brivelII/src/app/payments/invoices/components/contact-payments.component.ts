@@ -11,8 +11,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { isOwed } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -110,7 +110,7 @@ export class ContactPaymentsComponent {
   protected readonly currentSection = signal<Section>('paymentsDue');
   protected readonly hasDeferredPayments = signal(false);
   private readonly paidMonthly = resource({
-    params: stable(() => ({ club: this.currentClub(), member: this.userAccount() })),
+    params: shallowEqualComputed(() => ({ club: this.currentClub(), member: this.userAccount() })),
     loader: async ({ params: { club, member } }) =>
       (await this.autoPay.checkClubAutoPay(club)) && this.autoPay.isPaidMonthly(member),
   });
@@ -172,7 +172,7 @@ export class ContactPaymentsComponent {
     await this.modals.open(
       paymentMethods,
       { inModal: true, targetUserAccountId: this.userAccountId() },
-      panel,
+      sidePanel,
     );
   }
 
@@ -191,6 +191,6 @@ export class ContactPaymentsComponent {
         stripeProductTypeId === ProductType.Fine && deletedTimestamp === -1,
     );
     if (!products.length) return void this.toasts.presentToast('contactPayments.noFines');
-    await this.modals.open(donationFine, { products, eventUser: this.userAccount() }, panel);
+    await this.modals.open(donationFine, { products, eventUser: this.userAccount() }, sidePanel);
   }
 }

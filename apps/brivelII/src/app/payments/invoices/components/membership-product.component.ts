@@ -20,7 +20,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { amountDue, isPaidHere } from '@common/invoices';
+import { amountDue, isPayableInApp } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -79,7 +79,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   /** What is due can also be paid here. */
   protected readonly isDueHere = computed(() => {
     const due = this.held()?.due;
-    return !!due && isPaidHere(due, this.currentClub());
+    return !!due && isPayableInApp(due, this.currentClub());
   });
 
   /** What was asked before the club changed the price stays, and a part of it may be paid. */

@@ -6,7 +6,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { AutoPayBadgeComponent } from '@app/shared/components/auto-pay-badge.component';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -24,7 +24,7 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
     AutoPayBadgeComponent,
     ClubCrestComponent,
     DateTimePipe,
-    KnownComponent,
+    LoadingStateComponent,
     MoneyPipe,
     TranslatePipe,
   ],
@@ -87,9 +87,9 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
       } @else if (summaryData() === null) {
         <p>{{ 'outstandingFees.noSeason' | translate }}</p>
       } @else {
-        <app-known [of]="recalc.running() ? undefined : summaryData()" (again)="recalc.run()">
+        <app-loading-state [value]="recalc.running() ? undefined : summaryData()" (retry)="recalc.run()">
           <ion-skeleton-text style="inline-size: 40%" /><ion-skeleton-text />
-        </app-known>
+        </app-loading-state>
       }
     </div>
   `,

@@ -26,7 +26,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { isPaid } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -272,7 +272,7 @@ export class AutoPayStatementsComponent {
         clubSeasons: this.clubSeasons(),
         targetUserAccountId: this.target(),
       },
-      { ...panel, stack: true },
+      { ...sidePanel, stack: true },
     );
     if (result === 'reload') await this.setUp(true);
     else if (result) this.replace(result);

@@ -13,11 +13,11 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { amountDue, isCashOnly, isOwed, isPaidHere, receivingAccounts } from '@common/invoices';
+import { amountDue, isCashOnly, isOwed, isPayableInApp, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -34,7 +34,14 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 /** What a member has to pay, and what follows later. */
 @Component({
   selector: 'app-payments-due',
-  imports: [ionic, KnownComponent, ContactInvoiceComponent, MoneyPipe, ThrottleClickDirective, TranslatePipe],
+  imports: [
+    ionic,
+    LoadingStateComponent,
+    ContactInvoiceComponent,
+    MoneyPipe,
+    ThrottleClickDirective,
+    TranslatePipe,
+  ],
   templateUrl: './payments-due.component.html',
   styleUrl: './payments-due.component.css',
 })
@@ -91,7 +98,7 @@ export class PaymentsDueComponent {
   );
   /** Without what the club takes only in other ways. */
   private readonly payable = computed(() =>
-    this.open().filter((invoice) => isPaidHere(invoice, this.currentClub())),
+    this.open().filter((invoice) => isPayableInApp(invoice, this.currentClub())),
   );
   /** What is left when all that can be paid here is paid. */
   protected readonly left = computed(() => {
@@ -165,7 +172,10 @@ export class PaymentsDueComponent {
     this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
     const club = this.currentClub();
     // The club may have got its first account since the app was started.
-    if (this.mayPay() && this.open().some((invoice) => !isCashOnly(invoice) && !isPaidHere(invoice, club))) {
+    if (
+      this.mayPay() &&
+      this.open().some((invoice) => !isCashOnly(invoice) && !isPayableInApp(invoice, club))
+    ) {
       void this.account.getLatestDravoVoucher(club.club, { quietly: true });
     }
   }

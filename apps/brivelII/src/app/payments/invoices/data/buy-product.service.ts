@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstInstalments, isCollected, isPaid, planId, shownSum } from '@common/invoices';
+import { displayedAmounts, firstInstalments, hasBankPayment, isPaid, planId } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -63,7 +63,7 @@ export class BuyProductService {
         .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
       const due = open.find(isDue);
       const underWay = due || !open[0] ? undefined : (statusKey(open[0]) ?? 'payments.autoPay');
-      const hasBegun = plan.some((row) => isPaid(row) || isCollected(row));
+      const hasBegun = plan.some((row) => isPaid(row) || hasBankPayment(row));
       const replaceable = hasBegun ? undefined : first;
       const [line] = first.invoiceProducts;
       return line
@@ -108,7 +108,7 @@ export class BuyProductService {
       return this.invoices.transferInvoicesProduct({
         stripeInvoiceId: open.stripeInvoiceId,
         stripeInvoiceProductId,
-        before: shownSum(open),
+        before: displayedAmounts(open),
         targetUserAccountId: open.userAccountId,
         notifyUser: false,
         ...joined(option, userAccountId),

@@ -1,4 +1,4 @@
-import { ageOf, readPosition, relativeIds } from '@common/members';
+import { ageOf, parsePosition, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** A member with what tables of all members show. */
@@ -52,7 +52,7 @@ export function daysSince(time: number, now = Date.now()): number {
 /** What the club knows goes before what the member said of themselves. */
 function positionOf(contact: Contact): CentreMember['position'] {
   const [club, own] = [contact.address.position, (contact as { position?: unknown }).position].map(
-    readPosition,
+    parsePosition,
   );
   if (!club && !own) return '';
   return {

@@ -35,7 +35,7 @@ export function asksBeforeNextTable(): () => Promise<boolean> {
   return async () => {
     const next = router.currentNavigation()?.finalUrl?.toString() ?? '';
     const isNext = /\/paymentCenter|^\/app\/manage\/?$/.test(next);
-    return !isNext || pane.mayGo();
+    return !isNext || pane.canLeave();
   };
 }
 
@@ -45,7 +45,7 @@ function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
   const autoPay = inject(AutoPayService);
   const summary = toSignal(
     changes.pipe(
-      map(({ keepsMoney }) => keepsMoney),
+      map(({ canManagePayments }) => canManagePayments),
       distinctUntilChanged(),
       switchMap((isTold) => (isTold ? autoPay.getAutoPayDisputesFailedSummary() : of(undefined))),
     ),
@@ -57,6 +57,6 @@ function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
       return `autoPay.disputes.tabs.${hasDisputed ? 'both' : 'failed'}`;
     },
     count: () => summary()?.count ?? 0,
-    isShown: () => rights().keepsMoney,
+    isShown: () => rights().canManagePayments,
   };
 }

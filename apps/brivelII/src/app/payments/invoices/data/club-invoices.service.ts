@@ -4,7 +4,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { isCalledOff, isComing, isOwed, shownSum } from '@common/invoices';
+import { displayedAmounts, isForCancelledEvent, isOwed, isPaymentExpected } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
@@ -79,8 +79,8 @@ export class ClubInvoicesService {
   readonly invoicesWritten = this.written.asObservable();
   /** The same, once for several that are written one after the other: time to read a table anew. */
   readonly invoicesSettled = this.written.pipe(debounceTime(SETTLED));
-  private readonly dueCount = this.clubs.hold<number>();
-  private readonly reports = this.clubs.hold<Map<string, KeptReport>>();
+  private readonly dueCount = this.clubs.createClubState<number>();
+  private readonly reports = this.clubs.createClubState<Map<string, KeptReport>>();
   /** What was asked for from here, and is known. */
   private readonly made = new Set<number>();
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
@@ -177,7 +177,10 @@ export class ClubInvoicesService {
     invoice: Pick<Invoice, 'stripeInvoiceId' | 'amount' | 'amountCash'>,
   ): Promise<number | false> {
     const { stripeInvoiceId } = invoice;
-    const answer = await this.write('deleteStripeInvoice', { stripeInvoiceId, before: shownSum(invoice) });
+    const answer = await this.write('deleteStripeInvoice', {
+      stripeInvoiceId,
+      before: displayedAmounts(invoice),
+    });
     if (!answer) return false;
     for (const report of this.reports.value?.values() ?? []) {
       report.invoices = report.invoices.filter((invoice) => invoice.stripeInvoiceId !== stripeInvoiceId);
@@ -229,7 +232,7 @@ export class ClubInvoicesService {
     before?: Invoice,
   ): Promise<Reply<'recordPartPayment'> | false> {
     const asked = Date.now();
-    const fields = { ...request, ...(before && { before: shownSum(before) }) };
+    const fields = { ...request, ...(before && { before: displayedAmounts(before) }) };
     return this.write('recordPartPayment', fields, undefined, {
       ask: () => this.askDueOf(before?.userAccountId ?? request.targetUserAccountId ?? 0),
       find: (due) => {
@@ -291,7 +294,7 @@ export class ClubInvoicesService {
     const answer = await this.requests.told(this.askPaymentsDue(who, force));
     if (!answer) return false;
     if (!who || who === this.ownId) void this.updatePaymentsDueCount(answer.paymentsDue);
-    return answer.paymentsDue.filter((invoice) => !isCalledOff(invoice));
+    return answer.paymentsDue.filter((invoice) => !isForCancelledEvent(invoice));
   }
 
   /** The same of who is about to be deleted. Who is kept from the club's money deletes members without hearing of it. */
@@ -311,7 +314,7 @@ export class ClubInvoicesService {
 
   /** How many payments of the signed-in person are late; undefined until that is known. */
   getPaymentsDueCount(refresh = false): Observable<number | undefined> {
-    const counting = this.clubs.eachClub.pipe(
+    const counting = this.clubs.currentClubChanges.pipe(
       switchMap(() => timer(refresh ? 0 : COUNT_AFTER)),
       tap(() => void this.countPaymentsDue(refresh)),
       ignoreElements(),
@@ -494,7 +497,7 @@ export class ClubInvoicesService {
       (invoice) =>
         isOwed(invoice) &&
         invoice.paymentDueTimestamp < Date.now() &&
-        !isComing(invoice) &&
+        !isPaymentExpected(invoice) &&
         !(takesPart && this.settlement.isAutoPayable(invoice, club)),
     );
     this.dueCount.next(late.length);
@@ -507,7 +510,7 @@ export class ClubInvoicesService {
     // Whoever has the season's list already only hears what is new in it.
     const filter = this.reports.value?.has(key) ? season : asked;
     // Others are told of those in their care: who comes to them brings older invoices along.
-    const isWhole = this.rights().keepsMoney && !(userAccountIds && filter === asked);
+    const isWhole = this.rights().canManagePayments && !(userAccountIds && filter === asked);
     const before = full || !isWhole ? undefined : this.reports.value?.get(key);
     const answer = await this.requests.quietly(
       this.wss.request('getMembershipInvoiceReport', {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -34,11 +34,11 @@ export class DonationsService {
       await this.toasts.presentToastWithOptions('payNow.noAccount');
       return false;
     }
-    const given = await this.modals.open(donationFine, { forDonations: true, ...what }, panel);
+    const given = await this.modals.open(donationFine, { forDonations: true, ...what }, sidePanel);
     const [invoiceToPay] = given && 'stripeInvoices' in given ? given.stripeInvoices : [];
     if (!invoiceToPay) return false;
     const inputs = { invoiceToPay, checkoutProducts: [], contactLabels, willRequireReload: true, ...people };
-    const paid = (await this.modals.open(confirmPayments, inputs, panel)) ?? false;
+    const paid = (await this.modals.open(confirmPayments, inputs, sidePanel)) ?? false;
     if (!paid) await this.wishes.offerBack(invoiceToPay);
     return paid;
   }

@@ -1,4 +1,4 @@
-import { amountAsked, isComing, isPaid, isPastDue } from '@common/invoices';
+import { chargedAmount, isPaid, isPastDue, isPaymentExpected } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -25,7 +25,7 @@ export type InvoiceState = 'refunded' | 'moved' | 'paid' | 'pending' | 'overdue'
 export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
   if (invoice.refundedTimestamp > 0) return invoice.isMoved ? 'moved' : 'refunded';
   if (invoice.paidTimestamp > 1) return 'paid';
-  if (isComing(invoice)) return 'pending';
+  if (isPaymentExpected(invoice)) return 'pending';
   if (isPastDue(invoice, now)) return 'overdue';
   return (invoice.deletedTimestamp ?? -1) > 0 ? 'deleted' : 'due';
 }
@@ -65,7 +65,7 @@ function rowOf(contact: Contact, invoices: Invoice[]): HolderRow {
   const standing = invoices.filter(isStanding);
   const shares = standing.map((one) => shareOf(one, contact.userAccountId));
   const parts = shares.map(({ partPaid = 0 }) => partPaid);
-  const sumIf = (isMeant: (invoice: Invoice) => boolean) => sumOf(shares.filter(isMeant).map(amountAsked));
+  const sumIf = (isMeant: (invoice: Invoice) => boolean) => sumOf(shares.filter(isMeant).map(chargedAmount));
   const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
   const total = sumOf([sumIf(() => true), ...parts]);
   const refunded = invoices.filter((invoice) => !isStanding(invoice));

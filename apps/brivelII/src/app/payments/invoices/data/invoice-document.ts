@@ -1,5 +1,5 @@
-import { amountAsked, linesOf, taxIn } from '@common/invoices';
-import { fromMinor, inCoins, inMinor, sumOf } from '@common/money';
+import { chargedAmount, includedTax, invoiceLines } from '@common/invoices';
+import { fromMinorUnits, roundToCoins, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { lineOption, lineTitle } from '../../accounts/data/statements';
@@ -44,7 +44,7 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
       MOVED: invoice.refundedTimestamp,
     }[status],
     isCredit,
-    lines: linesOf(invoice).map((line) => {
+    lines: invoiceLines(invoice).map((line) => {
       const online = isLater ? (line.instalmentCost ?? line.cost) : line.cost;
       const cash = isLater ? (line.instalmentCostCash ?? online) : (line.costCash ?? online);
       const asked = isCash ? cash : online;
@@ -52,18 +52,18 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
         title: lineTitle(line),
         description: line.description ?? '',
         amount: asked,
-        vat: isCredit ? 0 : inCoins(taxIn(asked, line.vat), invoice.currency),
+        vat: isCredit ? 0 : roundToCoins(includedTax(asked, line.vat), invoice.currency),
         concession: lineOption(line),
       };
     }),
-    subTotal: isCredit ? amount : sumOf([amountAsked(invoice), -tax]),
-    ...(tax && vatLine && { vatRate: fromMinor(inMinor((vatLine.vat ?? 0) * 100)) }),
+    subTotal: isCredit ? amount : sumOf([chargedAmount(invoice), -tax]),
+    ...(tax && vatLine && { vatRate: fromMinorUnits(toMinorUnits((vatLine.vat ?? 0) * 100)) }),
     vat: tax,
-    total: amountAsked(invoice),
+    total: chargedAmount(invoice),
     ...(status === 'DUE' &&
       !isCredit &&
       kind !== ProductType.Fine &&
-      amountCash !== amountAsked(invoice) && { cashTotal: amountCash }),
+      amountCash !== chargedAmount(invoice) && { cashTotal: amountCash }),
     isAdjusted: (invoice.amendedAmountTimestamp ?? -1) > 1 && !isCredit,
   };
 }

@@ -5,7 +5,15 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { amountDue, isCollected, isCredit, isOnePrice, isOpen, isPaid, isWaived } from '@common/invoices';
+import {
+  amountDue,
+  hasBankPayment,
+  hasSinglePrice,
+  isCredit,
+  isOpenInvoice,
+  isPaid,
+  isSettledByCredit,
+} from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -74,7 +82,7 @@ export class InvoiceMenuService {
       this.invoices.getPaymentsDue([userAccountId]),
       this.invoices.getPaymentsHistory(userAccountId, []),
     ]);
-    const open = (due || []).filter((one) => !isCollected(one));
+    const open = (due || []).filter((one) => !hasBankPayment(one));
     const paid = (history && history.stripeInvoices.filter(isPaid)) || [];
     const ids = new Set(open.map(({ stripeInvoiceId }) => stripeInvoiceId));
     return [...open, ...paid.filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId))]
@@ -85,12 +93,12 @@ export class InvoiceMenuService {
   private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {
     // The club owes it to the member, or has taken it off what they owed.
     if (isCredit(invoice)) {
-      const isGiven = !!invoice.creditedInvoiceId && this.rights().keepsMoney;
+      const isGiven = !!invoice.creditedInvoiceId && this.rights().canManagePayments;
       return invoice.paidTimestamp === -1 || isGiven ? ['show', 'delete'] : ['show'];
     }
-    const isLeft = isOpen(invoice);
+    const isLeft = isOpenInvoice(invoice);
     // A credit that was given for all of it, or a price of nothing, may have been a mistake.
-    const isByHand = isWaived(invoice) && !invoice.autoPayStatementId;
+    const isByHand = isSettledByCredit(invoice) && !invoice.autoPayStatementId;
     const isFree = isByHand && !amountDue(invoice);
     const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
@@ -99,8 +107,11 @@ export class InvoiceMenuService {
       ['bacs', isLeft],
       ['POS', isLeft && hasTerminal],
       ['instalments', plan.filter(({ paidTimestamp }) => paidTimestamp === -1).length > 1],
-      ['credit', isLeft && this.rights().keepsMoney],
-      ['rate', isLeft && isOnePrice(invoice) && kind !== ProductType.Fine && kind !== ProductType.Donation],
+      ['credit', isLeft && this.rights().canManagePayments],
+      [
+        'rate',
+        isLeft && hasSinglePrice(invoice) && kind !== ProductType.Fine && kind !== ProductType.Donation,
+      ],
       ['edit', isLeft || isFree],
       [
         'unpaid',

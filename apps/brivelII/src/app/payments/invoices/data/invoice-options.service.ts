@@ -13,12 +13,12 @@ import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
-import { amountAsked, amountDue, instalmentNumber, isCredit, shownSum } from '@common/invoices';
-import { fullName, guardiansOf } from '@common/members';
-import { within } from '@common/wait';
+import { amountDue, chargedAmount, displayedAmounts, instalmentNumber, isCredit } from '@common/invoices';
+import { fullName, guardianIdsOf } from '@common/members';
+import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
@@ -142,7 +142,7 @@ export class InvoiceOptionsService {
       return [...noted, ...[...((paid && paid.stripeInvoices) || []), ...(due || [])].filter(isFailed)];
     };
     const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind, save };
-    await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });
+    await this.modals.open(markInstalmentsPaid, inputs, { ...bottomSheet, backdropDismiss: false });
     await sending.end();
     return invoices.length ? { action: 'paid', invoices } : undefined;
   }
@@ -237,7 +237,7 @@ export class InvoiceOptionsService {
             amountCash: Number(typed.cashCost),
             notes: typed.notes,
             // Notes that were typed began with the first ones.
-            before: { ...shownSum(shown.invoice()), notes: (invoice.notes ?? '').trim() },
+            before: { ...displayedAmounts(shown.invoice()), notes: (invoice.notes ?? '').trim() },
           });
         const isSaved = !!(await sending.start(edit));
         if (!isSaved) await shown.renew();
@@ -245,7 +245,7 @@ export class InvoiceOptionsService {
       };
       const { owes, invoice: latest } = shown;
       const inputs = { header: 'teamPayments.editInvoice', owes, invoice, latest, save };
-      await this.modals.open(editInvoiceAmounts, inputs, sheet);
+      await this.modals.open(editInvoiceAmounts, inputs, bottomSheet);
       const updated = await sending.end();
       return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
     });
@@ -279,7 +279,7 @@ export class InvoiceOptionsService {
       { treasurerProduct }: Pick<Concession, 'treasurerProduct'>,
     ) => {
       const label = `${name} ${this.money.format(cost, base.currency)}`;
-      const disabled = !this.rights().keepsMoney && (treasurerProduct || base.treasurerProduct);
+      const disabled = !this.rights().canManagePayments && (treasurerProduct || base.treasurerProduct);
       const reason = disabled ? ` · ${this.language.text('payments.memberships.treasurerOnly')}` : '';
       return { label: label + reason, disabled };
     };
@@ -312,7 +312,7 @@ export class InvoiceOptionsService {
         ...request,
         notifyUser: false,
         eventFixtureId,
-        before: shownSum(invoice),
+        before: displayedAmounts(invoice),
       }),
       SHORT,
     );
@@ -326,7 +326,7 @@ export class InvoiceOptionsService {
     kind: TakenAs | 'credit' | 'moved',
   ): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
-      const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, amountAsked(invoice)) };
+      const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, chargedAmount(invoice)) };
       if (!(await this.ask(this.language.text(`teamPayments.clearPayment${kind}`, paid)))) return undefined;
       const { stripeInvoiceId, contact } = invoice;
       const cleared = await this.held(this.invoices.clearPayment(stripeInvoiceId), SHORT);
@@ -341,7 +341,7 @@ export class InvoiceOptionsService {
     const payer = this.payer(invoice);
     const email = payer?.email || (payer && (await this.getGuardianEmail(payer)));
     // Who keeps the books may not see how to reach the member. The server finds out.
-    const isHidden = !email && !this.rights().seesAllDetails;
+    const isHidden = !email && !this.rights().canSeeAllDetails;
     if (!email && !isHidden) return this.toasts.presentToast('No email linked to account');
     const product = invoice.invoiceProducts.map((line) => lineText(line, invoice)).join(',<br/>');
     const { reference, paidTimestamp, paymentType } = invoice;
@@ -359,7 +359,7 @@ export class InvoiceOptionsService {
         firstName: payer?.firstName ?? '',
         lastName: payer?.lastName ?? '',
         invoice_date: this.dates.toFormat(paidTimestamp, 'd/L/y'),
-        invoice_amount: this.format(invoice, amountAsked(invoice)),
+        invoice_amount: this.format(invoice, chargedAmount(invoice)),
         paymentMethod: paymentType ?? '',
       },
     });
@@ -369,7 +369,7 @@ export class InvoiceOptionsService {
   /** The first of the member's guardians who has an address; empty for none. */
   async getGuardianEmail(member: Pick<Contact, 'guardians'>): Promise<string> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    for (const id of guardiansOf(member, addressBookId)) {
+    for (const id of guardianIdsOf(member, addressBookId)) {
       const [guardian] = await this.book.getMissingContact(id);
       if (guardian?.email) return guardian.email;
     }
@@ -380,7 +380,7 @@ export class InvoiceOptionsService {
   private async latest(listed: Invoice): Promise<Invoice | undefined> {
     if ((await this.offline.checkNow()).offline) return undefined;
     const { stripeInvoiceId, userAccountId, contact } = listed;
-    const due = await within(this.invoices.getPaymentsDue([userAccountId], true), SHORT);
+    const due = await withTimeout(this.invoices.getPaymentsDue([userAccountId], true), SHORT);
     const now = (due || []).find((one) => one.stripeInvoiceId === stripeInvoiceId);
     return now ? { ...now, contact } : listed;
   }
@@ -407,7 +407,7 @@ export class InvoiceOptionsService {
       const { contact } = invoice;
       const about = {
         ...this.about(invoice),
-        fmtAmount: this.format(invoice, amountAsked({ ...invoice, paymentType: type })),
+        fmtAmount: this.format(invoice, chargedAmount({ ...invoice, paymentType: type })),
       };
       if (!(await this.ask(this.language.text(`teamPayments.${prompt}`, about), { icon }))) return undefined;
       const paid = await this.held(this.note(invoice, collector, kind), SHORT);
@@ -419,7 +419,7 @@ export class InvoiceOptionsService {
 
   private note(invoice: Invoice, collector: Collector, kind: TakenAs): Promise<Invoice | false> {
     const { stripeInvoiceId, userAccountId: payer } = invoice;
-    const amount = amountAsked({ ...invoice, paymentType: ways[kind].type });
+    const amount = chargedAmount({ ...invoice, paymentType: ways[kind].type });
     const taken = { stripeInvoiceId, collectorId: collector.userAccountId, amount };
     if (kind === 'cash') return this.invoices.markCashPayment(taken, payer);
     return kind === 'bacs' ? this.invoices.paidByBACS(taken, payer) : this.invoices.paidByPOS(taken, payer);
@@ -461,7 +461,7 @@ export class InvoiceOptionsService {
 
   /** What a form has typed leaves only with a connection. */
   private async sent<T>(work: () => Promise<T>): Promise<T> {
-    await this.loader.insistOnConnection();
+    await this.loader.requireConnection();
     return this.held(work(), LONG);
   }
 

@@ -1,5 +1,5 @@
-import { instalmentNumber, linesOf, planTotal, titlesOf } from '@common/invoices';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { instalmentNumber, invoiceLines, invoiceTitle, planTotal } from '@common/invoices';
+import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 
@@ -23,18 +23,18 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
   const { invoiceProducts, amount, amountCash = amount, amendedAmountTimestamp = -1, notes = '' } = invoice;
   const [first] = invoiceProducts;
   const count = first?.instalmentCount ?? 1;
-  const lines = linesOf(invoice);
+  const lines = invoiceLines(invoice);
   const total = (priceOf: (line: InvoiceProduct) => number) => sumOf(lines.map(priceOf));
   const isCredit = first?.stripeProductTypeId === ProductType.Credit;
   const pair = (card: number, inCash: number): SummaryLine[] =>
-    inMinor(card) === inMinor(inCash)
-      ? [{ key: 'totalCost', amount: fromMinor(inMinor(card)) }]
+    toMinorUnits(card) === toMinorUnits(inCash)
+      ? [{ key: 'totalCost', amount: fromMinorUnits(toMinorUnits(card)) }]
       : [
-          { key: 'totalCardCost', amount: fromMinor(inMinor(card)) },
-          { key: 'totalCashCost', amount: fromMinor(inMinor(inCash)) },
+          { key: 'totalCardCost', amount: fromMinorUnits(toMinorUnits(card)) },
+          { key: 'totalCashCost', amount: fromMinorUnits(toMinorUnits(inCash)) },
         ];
   return {
-    title: titlesOf(invoice),
+    title: invoiceTitle(invoice),
     concession: [
       ...new Set(
         lines.flatMap((line) => (line.concession ? line.displayName || line.concession.concessionType : [])),

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -36,7 +36,7 @@ export class JoinedTeamsService {
     const bought = option.boughtContactLabelIds;
     if (!bought.length) return [];
 
-    const labels = await firstKnown(this.labels.currentContactLabels);
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const offered = labels.filter((label) => isLive(label) && bought.includes(label.contactLabelId));
     // An earlier season's teams are gone, and it is owed all the same.
     if (!offered.length) return bought.length > 1 ? [] : bought;

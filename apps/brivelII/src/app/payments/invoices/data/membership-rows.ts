@@ -1,16 +1,16 @@
 import { noAddress } from '@app/contacts/data/with-address';
 import {
-  amountAsked,
+  chargedAmount,
   firstInstalments,
-  isCollected,
+  hasBankPayment,
   isOwed,
   isPaid,
   isPastDue,
-  isReceived,
-  isWaived,
+  isPaymentReceived,
+  isSettledByCredit,
 } from '@common/invoices';
 import { ageOf, isDeletedMember, isLive, isWaiting } from '@common/members';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
@@ -65,8 +65,8 @@ export function figuresOf(
     paymentMethod: taken?.paymentType ?? '',
     requested: first?.createdTimestamp ?? 0,
     invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),
-    amountDue: sumOf([...live.filter((invoice) => !isWaived(invoice)).map(amountAsked), ...parts]),
-    amountPaid: sumOf([...live.filter(isReceived).map(amountAsked), ...parts]),
+    amountDue: sumOf([...live.filter((invoice) => !isSettledByCredit(invoice)).map(chargedAmount), ...parts]),
+    amountPaid: sumOf([...live.filter(isPaymentReceived).map(chargedAmount), ...parts]),
     ...(overdue && { overdue }),
   };
 }
@@ -123,8 +123,10 @@ export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
   const all = sumOf(costs);
   const at = people.indexOf(userAccountId);
   const upTo = (amount: number, count: number) =>
-    Math.round((inMinor(amount) * (all ? sumOf(costs.slice(0, count)) : count)) / (all || people.length));
-  const part = (amount: number) => fromMinor(upTo(amount, at + 1) - upTo(amount, at));
+    Math.round(
+      (toMinorUnits(amount) * (all ? sumOf(costs.slice(0, count)) : count)) / (all || people.length),
+    );
+  const part = (amount: number) => fromMinorUnits(upTo(amount, at + 1) - upTo(amount, at));
   const own = new Set(boughtFor(userAccountId).map(({ stripeInvoiceProductId }) => stripeInvoiceProductId));
   const invoiceProducts = invoice.invoiceProducts.filter((one) => own.has(one.stripeInvoiceProductId));
   const { amount, amountCash = amount, partPaid = 0 } = invoice;
@@ -228,7 +230,7 @@ function sectionName(label: ContactLabel, labels: ReadonlyMap<number, ContactLab
 function reference(invoice: Invoice, day: RowTools['day']): string {
   const { reference: text, paymentDueTimestamp: due, paidTimestamp: paid } = invoice;
   if (due <= 1 && paid === -1) return text;
-  const state = paid > 1 ? 'PAID' : isCollected(invoice) ? 'PENDING' : `Due: ${day(due)}`;
+  const state = paid > 1 ? 'PAID' : hasBankPayment(invoice) ? 'PENDING' : `Due: ${day(due)}`;
   return `${text} (${state})`;
 }
 

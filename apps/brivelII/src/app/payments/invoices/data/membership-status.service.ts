@@ -3,8 +3,14 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstKnown } from '@common/first-known';
-import { inCareOf, labelsById, managesAny, managesNow, treasurerLabelIds } from '@common/members';
+import { firstDefinedValue } from '@common/first-known';
+import {
+  currentManagerLabelIds,
+  dependantIdsOf,
+  labelsById,
+  managesAnyLabel,
+  treasurerLabelIds,
+} from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -54,17 +60,20 @@ export class MembershipStatusService {
    * guest at a match would seem to owe everything.
    */
   private async toldOf(): Promise<(contact: Contact) => boolean> {
-    const { keepsMoney, noPayments } = this.rights.rights();
-    if (keepsMoney) return () => true;
-    const labels = labelsById(await firstKnown(this.labels.allContactLabels));
+    const { canManagePayments, noPayments } = this.rights.rights();
+    if (canManagePayments) return () => true;
+    const labels = labelsById(await firstDefinedValue(this.labels.allContactLabels));
     const user = this.account.getCurrentUser();
     const { userAccountId, addressLabels } = user;
-    const family = new Set([userAccountId, ...inCareOf(user, this.clubs.getCurrentClub().addressBookId)]);
+    const family = new Set([
+      userAccountId,
+      ...dependantIdsOf(user, this.clubs.getCurrentClub().addressBookId),
+    ]);
     const kept = noPayments ? [] : treasurerLabelIds(addressLabels, labels);
-    const teams = new Set([...managesNow(addressLabels ?? [], labels), ...kept]);
+    const teams = new Set([...currentManagerLabelIds(addressLabels ?? [], labels), ...kept]);
     return (contact) => {
       const places = contact.addressLabels?.filter((place) => !isForChild(place));
-      return family.has(contact.userAccountId) || managesAny(teams, liveLabelIds(places), labels);
+      return family.has(contact.userAccountId) || managesAnyLabel(teams, liveLabelIds(places), labels);
     };
   }
 

@@ -1,4 +1,4 @@
-import { firstInstalments, isCollected, isOwed, isPastDue } from '@common/invoices';
+import { firstInstalments, hasBankPayment, isOwed, isPastDue } from '@common/invoices';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -14,7 +14,7 @@ export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
       (invoice.paidTimestamp > -1 ||
         invoice.paymentDueTimestamp > Date.now() ||
         !invoice.overdueScanned ||
-        isCollected(invoice)),
+        hasBankPayment(invoice)),
   );
 }
 

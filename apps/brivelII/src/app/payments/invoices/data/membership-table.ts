@@ -1,5 +1,5 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
-import { fullName, givenBirthday } from '@common/members';
+import { birthdayOrEmpty, fullName } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
 import { type CentreColumns, columnsOf } from './centre-columns';
 import type { MembershipRow, SortKey } from './membership-rows';
@@ -117,7 +117,7 @@ export function cellOf(
     joined: () => row.joinedDays,
     created: () => day(contact.address.createdTimestamp),
     age: () =>
-      [givenBirthday(contact.dob), age === 'unknown' ? '' : age]
+      [birthdayOrEmpty(contact.dob), age === 'unknown' ? '' : age]
         .filter((part) => part !== '' && part)
         .join(', '),
     // As the table says it: who looks for what is late finds it in the file, too.

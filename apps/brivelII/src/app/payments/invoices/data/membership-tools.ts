@@ -8,7 +8,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { ageOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
@@ -107,7 +107,7 @@ export const membershipTools: MembershipTool[] = [
           columns: membersCenterColumns(),
           allMembers: table.members() ?? [],
         },
-        { ...panel, backdropDismiss: false },
+        { ...sidePanel, backdropDismiss: false },
       );
     },
   },

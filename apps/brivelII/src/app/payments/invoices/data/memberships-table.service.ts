@@ -20,17 +20,17 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { MembershipFilter } from '@app/shared/data/pane-messages';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Environment } from '@common/environment';
-import { isArchived } from '@common/invoices';
+import { isArchivedSeason } from '@common/invoices';
 import {
   fullName,
-  isCurrent,
   isDeletedMember,
+  isInCurrentSeason,
   isLive,
   labelsById,
   treasurerLabelIds,
-  withLabelsBelow,
+  withDescendantLabels,
 } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -94,10 +94,10 @@ export class MembershipsTableService {
     const season = this.season();
     const live = (this.allLabels() ?? []).filter(isLive);
     const kept = live.filter(
-      ({ archiveSeasonId }) => season && isArchived(season) && archiveSeasonId === season.clubSeasonId,
+      ({ archiveSeasonId }) => season && isArchivedSeason(season) && archiveSeasonId === season.clubSeasonId,
     );
     // Seasons that were archived long ago have kept no teams.
-    return labelsById(kept.length ? kept : live.filter(isCurrent));
+    return labelsById(kept.length ? kept : live.filter(isInCurrentSeason));
   });
 
   /** Everybody in the club, also those who left; undefined while they load. */
@@ -114,7 +114,7 @@ export class MembershipsTableService {
   });
 
   private readonly seasonList = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.cps.getAllClubSeasons({ remembered: true }),
   });
   /** The latest first. */
@@ -153,7 +153,7 @@ export class MembershipsTableService {
   /** Those chosen. Of others than their own a section's treasurer doesn't know who has paid. None for the whole club. */
   private readonly sectionIds = computed(() => {
     const chosen = (this.sections() ?? []).map(({ contactLabelId }) => contactLabelId);
-    if (chosen.length || this.rights().keepsMoney) return chosen;
+    if (chosen.length || this.rights().canManagePayments) return chosen;
     return [...treasurerLabelIds(this.me().addressLabels, this.labels())];
   });
   /** Others may be in the club when nobody is left. */
@@ -165,13 +165,13 @@ export class MembershipsTableService {
     const [labels, club, season] = [this.labels(), this.club(), this.season()];
     const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
     const scope = {
-      sectionIds: withLabelsBelow(this.sectionIds(), labels),
-      excludedIds: withLabelsBelow(ids(this.centre.regExclusionGroups), labels),
+      sectionIds: withDescendantLabels(this.sectionIds(), labels),
+      excludedIds: withDescendantLabels(ids(this.centre.regExclusionGroups), labels),
       labels,
       excludeManagers: this.filters().excludeManagers,
       includeGuardians: !this.filters().excludeGuardians,
       // An earlier season had other members.
-      includeTeamless: !this.isNarrowed() && !(season && isArchived(season)),
+      includeTeamless: !this.isNarrowed() && !(season && isArchivedSeason(season)),
     };
     const asked = invoicesByMember(this.report() ?? []);
     // Who still waits to be let in may have paid already, and parents may have a membership of their own.
@@ -193,7 +193,7 @@ export class MembershipsTableService {
     if (!report || !this.members() || !this.allLabels()) return undefined;
     const byMember = invoicesByMember(report);
     // An earlier season had other sections. Who keeps the books of one today sees then what they were told.
-    const isSure = this.rights().keepsMoney || this.sectionIds().length > 0;
+    const isSure = this.rights().canManagePayments || this.sectionIds().length > 0;
     const rows = this.inScope()
       .filter(({ userAccountId }) => isSure || byMember.has(userAccountId))
       .map((member) => membershipRow(member, byMember.get(member.userAccountId) ?? [], this.writing()));
@@ -247,7 +247,7 @@ export class MembershipsTableService {
   private readonly tags = computed(() => [...this.searchList(), this.typed()]);
   private readonly signed = resource({
     // The server tells nobody else.
-    params: stable(
+    params: shallowEqualComputed(
       () => (this.isAdministrator() && asksForForms(this.tags()) && this.club().club) || undefined,
     ),
     loader: async () => (await this.forms.whoSigned()) || new Set<number>(),

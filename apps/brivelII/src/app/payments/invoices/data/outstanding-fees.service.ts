@@ -27,7 +27,7 @@ export class OutstandingFeesService {
    * Of the current club. false after a failure before there was anything, null while the club has no season. What is
    * known stays until there is something newer.
    */
-  readonly paymentDataObs = this.clubs.hold<OutstandingFeesSummary | null | false>();
+  readonly paymentDataObs = this.clubs.createClubState<OutstandingFeesSummary | null | false>();
 
   /** Without `recalculate` what is known already will do. */
   async getPayments(recalculate = false): Promise<void> {

@@ -13,9 +13,9 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { ModalService, sheet } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
-import { fullName, isCurrent, isLive, labelsById, treasurerLabelIds } from '@common/members';
+import { bottomSheet, ModalService } from '@app/shared/modal.service';
+import { firstDefinedValue } from '@common/first-known';
+import { fullName, isInCurrentSeason, isLive, labelsById, treasurerLabelIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -51,12 +51,12 @@ export class PaymentCenterService {
   private readonly wss = inject(WebsocketService);
 
   readonly membersFailed = this.everybody.membersFailed;
-  private readonly newUser = this.clubs.hold<Contact>();
+  private readonly newUser = this.clubs.createClubState<Contact>();
   /** Who has just joined, or was let in or activated. */
   readonly newUsers: Observable<Contact | undefined> = this.newUser;
 
-  private readonly clubSection = this.clubs.hold<ContactLabel[]>();
-  private readonly exclusions = this.clubs.hold<ContactLabel[]>();
+  private readonly clubSection = this.clubs.createClubState<ContactLabel[]>();
+  private readonly exclusions = this.clubs.createClubState<ContactLabel[]>();
   private readonly shownSections = toSignal(this.clubSection);
   readonly excludedSections = toSignal(this.exclusions);
   /** For the button with which that is chosen: what was chosen for one table holds for the others. */
@@ -67,8 +67,8 @@ export class PaymentCenterService {
     const leftOut = excluded && this.language.text('clubSections.leftOut', { names: excluded });
     return [shown, leftOut].filter(Boolean).join(' · ') || this.language.text('clubSections.title');
   });
-  private readonly season = this.clubs.hold<ClubSeason>();
-  private readonly invoices = this.clubs.hold<Invoice[]>();
+  private readonly season = this.clubs.createClubState<ClubSeason>();
+  private readonly invoices = this.clubs.createClubState<Invoice[]>();
   private follows = false;
 
   /** Sections whose players are left out. */
@@ -187,21 +187,23 @@ export class PaymentCenterService {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin, isTreasurer } = this.rights();
     const seesAll = clubAdmin || isTreasurer;
-    const labels = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, seesAll));
-    return labels.filter((label) => isLive(label) && isCurrent(label));
+    const labels = await firstDefinedValue(
+      this.labels.getTeamsIManage(addressLabels, true, undefined, seesAll),
+    );
+    return labels.filter((label) => isLive(label) && isInCurrentSeason(label));
   }
 
   /** The sections of which the person keeps the books; all for who keeps those of the club. */
   async getClubSectionsIKeep(): Promise<ContactLabel[]> {
-    const labels = await firstKnown(this.labels.getTeamsIManage([], true, undefined, true));
-    const kept = (await this.access.may('keepsMoney'))
+    const labels = await firstDefinedValue(this.labels.getTeamsIManage([], true, undefined, true));
+    const kept = (await this.access.hasAnyRight('canManagePayments'))
       ? undefined
       : treasurerLabelIds(this.account.getCurrentUser().addressLabels, labelsById(labels));
     return labels.filter(
       (label) =>
         label.displayAddressBook &&
         isLive(label) &&
-        isCurrent(label) &&
+        isInCurrentSeason(label) &&
         (!kept || kept.has(label.contactLabelId)),
     );
   }
@@ -215,7 +217,11 @@ export class PaymentCenterService {
     if (sections.length < 2) return false;
     const chosen = this.clubSection.value ?? [];
     const excluded = canExclude ? this.regExclusionGroups : [];
-    const choice = await this.modals.open(clubSections, { sections, chosen, excluded, canExclude }, sheet);
+    const choice = await this.modals.open(
+      clubSections,
+      { sections, chosen, excluded, canExclude },
+      bottomSheet,
+    );
     if (choice) {
       if (canExclude) this.regExclusionGroups = choice.excluded;
       this.clubSection.next(choice.chosen);

@@ -4,8 +4,8 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { type Outstanding, outstandingOf } from '@common/auto-pay-outstanding';
-import { isCollected } from '@common/invoices';
+import { type Outstanding, splitByLimit } from '@common/auto-pay-outstanding';
+import { hasBankPayment } from '@common/invoices';
 import { isDeletedMember, relativeIds } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -82,7 +82,7 @@ export class PaymentHistoryService {
     const sorted = [...history.stripeInvoices].sort((one, other) => other.paidTimestamp - one.paidTimestamp);
     const invoices = this.payments.sortDependents(await this.payments.sortGuests(sorted), target);
     const all = due ? [...due.onlyDueInvoices, ...due.upcomingInvoices] : [];
-    return { invoices, pendingInvoices: all.filter(isCollected) };
+    return { invoices, pendingInvoices: all.filter(hasBankPayment) };
   }
 
   /** Months that were paid, or for which nothing could be taken. Fails when the server can't say. */
@@ -136,7 +136,7 @@ export class PaymentHistoryService {
     const members = (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
     return members.flatMap((user) => {
       const own = taken.filter(({ userAccountId }) => userAccountId === user.userAccountId);
-      const parts = outstandingOf(own, this.autoPay.checkUserAutoPayLimit(club, user));
+      const parts = splitByLimit(own, this.autoPay.checkUserAutoPayLimit(club, user));
       return parts.currentOutstanding.stripeInvoices.length ? [{ user, thisMonth, nextMonth, ...parts }] : [];
     });
   }
@@ -198,7 +198,7 @@ export class PaymentHistoryService {
     const { userAccountId, dependants } = this.account.getCurrentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.clubs.getCurrentClub().addressBookId)];
     // Who keeps the books of a section sees its members' payments, but no statements.
-    if (!own.includes(target) && !(await this.rights.may('keepsMoney'))) return [];
+    if (!own.includes(target) && !(await this.rights.hasAnyRight('canManagePayments'))) return [];
     return this.autoPay.getAutoPay(target, true, false, onlyPending, onlyPaid, onlyFailed);
   }
 

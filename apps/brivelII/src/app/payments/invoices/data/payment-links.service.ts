@@ -63,7 +63,7 @@ export class PaymentLinksService {
   async sendPaymentLink(member: Contact): Promise<boolean | undefined> {
     const email = member.email || (await this.options.getGuardianEmail(member));
     // Some administrators don't see how to reach a member, but the server knows.
-    const isKnown = email || !this.rights().seesAllDetails;
+    const isKnown = email || !this.rights().canSeeAllDetails;
     return isKnown ? this.sendPaymentLinkEmail(member, email, this.link()) : undefined;
   }
 

@@ -8,14 +8,14 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import {
-  isCollected,
+  hasBankPayment,
   isOnSale,
   isPaid,
-  isPaidHere,
+  isPayableInApp,
   receivingAccounts,
   type ReceivingAccounts,
 } from '@common/invoices';
-import { inCareOf } from '@common/members';
+import { dependantIdsOf } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
@@ -115,7 +115,7 @@ export class PaymentUtilsService {
 
   /** Whether money for it can be paid here. */
   takesPayments(of: ReceivingAccounts): boolean {
-    return isPaidHere(of, this.clubs.getCurrentClub());
+    return isPayableInApp(of, this.clubs.getCurrentClub());
   }
 
   /** Who orders where nothing can be paid owes it to the club, and has to know that before. */
@@ -230,7 +230,7 @@ export class PaymentUtilsService {
   async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
     const products = await this.latestProducts();
     const children = await Promise.all(
-      inCareOf(contact, contact.addressBookId).map((id) => this.findContact(id)),
+      dependantIdsOf(contact, contact.addressBookId).map((id) => this.findContact(id)),
     );
     const offered = new Map<number, Product>();
     for (const { userAccountId, addressLabels } of [contact, ...children.flatMap((child) => child ?? [])]) {
@@ -311,7 +311,7 @@ export class PaymentUtilsService {
         refundedTimestamp === -1 &&
         hasPayer &&
         !!paymentType &&
-        (isCollected(invoice) ||
+        (hasBankPayment(invoice) ||
           this.settlement.isDeferred(invoice, club) ||
           this.settlement.isAutoPayable(invoice, club))
       );

@@ -1,4 +1,4 @@
-import { isAhead } from '@common/events';
+import { isUpcoming } from '@common/events';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { Refusal } from './refusals';
@@ -101,7 +101,8 @@ export function isFitting(
   now = Date.now(),
 ): boolean {
   const { startDate, eventType } = event;
-  if (purpose === 'ticket') return eventType !== 'Fixture' && isAhead(event, now) && startDate < now + AHEAD;
+  if (purpose === 'ticket')
+    return eventType !== 'Fixture' && isUpcoming(event, now) && startDate < now + AHEAD;
   if (purpose !== 'fine' && eventType !== 'Fixture') return false;
   return startDate < now && startDate > now - LOOKS_BACK;
 }

@@ -6,9 +6,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { ModalService, panel, sheet } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
-import { isCurrent } from '@common/members';
+import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
+import { firstDefinedValue } from '@common/first-known';
+import { isInCurrentSeason } from '@common/members';
 import type { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';
@@ -34,8 +34,8 @@ export class QuickLinksService {
 
   /** Whether the first page offers them: to who manages a team or keeps books, unless they are kept from money. */
   readonly buttonPermission: Observable<boolean> = inject(RightsService).changes.pipe(
-    map(({ isManager, keepsMoney, keepsSectionMoney, noPayments, kestroOnly }) => {
-      const charges = isManager || keepsMoney || keepsSectionMoney;
+    map(({ isManager, canManagePayments, canManageSectionPayments, noPayments, kestroOnly }) => {
+      const charges = isManager || canManagePayments || canManageSectionPayments;
       return charges && !noPayments && !kestroOnly;
     }),
     distinctUntilChanged(),
@@ -43,20 +43,20 @@ export class QuickLinksService {
 
   /** Whether they open by themselves: once, on the first day of who runs a club. */
   async openDayOne(): Promise<boolean> {
-    const member = await firstKnown(this.account.member);
-    const isOffered = this.rights().clubAdmin && (await firstKnown(this.buttonPermission));
+    const member = await firstDefinedValue(this.account.member);
+    const isOffered = this.rights().clubAdmin && (await firstDefinedValue(this.buttonPermission));
     if (!isOffered || Date.now() - (member.address?.createdTimestamp ?? 0) > DAY) return false;
-    return (await firstKnown(this.actions.hasAction('openedQuickLinksDayOne'))) === false;
+    return (await firstDefinedValue(this.actions.hasAction('openedQuickLinksDayOne'))) === false;
   }
 
   /** With a kind of product it goes on at once with what there is to sell. */
   async open(productTarget?: ProductType): Promise<void> {
-    await this.modals.open(paymentRequest, { productTarget }, { ...panel, stack: true });
+    await this.modals.open(paymentRequest, { productTarget }, { ...sidePanel, stack: true });
   }
 
   /** Goes on at once with charging for one kind. */
   async charge(kind: FeeKind): Promise<void> {
-    await this.modals.open(paymentRequest, { charged: kind }, { ...panel, stack: true });
+    await this.modals.open(paymentRequest, { charged: kind }, { ...sidePanel, stack: true });
   }
 
   /** Goes on with an event of the person's only team, or of one that they choose. */
@@ -90,14 +90,16 @@ export class QuickLinksService {
   /** All teams of the club for who runs it. */
   private async managedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
-    const managed = await firstKnown(this.labels.getTeamsIManage(addressLabels, false, undefined, seesAll));
-    return managed.filter((label) => label.displayTeam && isCurrent(label));
+    const managed = await firstDefinedValue(
+      this.labels.getTeamsIManage(addressLabels, false, undefined, seesAll),
+    );
+    return managed.filter((label) => label.displayTeam && isInCurrentSeason(label));
   }
 
   /** Explains why that isn't possible, with a way forward. True once what was missing has been made. */
   async noAccess(kind: Refusal, title = '', isSold = false): Promise<boolean> {
-    const refused = { ...refusal(kind, title, this.rights().keepsMoney), isSold };
-    if ((await this.modals.open(sorryPage, { refused }, sheet)) !== 'product') return false;
-    return !!(await this.modals.open(productEditor, { productInput: refused.product }, panel));
+    const refused = { ...refusal(kind, title, this.rights().canManagePayments), isSold };
+    if ((await this.modals.open(sorryPage, { refused }, bottomSheet)) !== 'product') return false;
+    return !!(await this.modals.open(productEditor, { productInput: refused.product }, sidePanel));
   }
 }

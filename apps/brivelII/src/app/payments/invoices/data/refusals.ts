@@ -49,6 +49,6 @@ const products: Partial<Record<Refusal, ProductInput>> = {
   'match-fee-admin': 'matchFee',
 };
 
-export function refusal(kind: Refusal, title: string, keepsMoney: boolean): Refused {
-  return { kind, title, product: keepsMoney ? products[kind] : undefined };
+export function refusal(kind: Refusal, title: string, canManagePayments: boolean): Refused {
+  return { kind, title, product: canManagePayments ? products[kind] : undefined };
 }

@@ -1,7 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
-import { amountAsked, isPaid, isReceived } from '@common/invoices';
+import { chargedAmount, isPaid, isPaymentReceived } from '@common/invoices';
 import { isDeletedMember } from '@common/members';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventType } from '@common/wire/events';
@@ -115,11 +115,11 @@ export function reportTotals(
   );
   const payers = new Set(late.map(({ deferredById }) => deferredById));
   return {
-    totalCount: sum(asked, amountAsked),
+    totalCount: sum(asked, chargedAmount),
     invoiceCount: invoices.length,
-    totalPaidCount: sum(paid, amountAsked),
+    totalPaidCount: sum(paid, chargedAmount),
     invoicePaidCount: paid.length,
-    refundedTotal: sum(refunded, amountAsked),
+    refundedTotal: sum(refunded, chargedAmount),
     transFee: sumOf([stripeFee, brivelFee]),
     moneyReceived: sum([...paid, ...back], netOf),
     totalStripeFee: stripeFee,
@@ -129,7 +129,7 @@ export function reportTotals(
       deferred: {
         total: sum(late, ({ amount }) => amount),
         invoices: late.length,
-        saving: fromMinor(20 * (late.length - payers.size)),
+        saving: fromMinorUnits(20 * (late.length - payers.size)),
       },
     }),
   };
@@ -152,7 +152,7 @@ export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
   const groups = new Map<string, Invoice[]>();
   for (const invoice of invoices) {
     const kinds = kindsOf(invoice);
-    const isCounted = isReceived(invoice) || (isBack(invoice) && netOf(invoice) < 0);
+    const isCounted = isPaymentReceived(invoice) || (isBack(invoice) && netOf(invoice) < 0);
     if (kinds.length !== 1 || !isCounted || invoice.paidTimestamp < 1) continue;
     const key = [kinds[0], invoice.clubSeasonId, ticketFor(invoice)].join();
     groups.set(key, [...(groups.get(key) ?? []), invoice]);
@@ -160,13 +160,13 @@ export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
   const totals = [...groups.values()].map((some): KindTotals => {
     const [first] = some as [Invoice];
     const eventType = ticketFor(first);
-    const kept = some.filter(isReceived);
+    const kept = some.filter(isPaymentReceived);
     return {
       stripeProductTypeId: kindsOf(first)[0] ?? 0,
       clubSeasonId: first.clubSeasonId,
       ...(eventType && { eventType }),
       items: kept.length,
-      amount: sumOf(kept.map(amountAsked)),
+      amount: sumOf(kept.map(chargedAmount)),
       fee: sumOf(some.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee])),
       net: sumOf(some.map(netOf)),
     };
@@ -244,7 +244,7 @@ export const netOf = (invoice: Invoice): number =>
 /** What it adds to the tax that the club owes: what was credited or went back makes that less. */
 export function taxOf(invoice: Invoice): number {
   const { paymentType, invoiceProducts, amount, amountVat = 0 } = invoice;
-  if (paymentType === 'CREDIT') return -fromMinor(inMinor((invoiceProducts[0]?.vat ?? 0) * amount));
+  if (paymentType === 'CREDIT') return -fromMinorUnits(toMinorUnits((invoiceProducts[0]?.vat ?? 0) * amount));
   if (isBack(invoice)) return -amountVat;
   return isPaid(invoice) && invoice.paidTimestamp > 0 ? amountVat : 0;
 }
@@ -256,7 +256,7 @@ export function spreadAmounts(row: ReportRow): { amount: number; credits: number
     return { amount: sumOf([totalAmount, -credits]), credits: -credits, refunds: -refunds };
   }
   if (row.isMoved) return { amount: 0, credits: 0, refunds: 0 };
-  const amount = amountAsked(row);
+  const amount = chargedAmount(row);
   if (row.paymentType === 'CREDIT') return { amount: 0, credits: -amount, refunds: 0 };
   return { amount, credits: 0, refunds: isRefunded(row) ? -amount : 0 };
 }
@@ -285,15 +285,15 @@ export function dailySubTotals(
         sumOf(some.map((invoice) => of(invoice) ?? 0));
       subTotals.push({
         paidTimestamp: end.toMillis() - 10_000,
-        totalAmount: sum((invoice) => (invoice.isMoved ? 0 : amountAsked(invoice))),
+        totalAmount: sum((invoice) => (invoice.isMoved ? 0 : chargedAmount(invoice))),
         totalClubIncome: sum(({ clubIncome }) => clubIncome),
         totalBrivelFees: sum(({ brivelFee }) => brivelFee),
         totalStripeFee: sum(({ stripeFee }) => stripeFee),
         totalVatAmount: sum(({ amountVat }) => amountVat),
         invoicePaidCount: some.filter(({ isMoved }) => !isMoved).length,
-        byHand: sumOf(some.filter(isByHand).map(amountAsked)),
-        credits: sumOf(some.filter(isCreditNote).map(amountAsked)),
-        refunds: sumOf(some.filter(isRefunded).map(amountAsked)),
+        byHand: sumOf(some.filter(isByHand).map(chargedAmount)),
+        credits: sumOf(some.filter(isCreditNote).map(chargedAmount)),
+        refunds: sumOf(some.filter(isRefunded).map(chargedAmount)),
         expected: end.plus({ days: payoutDays - 1 }).toMillis(),
       });
     }

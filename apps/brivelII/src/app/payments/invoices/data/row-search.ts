@@ -1,4 +1,4 @@
-import { foldText, hasWordBeginning } from '@app/shared/data/words';
+import { hasWordBeginning, normaliseForSearch } from '@app/shared/data/words';
 
 /** Words with a meaning of their own in a search of a table. */
 export type SearchWords<Row> = Record<string, (row: Row) => boolean>;
@@ -34,4 +34,4 @@ function testOf<Row>(tag: string, textOf: (row: Row) => string, words: SearchWor
 }
 
 /** Without capitals and accents, as people type names in a hurry. */
-export const plain = foldText;
+export const plain = normaliseForSearch;

@@ -7,7 +7,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { amountDue, isCollected, planTotal, shownSum } from '@common/invoices';
+import { amountDue, displayedAmounts, hasBankPayment, planTotal } from '@common/invoices';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { wait } from '@common/wait';
@@ -69,7 +69,7 @@ export class SetMembershipService {
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       targetUserAccountId: first.userAccountId,
       notifyUser: notify,
-      before: shownSum(first),
+      before: displayedAmounts(first),
     });
     if (updated && updated.length) return updated;
     await this.alerts.tell(undefined, 'payments.memberships.conflict');
@@ -214,7 +214,7 @@ export class SetMembershipService {
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       targetUserAccountId: first.userAccountId,
       notifyUser,
-      before: shownSum(first),
+      before: displayedAmounts(first),
     });
   }
 
@@ -303,7 +303,7 @@ interface Asked {
 const isAnotherDue = ({ title }: MembershipOption, [first]: Invoice[]) =>
   !!first && !isSettled(first) && first.invoiceProducts.every((line) => line.title !== title);
 
-const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || isCollected(invoice);
+const isSettled = (invoice: Invoice) => invoice.paidTimestamp > -1 || hasBankPayment(invoice);
 
 const instalmentCount = ([first]: readonly Invoice[]) => first?.invoiceProducts[0]?.instalmentCount ?? 1;
 

@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { firstKnown } from '@common/first-known';
-import { isCollected } from '@common/invoices';
-import { within } from '@common/wait';
+import { firstDefinedValue } from '@common/first-known';
+import { hasBankPayment } from '@common/invoices';
+import { withTimeout } from '@common/wait';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
@@ -29,7 +29,7 @@ export class SettlementService {
    */
   gotAutoPay(club: ClubRecord, invoices?: readonly Pick<Invoice, 'userAccountId'>[]): Promise<boolean> {
     const members = invoices?.map(({ userAccountId }) => userAccountId);
-    return within(this.takesPart(club, members), PATIENCE, false);
+    return withTimeout(this.takesPart(club, members), PATIENCE, false);
   }
 
   /** The monthly payment takes it. */
@@ -43,7 +43,7 @@ export class SettlementService {
 
   /** Paid, on its way, or put off. */
   isSettledOnline(invoice: Invoice, club: ClubRecord): boolean {
-    return isCollected(invoice) || this.isDeferred(invoice, club);
+    return hasBankPayment(invoice) || this.isDeferred(invoice, club);
   }
 
   private async takesPart(club: ClubRecord, members?: readonly number[]): Promise<boolean> {
@@ -51,7 +51,7 @@ export class SettlementService {
     // Before they are there, nobody seems to have agreed to anything.
     if (members) await this.know(members);
     else await this.book.whole();
-    const rows = (await firstKnown(this.attributes.hasAttribute('AUTO_PAY'))) || [];
+    const rows = (await firstDefinedValue(this.attributes.hasAttribute('AUTO_PAY'))) || [];
     return rows.some(
       ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,
     );

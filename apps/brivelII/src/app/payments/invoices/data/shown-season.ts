@@ -1,15 +1,15 @@
 import { computed, inject, linkedSignal, resource, type Signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { stable } from '@app/shared/stable';
-import type { Known } from '@common/first-known';
+import { shallowEqualComputed } from '@app/shared/stable';
+import type { Loadable } from '@common/first-known';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 
 export interface ShownSeason {
   seasons: Signal<ClubSeason[]>;
   /** null where the club has none. */
-  season: Signal<Known<ClubSeason | null>>;
+  season: Signal<Loadable<ClubSeason | null>>;
   show: (season: ClubSeason) => void;
   again: () => void;
 }
@@ -20,7 +20,7 @@ export function shownSeason(): ShownSeason {
   const club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   const code = computed(() => club().club);
   const loading = resource({
-    params: stable(() => code() || undefined),
+    params: shallowEqualComputed(() => code() || undefined),
     loader: async () => {
       const [seasons, current] = await Promise.all([cps.getAllClubSeasons(), cps.getCurrentClubSeason()]);
       return seasons && { seasons, current };

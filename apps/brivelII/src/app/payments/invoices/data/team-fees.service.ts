@@ -4,8 +4,8 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { firstKnown } from '@common/first-known';
-import { amountAsked, isCredit, isOpen, isOwed, isPaid } from '@common/invoices';
+import { firstDefinedValue } from '@common/first-known';
+import { chargedAmount, isCredit, isOpenInvoice, isOwed, isPaid } from '@common/invoices';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -64,8 +64,8 @@ export class TeamFeesService {
     isMeant: (role: ClubRole) => boolean = () => true,
   ): Promise<Contact[]> {
     // On a new device the book begins with oneself.
-    await Promise.all([this.book.whole(), firstValueFrom(this.rights.known)]);
-    const all = await firstKnown(this.book.viewAddressBook);
+    await Promise.all([this.book.whole(), firstValueFrom(this.rights.loadedRights)]);
+    const all = await firstDefinedValue(this.book.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (this.isWholeClub(contactLabelId)) return live;
     const labels = this.labelsOf(contactLabelId);
@@ -204,7 +204,7 @@ export class TeamFeesService {
   ): Pick<MemberFees, 'amountDue' | 'autoPay' | 'credit'> {
     const club = this.clubs.getCurrentClub();
     const counted = invoices.filter(
-      (invoice) => isOpen(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
+      (invoice) => isOpenInvoice(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
     );
     const owed = counted.filter(isOwed);
     const taken = owed.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
@@ -219,4 +219,4 @@ export class TeamFeesService {
   }
 }
 
-const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(amountAsked));
+const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(chargedAmount));

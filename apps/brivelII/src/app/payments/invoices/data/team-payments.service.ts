@@ -5,14 +5,14 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstKnown } from '@common/first-known';
+import { firstDefinedValue } from '@common/first-known';
 import {
-  isCurrent,
+  isInCurrentSeason,
   isLive,
   labelsById,
   managerLabelIds,
   treasurerLabelIds,
-  withLabelsBelow,
+  withDescendantLabels,
 } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -61,18 +61,18 @@ export class TeamPaymentsService {
   });
 
   /** Who looks after the money of the whole club. */
-  readonly isTreasurer = computed(() => this.rights().keepsMoney);
+  readonly isTreasurer = computed(() => this.rights().canManagePayments);
   private readonly labels = toSignal(this.cls.allContactLabels);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  private readonly known = toSignal(inject(RightsService).known);
+  private readonly known = toSignal(inject(RightsService).loadedRights);
   private readonly charged = computed(() => {
     const [labels, rights] = [this.labels(), this.known()];
     if (!labels || !rights) return undefined;
-    const current = labels.filter((label) => isLive(label) && isCurrent(label));
-    if (rights.keepsMoney) return current;
+    const current = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
+    if (rights.canManagePayments) return current;
     const { addressLabels } = this.user();
     const kept = rights.noPayments ? [] : treasurerLabelIds(addressLabels, labelsById(labels));
-    const managed = withLabelsBelow([...managerLabelIds(addressLabels), ...kept], labelsById(labels));
+    const managed = withDescendantLabels([...managerLabelIds(addressLabels), ...kept], labelsById(labels));
     return current.filter(({ contactLabelId }) => managed.has(contactLabelId));
   });
   /** The teams and groups whose members the person may charge. */
@@ -97,7 +97,7 @@ export class TeamPaymentsService {
   /** Opens a kind of payments, of the team that was looked at last. */
   async loadFees(kind: FeeKind): Promise<void> {
     // Until they are there, nobody has a team.
-    await firstKnown(this.cls.allContactLabels);
+    await firstDefinedValue(this.cls.allContactLabels);
     await this.nav.navigateForward(this.address(kind, this.teamOf(this.lastTeam())));
   }
 

@@ -5,11 +5,11 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { firstKnown } from '@common/first-known';
-import { isOwed, isOwnWish } from '@common/invoices';
+import { firstDefinedValue } from '@common/first-known';
+import { canWithdrawOrder, isOwed } from '@common/invoices';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import type { Price } from '@common/wire/payments/products';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -44,7 +44,7 @@ export class UnpaidWishesService {
       (invoice) =>
         isOwed(invoice) &&
         !(isThing(invoice) && kept.includes(invoice.stripeInvoiceId)) &&
-        isOwnWish(invoice, userAccountId) &&
+        canWithdrawOrder(invoice, userAccountId) &&
         isSame(invoice, request, stripeProductId),
     );
     const known = left.find((invoice) => costsTheSame(invoice, request));
@@ -87,7 +87,7 @@ export class UnpaidWishesService {
   }
 
   private async kept(): Promise<number[]> {
-    const rows = await within(firstKnown(this.marks.hasAttribute(KEPT)), PATIENCE);
+    const rows = await withTimeout(firstDefinedValue(this.marks.hasAttribute(KEPT)), PATIENCE);
     return (rows || []).flatMap(({ value }) => value.split(',').map(Number));
   }
 }

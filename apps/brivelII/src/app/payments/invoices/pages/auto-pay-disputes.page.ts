@@ -17,9 +17,9 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { fullName } from '@common/members';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -83,9 +83,9 @@ export class AutoPayDisputesPage {
   protected readonly members = toSignal(this.book.viewAddressBook);
   /** Begins where something waits. */
   private readonly start = resource({
-    params: stable(() => this.currentClub().club || undefined),
+    params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async (): Promise<Page> => {
-      const known = await within(this.autoPay.countedSummary(), 10_000);
+      const known = await withTimeout(this.autoPay.countedSummary(), 10_000);
       return known && !known.hasDisputed && known.hasFailed ? 'Failed' : 'Disputes';
     },
   });
@@ -96,7 +96,7 @@ export class AutoPayDisputesPage {
   protected readonly openStatementId = signal(-1);
 
   protected readonly loading = resource({
-    params: stable(() => this.currentPage()),
+    params: shallowEqualComputed(() => this.currentPage()),
     loader: async ({ params: page }): Promise<AutoPayStatement[] | false> => {
       try {
         if (page === 'Disputes') return await this.autoPay.getAutoPay(-1, true, true, false, false);
@@ -123,7 +123,7 @@ export class AutoPayDisputesPage {
     effect(() => {
       const currentPage = this.currentPage();
       this.openStatementId.set(-1);
-      if (currentPage) void this.pane.begin(autoPayDisputesInfo, { currentPage });
+      if (currentPage) void this.pane.setRootPage(autoPayDisputesInfo, { currentPage });
     });
     // A colleague may have settled one meanwhile.
     const isHere = (event: unknown) =>

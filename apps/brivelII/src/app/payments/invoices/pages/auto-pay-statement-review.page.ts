@@ -15,10 +15,10 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { bottomSheet, ModalScreen, ModalService } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { isCredit } from '@common/invoices';
-import { inMinor, sumOf } from '@common/money';
+import { sumOf, toMinorUnits } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -76,7 +76,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly currency = computed(() => this.club().currency);
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly seasons = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.products.getAllClubSeasons({ remembered: true }),
   });
   protected readonly clubSeasons = computed(() => (this.seasons.hasValue() && this.seasons.value()) || []);
@@ -94,10 +94,10 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly isDisputed = computed(() => this.shown().disputed > 0);
   protected readonly isResolved = computed(() => this.shown().resolved > 0);
   protected readonly canResolve = computed(
-    () => this.rights().keepsMoney && this.isDisputed() && !this.isResolved() && !this.fromFailed(),
+    () => this.rights().canManagePayments && this.isDisputed() && !this.isResolved() && !this.fromFailed(),
   );
   protected readonly canChange = computed(
-    () => this.rights().keepsMoney && !this.isResolved() && this.shown().paid <= 0,
+    () => this.rights().canManagePayments && !this.isResolved() && this.shown().paid <= 0,
   );
   protected readonly lines = computed(() =>
     sortDisputed(this.shown().stripeInvoices, this.shown()).map((invoice) => ({
@@ -120,7 +120,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
 
   protected async postpone(): Promise<void> {
     const dates = { paymentDue: this.postponeDate(), earliest: this.statement().paymentDue };
-    const time = await this.modals.open(postponePaymentDate, dates, sheet);
+    const time = await this.modals.open(postponePaymentDate, dates, bottomSheet);
     if (time) this.postponeDate.set(time);
   }
 
@@ -153,7 +153,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     );
     const live = stripeInvoices.filter(isOpenLine);
     const left = sumOf(live.map((one) => (isCredit(one) ? -one.amount : one.amount)));
-    const invoiceTotal = inMinor(Math.max(0, left));
+    const invoiceTotal = toMinorUnits(Math.max(0, left));
     this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
     // The list beside it shows the new sum at once.
     this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.shown() });

@@ -13,7 +13,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { isShown } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-shown';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -31,9 +31,9 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
-import { isArchived } from '@common/invoices';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
+import { isArchivedSeason } from '@common/invoices';
 import { fullName, isDeletedMember, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -174,7 +174,7 @@ export class PaymentCentreMembershipsPage {
   readonly canDeactivate = asksBeforeNextTable();
 
   private isInSight(): boolean {
-    return isShown(this.host.closest('.panes'));
+    return isElementVisible(this.host.closest('.panes'));
   }
 
   private async enter(club: string): Promise<void> {
@@ -183,7 +183,7 @@ export class PaymentCentreMembershipsPage {
       return;
     }
     this.entered = club;
-    await this.table.pane.begin(membershipTools, {});
+    await this.table.pane.setRootPage(membershipTools, {});
     if (!(await this.currencies.ensure())) {
       void this.toasts.presentToast('manageClub.editProduct.currencyRequired');
       await this.navigation.navigateRoot('/app/manage');
@@ -207,10 +207,10 @@ export class PaymentCentreMembershipsPage {
   /** The one that was looked at before, unless the club has archived it since: members would get its memberships. */
   private async lastSeason(): Promise<ClubSeason | undefined> {
     const last = this.centre.currentSeason;
-    if (!last || isArchived(last)) return last;
+    if (!last || isArchivedSeason(last)) return last;
     const seasons = (await this.cps.getAllClubSeasons({ remembered: true })) || [];
     const now = seasons.find(({ clubSeasonId }) => clubSeasonId === last.clubSeasonId);
-    return now && isArchived(now) ? undefined : last;
+    return now && isArchivedSeason(now) ? undefined : last;
   }
 
   protected async tryAgain(): Promise<void> {
@@ -222,7 +222,7 @@ export class PaymentCentreMembershipsPage {
   /** Memberships belong to one. */
   private async seasonRequired(): Promise<void> {
     this.hasNoSeason.set(true);
-    if (!this.rights().keepsMoney) return;
+    if (!this.rights().canManagePayments) return;
     const isSure = await this.alerts.confirm(
       'manageClub.products.defineClubSeason',
       'manageClub.products.defineClubSeasonExplain',
@@ -255,7 +255,7 @@ export class PaymentCentreMembershipsPage {
 
   /** Who keeps the books of a single one has no choice. */
   protected readonly kept = resource({
-    params: stable(() => this.table.club().club || undefined),
+    params: shallowEqualComputed(() => this.table.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
   });
 
@@ -322,7 +322,7 @@ export class PaymentCentreMembershipsPage {
     const { table } = this;
     if (table.isWriting()) return;
     if (isDeletedMember(contact)) return this.showLeft(contact, invoices);
-    if (!(await table.pane.mayGo())) return;
+    if (!(await table.pane.canLeave())) return;
     if (table.selected() === contact.userAccountId) {
       table.selected.set(0);
       return table.pane.clear();
@@ -341,7 +341,7 @@ export class PaymentCentreMembershipsPage {
   private async showLeft(contact: Contact, invoices: Invoice[]): Promise<void> {
     const { deleted, userAccountId } = contact;
     const known = { ...contact, ...this.book.getContactSync(userAccountId), deleted };
-    await this.modals.open(paymentDetails, { contact: known, invoices, kind: 'memberships' }, panel);
+    await this.modals.open(paymentDetails, { contact: known, invoices, kind: 'memberships' }, sidePanel);
   }
 
   protected check({ contact }: MembershipRow, isTicked: boolean): void {
@@ -363,7 +363,7 @@ export class PaymentCentreMembershipsPage {
   protected async openPurchase(): Promise<void> {
     const { table } = this;
     if (table.pane.shows(membershipPurchase)) return table.pane.isOpen.set(true);
-    if (!(await table.pane.mayGo())) return;
+    if (!(await table.pane.canLeave())) return;
     await table.pane.show(membershipPurchase, {
       targetUserAccountId: this.account.getCurrentUser().userAccountId,
       multiSelect: true,

@@ -21,9 +21,15 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { Known } from '@common/first-known';
-import { amountAsked, collectorOf, instalmentNumber, isComing, titlesOf } from '@common/invoices';
-import { fullName, guardiansOf, labelsById } from '@common/members';
+import type { Loadable } from '@common/first-known';
+import {
+  cashCollectorId,
+  chargedAmount,
+  instalmentNumber,
+  invoiceTitle,
+  isPaymentExpected,
+} from '@common/invoices';
+import { fullName, guardianIdsOf, labelsById } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -187,7 +193,7 @@ export class PaymentCentreReportsPage {
   /** What is shown, while another search is being chosen. */
   private readonly searched = signal({ type: this.searchType(), range: this.range() });
   protected readonly dateChanges = signal(false);
-  private readonly found = signal<Known<Invoice[]>>(undefined);
+  private readonly found = signal<Loadable<Invoice[]>>(undefined);
   protected readonly hasFailed = computed(
     () => this.found() === false || (!this.members() && this.centre.membersFailed()),
   );
@@ -248,8 +254,8 @@ export class PaymentCentreReportsPage {
       ...invoice,
       failNotes: this.whyNotDeferred(invoice, club),
       contact: members.get(invoice.userAccountId),
-      productTitle: titlesOf(invoice),
-      collectedByContact: members.get(collectorOf(invoice)),
+      productTitle: invoiceTitle(invoice),
+      collectedByContact: members.get(cashCollectorId(invoice)),
     }));
   });
   protected readonly shown = computed(() => {
@@ -379,7 +385,7 @@ export class PaymentCentreReportsPage {
   protected async editInvoice(row: ReportRow): Promise<void> {
     if (isSubTotal(row)) return;
     // What a bank refused can still be taken in another way.
-    if (row.paidTimestamp > 0 || isComing(row)) {
+    if (row.paidTimestamp > 0 || isPaymentExpected(row)) {
       const inputs = { invoice: row, currentClub: this.club() };
       return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
     }
@@ -454,7 +460,7 @@ export class PaymentCentreReportsPage {
             : '';
       }
       case 'amount':
-        return this.format(amountAsked(row));
+        return this.format(chargedAmount(row));
       case 'transFee':
         return this.format(row.stripeFee);
       case 'brivelFee':
@@ -496,7 +502,7 @@ export class PaymentCentreReportsPage {
   private memberText(key: string, { contact }: ReportInvoice): string {
     if (!contact) return '';
     if (key === 'guardians') {
-      return guardiansOf(contact, this.club().addressBookId)
+      return guardianIdsOf(contact, this.club().addressBookId)
         .flatMap((id) => {
           const guardian = this.byId().get(id);
           return guardian ? fullName(guardian) : [];
@@ -548,7 +554,7 @@ export class PaymentCentreReportsPage {
   }
 
   private async enter(): Promise<void> {
-    await this.pane.begin(reportTools, {});
+    await this.pane.setRootPage(reportTools, {});
     const stored = await this.centre.getStoredColumns(TABLE, this.club());
     this.knownColumns.set(withStored(reportColumns(), stored));
     this.areChosen.set(!!stored);
@@ -557,13 +563,13 @@ export class PaymentCentreReportsPage {
   /** What the report can be narrowed by. */
   private async loadChoices(): Promise<void> {
     // Who keeps the books of a section doesn't see where the club's money goes.
-    const { keepsMoney } = this.rights();
+    const { canManagePayments } = this.rights();
     const [types, products, cards, debits] = await Promise.all([
       this.cps.getProductTypes(true),
       // Also what is sold no more.
       this.cps.getProducts(-1, true),
-      keepsMoney && this.cards.getClubConnectedAccounts(),
-      keepsMoney && this.debits.getClubConnectedAccounts(),
+      canManagePayments && this.cards.getClubConnectedAccounts(),
+      canManagePayments && this.debits.getClubConnectedAccounts(),
     ]);
     this.productTypes.set(types || []);
     this.allProducts.set(products || []);

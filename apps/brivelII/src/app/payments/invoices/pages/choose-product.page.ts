@@ -3,9 +3,9 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { foldText } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/words';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -58,8 +58,8 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
     this.offered().some(({ stripeProductTypeId }) => stripeProductTypeId !== this.productTypeId()),
   );
   protected readonly shown = computed(() => {
-    const term = foldText(this.term().trim());
-    return this.offered().filter(({ title }) => foldText(title).includes(term));
+    const term = normaliseForSearch(this.term().trim());
+    return this.offered().filter(({ title }) => normaliseForSearch(title).includes(term));
   });
   protected readonly chosen = linkedSignal(() => {
     const linked = this.event().stripeProductIds ?? [];
@@ -81,9 +81,9 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   }
 
   protected async createProduct(): Promise<void> {
-    if (!this.rights().keepsMoney) return void (await this.links.noAccess('manager-create'));
+    if (!this.rights().canManagePayments) return void (await this.links.noAccess('manager-create'));
     const inputs = { productInput: this.kind(), event: this.event() };
-    const product = await this.modals.open(productEditor, inputs, panel);
+    const product = await this.modals.open(productEditor, inputs, sidePanel);
     if (!product) return;
     const chosen = this.chosen();
     this.created.update((others) => [product, ...others]);

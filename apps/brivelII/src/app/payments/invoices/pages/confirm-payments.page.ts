@@ -5,13 +5,13 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isOnSale, receivingAccounts } from '@common/invoices';
-import { fromMinor, inMinor, sumOf } from '@common/money';
+import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -98,7 +98,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly isPaying = signal(false);
   protected readonly payer = computed(() => this.book.getContactSync(this.invoiceToPay().userAccountId));
 
-  protected readonly shop = pagePart(productCards);
+  protected readonly shop = lazySignal(productCards);
   protected readonly cardInputs = computed(() => ({
     promotionType: 'checkout',
     currentClub: this.currentClub(),
@@ -120,7 +120,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly basketTotal = computed(() =>
     sumOf([
       this.invoiceToPay().amount,
-      ...this.counted().map(({ line }) => fromMinor(inMinor(line.amount) * line.quantity)),
+      ...this.counted().map(({ line }) => fromMinorUnits(toMinorUnits(line.amount) * line.quantity)),
     ]),
   );
   /** Who is asked for a donation says yes or no. */

@@ -10,7 +10,7 @@ import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
 import { Task } from '@app/shared/task';
 import { isCashOnly } from '@common/invoices';
 import { mergeChanges } from '@common/merge-changes';
-import { isPrice } from '@common/money';
+import { isValidPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { inDecimals, inForm, typedNumber } from '../../products/data/plan-prices';
@@ -146,6 +146,6 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
 /** As the person's language writes it. Nothing for what is no amount, and 0.00 for an empty field. */
 function complete(text: string, currency: string): string | undefined {
   const amount = typedNumber(text.trim() || '0', currency);
-  const isPaidSo = isPrice(amount) && Number(inDecimals(amount, currency)) === amount;
+  const isPaidSo = isValidPrice(amount) && Number(inDecimals(amount, currency)) === amount;
   return isPaidSo ? amount.toFixed(2) : undefined;
 }

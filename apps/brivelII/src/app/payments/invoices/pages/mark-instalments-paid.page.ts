@@ -6,7 +6,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { amountAsked, instalmentNumber, isPaid } from '@common/invoices';
+import { chargedAmount, instalmentNumber, isPaid } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { TakenAs } from '../data/invoice-options.service';
@@ -73,7 +73,7 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
   /** What was paid before may have come in another way. */
   protected asked(invoice: Invoice): number {
     const isOpen = invoice.paidTimestamp === -1;
-    return amountAsked(isOpen && this.kind() === 'cash' ? { ...invoice, paymentType: 'CASH' } : invoice);
+    return chargedAmount(isOpen && this.kind() === 'cash' ? { ...invoice, paymentType: 'CASH' } : invoice);
   }
 
   protected choose({ stripeInvoiceId }: Invoice, isChosen: boolean): void {

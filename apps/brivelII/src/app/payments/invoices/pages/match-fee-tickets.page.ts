@@ -12,10 +12,10 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
-import type { Known } from '@common/first-known';
-import { labelsById, withLabelsBelow } from '@common/members';
+import type { Loadable } from '@common/first-known';
+import { labelsById, withDescendantLabels } from '@common/members';
 import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
@@ -63,7 +63,7 @@ export class MatchFeeTicketsPage {
 
   /** Who looks after a single one has no choice. */
   protected readonly managed = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.centre.getClubSectionsIKeep(),
   });
   protected readonly sectionChoice = this.centre.sectionChoice;
@@ -72,12 +72,12 @@ export class MatchFeeTicketsPage {
   protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
   private isRangeChosen = false;
   protected readonly dateChanges = signal(false);
-  private readonly lastSearch = signal<Known<EventFeeSummary[]>>(undefined);
+  private readonly lastSearch = signal<Loadable<EventFeeSummary[]>>(undefined);
   protected readonly hasFailed = computed(() => this.lastSearch() === false);
   /** Without the sections that are left out. What belongs to none, such as a committee's, stays. */
   private readonly found = computed(() => {
     const excluded = (this.centre.excludedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
-    const leftOut = withLabelsBelow(excluded, labelsById(this.labels() ?? []));
+    const leftOut = withDescendantLabels(excluded, labelsById(this.labels() ?? []));
     return (this.lastSearch() || undefined)?.filter(
       ({ contactLabel }) => !leftOut.has(contactLabel.contactLabelId),
     );
@@ -109,7 +109,7 @@ export class MatchFeeTicketsPage {
     return new Set(ids.filter((id, at) => ids.indexOf(id) !== at));
   });
   protected readonly season = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: async () => (await this.products.getCurrentClubSeason()) || undefined,
   });
   protected readonly summary = computed(() => feeTotals(this.rows() ?? []));
@@ -140,7 +140,7 @@ export class MatchFeeTicketsPage {
 
   constructor() {
     leavesWithItsClub();
-    void this.pane.begin(feeTools, {});
+    void this.pane.setRootPage(feeTools, {});
     effect(() => {
       this.sections();
       if (this.code()) untracked(() => void this.search());

@@ -23,9 +23,9 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { isDeclined, isWaiting, relativeIds } from '@common/members';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { Contact, MembershipCheck } from '@common/wire/contacts';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -96,11 +96,11 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   );
   /** What each of them has paid for, and the season. */
   protected readonly checked = resource({
-    params: stable(() => this.people()),
+    params: shallowEqualComputed(() => this.people()),
     loader: async ({ params: people, abortSignal }): Promise<CheckedMemberships> => {
       const checking = this.checkMemberships(people);
       const stored = await this.readStoredMemberships(people);
-      const answer = await within(checking, stored ? STORED_TIMEOUT_MS : TIMEOUT_MS);
+      const answer = await withTimeout(checking, stored ? STORED_TIMEOUT_MS : TIMEOUT_MS);
       if (answer && isComplete(answer)) return answer;
 
       if (!answer) void this.showLateAnswer(checking, abortSignal);

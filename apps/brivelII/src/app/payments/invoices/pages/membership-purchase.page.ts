@@ -21,16 +21,16 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { amountDue, isOnSale } from '@common/invoices';
 import { ageOf, isLive, relativeIds } from '@common/members';
@@ -67,7 +67,7 @@ const FEW = 5;
   imports: [
     ionic,
     DateTimePipe,
-    KnownComponent,
+    LoadingStateComponent,
     LinkTextPipe,
     MembershipProductCardComponent,
     MembershipProductComponent,
@@ -131,13 +131,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const id = Number(this.targetUserAccountId() ?? 0);
     const { userAccountId, dependants } = this.currentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return id > 0 && (own.includes(id) || this.access.rights().keepsMoney || this.isAdminView())
+    return id > 0 && (own.includes(id) || this.access.rights().canManagePayments || this.isAdminView())
       ? id
       : undefined;
   });
   /** The address names nobody for whom who asks can buy something. */
   protected readonly isForStranger = computed(
-    () => this.access.isKnown() && !this.isAdminView() && !this.previewFromProducts() && !this.memberId(),
+    () =>
+      this.access.areRightsLoaded() && !this.isAdminView() && !this.previewFromProducts() && !this.memberId(),
   );
   protected readonly setMembershipFor = computed<Contact | undefined>(() => {
     this.members();
@@ -146,7 +147,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   });
   /** On a new device a child comes later than oneself. */
   private readonly found = resource({
-    params: stable(() => (this.setMembershipFor() ? undefined : this.memberId())),
+    params: shallowEqualComputed(() => (this.setMembershipFor() ? undefined : this.memberId())),
     loader: async ({ params: id }) => (await this.book.getMissingContact(id)).length > 0,
   });
   protected readonly hasDependants = computed(
@@ -161,7 +162,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   });
 
   protected readonly shelf = resource({
-    params: stable(() => ({ club: this.currentClub().club, given: this.clubSeason() })),
+    params: shallowEqualComputed(() => ({ club: this.currentClub().club, given: this.clubSeason() })),
     loader: async ({ params: { given } }) => {
       const season = given ?? (await this.cps.getCurrentClubSeason());
       if (!season) return season;
@@ -176,7 +177,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   /** Besides memberships, what the club offers with them; nobody is offered a pass that they have. */
   private readonly extras = resource({
-    params: stable(() => (this.isAdminView() ? undefined : this.setMembershipFor())),
+    params: shallowEqualComputed(() => (this.isAdminView() ? undefined : this.setMembershipFor())),
     loader: ({ params }) => this.payments.getProductsToDisplay(params, 'membershipOptions'),
   });
   private readonly need = this.cps.personNeedingProduct.value;
@@ -217,7 +218,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   });
   /** Those of the season that they have, or are to pay for. */
   private readonly memberships = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const [member, season] = [this.setMembershipFor(), this.known()?.season];
       return this.isAdminView() || !member || !season
         ? undefined
@@ -261,7 +262,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   );
   /** What whoever keeps the club's money can create when there is nothing to give yet. */
   protected readonly newProduct = computed<'membership' | 'pass' | undefined>(() => {
-    if (!this.isAdminView() || this.previewFromProducts() || !this.access.rights().keepsMoney)
+    if (!this.isAdminView() || this.previewFromProducts() || !this.access.rights().canManagePayments)
       return undefined;
     return this.onlyShowProductTypeId() === ProductType.Pass ? 'pass' : 'membership';
   });
@@ -395,7 +396,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   protected async createProduct(kind: 'membership' | 'pass'): Promise<void> {
-    if (await this.modals.open(productEditor, { productInput: kind }, panel)) this.shelf.reload();
+    if (await this.modals.open(productEditor, { productInput: kind }, sidePanel)) this.shelf.reload();
   }
 
   /** Gives it to the member, or to all who are ticked. */

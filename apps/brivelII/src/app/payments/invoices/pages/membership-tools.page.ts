@@ -6,7 +6,7 @@ import type { MembershipFilter } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -66,7 +66,7 @@ export class MembershipRightPage {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly autoPay = inject(AutoPayService);
   private readonly collects = resource({
-    params: stable(() => this.club()),
+    params: shallowEqualComputed(() => this.club()),
     loader: ({ params }) => this.autoPay.checkClubAutoPay(params),
   });
   protected readonly tools = computed(() => {

@@ -14,7 +14,7 @@ import { ActivatedRoute, Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { whenComingBack } from '@app/platform/data/coming-back';
+import { onReturnToWindow } from '@app/platform/data/coming-back';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
@@ -24,13 +24,13 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
 import { isWaiting, relativeIds } from '@common/members';
-import { within } from '@common/wait';
+import { withTimeout } from '@common/wait';
 import type { Notification } from '@common/wire/newsfeed';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -119,7 +119,7 @@ export class MyPaymentsPage {
     const { userAccountId, dependants } = this.currentUser();
     if (!asked || asked === userAccountId) return undefined;
     const isChild = relativeIds(dependants, this.currentClub().addressBookId).includes(asked);
-    return isChild || this.rights().keepsMoney ? asked : undefined;
+    return isChild || this.rights().canManagePayments ? asked : undefined;
   });
 
   protected readonly currentSection = signal<Section>('paymentsDue');
@@ -167,7 +167,7 @@ export class MyPaymentsPage {
   protected readonly isInClub = signal(!this.wantedClub());
 
   /** What the club sells besides. */
-  protected readonly cards = pagePart(productCards);
+  protected readonly cards = lazySignal(productCards);
   protected readonly cardInputs = {
     promotionType: 'paymentPage',
     navToHistory: () => this.segmentChanged('paymentsHistory'),
@@ -190,7 +190,7 @@ export class MyPaymentsPage {
         takeUntilDestroyed(),
       )
       .subscribe(refresh);
-    whenComingBack(refresh);
+    onReturnToWindow(refresh);
     // They may be asked for monthly payments over this page, and then go on here.
     this.clubs.currentClub
       .pipe(
@@ -251,13 +251,13 @@ export class MyPaymentsPage {
   }
 
   protected async openPaymentDetails(): Promise<void> {
-    await this.modals.open(paymentMethods, { inModal: true }, panel);
+    await this.modals.open(paymentMethods, { inModal: true }, sidePanel);
   }
 
   protected async goToPasses(): Promise<void> {
     const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
-    const look = this.resolution.isMobileResolution ? { presentingElement, canDismiss: true } : panel;
+    const look = this.resolution.isMobileResolution ? { presentingElement, canDismiss: true } : sidePanel;
     await this.modals.open(membershipCards, inputs, look);
   }
 
@@ -332,6 +332,6 @@ export class MyPaymentsPage {
   /** A link may lead to what is owed in another club. */
   private async changeClub(): Promise<void> {
     // The app may still be finding out which clubs there are.
-    await within(this.linkedClub.enter(this.wantedClub(), this), 10_000);
+    await withTimeout(this.linkedClub.enter(this.wantedClub(), this), 10_000);
   }
 }

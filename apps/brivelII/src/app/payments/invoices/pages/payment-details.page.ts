@@ -15,7 +15,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { amountAsked, collectorOf, isCredit } from '@common/invoices';
+import { cashCollectorId, chargedAmount, isCredit } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -82,7 +82,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const asked = this.shown().filter((one) => !isCredit(one));
     // What went back counts only where there is nothing else.
     const kept = asked.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-    return sumOf((kept.length ? kept : asked).flatMap((one) => [amountAsked(one), one.partPaid ?? 0]));
+    return sumOf((kept.length ? kept : asked).flatMap((one) => [chargedAmount(one), one.partPaid ?? 0]));
   });
   /** What of it the monthly payment takes. */
   protected readonly autoPay = computed(() => this.fees.amounts(this.shown(), 'all').autoPay);
@@ -125,7 +125,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     await this.close(true);
   });
 
-  protected readonly collectorOf = collectorOf;
+  protected readonly cashCollectorId = cashCollectorId;
 
   /** The club's books tell notes from transfers. */
   private async take(order: Invoice): Promise<InvoiceActionResult | undefined> {

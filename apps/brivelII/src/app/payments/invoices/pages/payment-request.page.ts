@@ -10,7 +10,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -126,16 +126,16 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly rights = inject(RightsService).rights;
   /** Who keeps the books charges as managers do, but at events only managers and administrators charge. */
   private charging(isAtEvent: boolean): QuickRights {
-    const { clubAdmin, isManager, keepsMoney, keepsSectionMoney } = this.rights();
-    const keepsBooks = keepsMoney || keepsSectionMoney;
+    const { clubAdmin, isManager, canManagePayments, canManageSectionPayments } = this.rights();
+    const keepsBooks = canManagePayments || canManageSectionPayments;
     return { isAdministrator: clubAdmin || keepsBooks, isManager: isManager || (!isAtEvent && keepsBooks) };
   }
   /** Whoever sets up the club can switch them on. */
-  protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().setsUpClub);
+  protected readonly reports = computed(() => reportsOn(this.club()) || this.rights().canSetUpClub);
 
   /** Asked for once; nobody is refused something before it is known. */
   private readonly products = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.cps.getCurrentClubSeasonProducts(),
   });
 

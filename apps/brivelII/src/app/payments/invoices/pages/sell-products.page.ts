@@ -3,14 +3,14 @@ import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { LinkedModalScreen, ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
-import type { Known } from '@common/first-known';
+import { LinkedModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
+import type { Loadable } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -21,7 +21,7 @@ import { QuickLinksService } from '../data/quick-links.service';
 /** Goods that are sold to members, or donations for which they are asked. */
 @Component({
   selector: 'app-sell-merchandise',
-  imports: [ionic, ModalHeadComponent, KnownComponent, NgComponentOutlet, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, LoadingStateComponent, NgComponentOutlet, TranslatePipe],
   template: `
     <app-modal-head
       [title]="'quickLinks.sell.' + kind() | translate"
@@ -29,7 +29,11 @@ import { QuickLinksService } from '../data/quick-links.service';
     />
     <ion-content>
       <section>
-        <app-known [of]="products()" [none]="'quickLinks.sell.none.' + kind()" (again)="shelf.reload()" />
+        <app-loading-state
+          [value]="products()"
+          [emptyTitle]="'quickLinks.sell.none.' + kind()"
+          (retry)="shelf.reload()"
+        />
         @if (products() && cards()) {
           <ng-container *ngComponentOutlet="cards()!; inputs: cardInputs()" />
         }
@@ -59,14 +63,14 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
     this.productTypeId() === ProductType.Donation ? 'donation' : 'merchandise',
   );
   protected readonly shelf = resource({
-    params: stable(() => this.club().club || undefined),
+    params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.cps.getCurrentClubSeasonProducts(),
   });
-  protected readonly products = computed<Known<Product[]>>(() => {
+  protected readonly products = computed<Loadable<Product[]>>(() => {
     const all = this.shelf.hasValue() ? this.shelf.value() : undefined;
     return all && all.filter(({ stripeProductTypeId }) => stripeProductTypeId === this.productTypeId());
   });
-  protected readonly cards = pagePart(productCards);
+  protected readonly cards = lazySignal(productCards);
   protected readonly cardInputs = computed(() => ({
     toSell: true,
     currentClub: this.club(),
@@ -74,10 +78,10 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
   }));
 
   protected async createNew(): Promise<void> {
-    if (!this.rights().keepsMoney) {
+    if (!this.rights().canManagePayments) {
       return void (await this.links.noAccess('manager-create'));
     }
-    await this.modals.open(productEditor, { productInput: this.kind() }, panel);
+    await this.modals.open(productEditor, { productInput: this.kind() }, sidePanel);
     this.shelf.reload();
   }
 }

@@ -4,10 +4,10 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -28,7 +28,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
   imports: [
     ionic,
     ChangeSeasonComponent,
-    KnownComponent,
+    LoadingStateComponent,
     EventCardComponent,
     MoneyPipe,
     StandardHeaderComponent,
@@ -56,11 +56,11 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
       @if (shown.seasons().length === 1) {
         <p class="soft">{{ 'teamPayments.season' | translate: { season: shown.seasons()[0]?.title } }}</p>
       }
-      <app-known
-        [of]="shown.season() ? rows : shown.season()"
+      <app-loading-state
+        [value]="shown.season() ? rows : shown.season()"
         icon="receipt-outline"
-        none="teamPayments.eventList.none"
-        (again)="shown.again(); rows.reload()"
+        emptyTitle="teamPayments.eventList.none"
+        (retry)="shown.again(); rows.reload()"
       />
       @for (row of shownRows(); track row.event.eventFixtureId + ' ' + row.contactLabel.contactLabelId) {
         <button
@@ -152,7 +152,7 @@ export class TeamPaymentsEventListPage {
 
   protected readonly shown = shownSeason();
   protected readonly rows = resource({
-    params: stable(() => {
+    params: shallowEqualComputed(() => {
       const season = (this.shown.season() || undefined)?.clubSeasonId;
       // Who has left belongs to no team any more, but to the club's sums.
       const isWholeClub = this.hasSeveral() && this.teamPayments.isTreasurer();

@@ -21,13 +21,13 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel, sheet } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -58,7 +58,7 @@ const LONG = 15;
     ChangeSeasonComponent,
     DateTimePipe,
     InvoiceMarkComponent,
-    KnownComponent,
+    LoadingStateComponent,
     MoneyPipe,
     StandardHeaderComponent,
     TeamChoiceComponent,
@@ -67,7 +67,7 @@ const LONG = 15;
   ],
   templateUrl: './team-holders.page.html',
   styles: `
-    app-known {
+    app-loading-state {
       display: block;
       margin-block-start: var(--space-3);
     }
@@ -121,14 +121,14 @@ export class TeamHoldersPage {
   protected readonly currency = computed(() => this.club().currency);
   /** Of the club or of a section. How somebody paid, and why they pay less, is for them. */
   protected readonly isTreasurer = computed(() => {
-    const { keepsMoney, keepsSectionMoney } = this.rights();
-    return keepsMoney || keepsSectionMoney;
+    const { canManagePayments, canManageSectionPayments } = this.rights();
+    return canManagePayments || canManageSectionPayments;
   });
-  protected readonly mayEdit = computed(() => this.rights().editsProducts);
+  protected readonly mayEdit = computed(() => this.rights().canEditProducts);
 
   /** What the club sells of it in the season. */
   protected readonly products = resource({
-    params: stable(() => this.asked()),
+    params: shallowEqualComputed(() => this.asked()),
     loader: async ({ params: { season } }) => {
       const [all, type] = [await this.cps.getProducts(season), this.type()];
       return (
@@ -142,13 +142,13 @@ export class TeamHoldersPage {
   });
   private isForced = false;
   protected readonly loading = resource({
-    params: stable(() => this.asked()),
+    params: shallowEqualComputed(() => this.asked()),
     loader: ({ params: { season, team, isPasses } }) =>
       this.fees.holders(team, isPasses ? 'pass' : 'membership', season, this.isForced),
   });
   /** Until when the team's members have to have a membership: -1 without a deadline, 0 for a team that requires none. */
   protected readonly requiredBy = resource({
-    params: stable(() => (this.isPasses() ? undefined : this.asked())),
+    params: shallowEqualComputed(() => (this.isPasses() ? undefined : this.asked())),
     loader: async ({ params: { season, team } }) => {
       const required = await this.cps.getSeasonRequiredProducts(season);
       const row =
@@ -258,7 +258,7 @@ export class TeamHoldersPage {
     const result = await this.modals.open(
       passFilter,
       { passProducts, passProductFilterIds: chosen },
-      { ...sheet, backdropDismiss: false },
+      { ...bottomSheet, backdropDismiss: false },
     );
     this.teamPayments.passProductFilterIds.set(result?.selected ?? chosen);
   }
@@ -274,7 +274,7 @@ export class TeamHoldersPage {
     }
     if (invoices.length) {
       const inputs = { contact, invoices, kind: this.feeType(), contactLabelId: this.team() };
-      await this.modals.open(paymentDetails, inputs, panel);
+      await this.modals.open(paymentDetails, inputs, sidePanel);
       return;
     }
     if (!this.isTreasurer()) return;
@@ -288,7 +288,7 @@ export class TeamHoldersPage {
     await this.modals.open(
       membershipPurchase,
       { ...inputs, onlyShowProductTypeId: this.type(), clubSeason: this.shown.season() || undefined },
-      { ...panel, stack: true },
+      { ...sidePanel, stack: true },
     );
   }
 

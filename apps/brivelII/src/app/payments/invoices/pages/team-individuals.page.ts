@@ -19,16 +19,16 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
-import { amountAsked, firstInstalments } from '@common/invoices';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
+import { chargedAmount, firstInstalments } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -76,7 +76,7 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
   selector: 'app-team-payments-individuals',
   imports: [
     ionic,
-    KnownComponent,
+    LoadingStateComponent,
     MoneyPipe,
     StandardHeaderComponent,
     TooltipDirective,
@@ -86,7 +86,7 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
   ],
   templateUrl: './team-individuals.page.html',
   styles: `
-    app-known {
+    app-loading-state {
       display: block;
       margin-block-start: var(--space-3);
     }
@@ -144,7 +144,7 @@ export class TeamPaymentsIndividualsPage {
   protected readonly team = computed(() => this.teamPayments.teamOf(this.contactLabelId()));
   private readonly isForced = signal(false);
   protected readonly loading = resource({
-    params: stable(() =>
+    params: shallowEqualComputed(() =>
       this.teamPayments.isReady() ? { kind: this.feeType(), team: this.team() } : undefined,
     ),
     loader: ({ params: { kind, team } }) =>
@@ -301,7 +301,7 @@ export class TeamPaymentsIndividualsPage {
     const [kind, hasLeft] = [this.feeType(), isDeletedMember(contact)];
     if (kind === 'individuals' && !hasLeft) return this.teamPayments.openMember(kind, this.team(), contact);
     const inputs = { contact, invoices, kind, contactLabelId: this.team() };
-    await this.modals.open(paymentDetails, inputs, panel);
+    await this.modals.open(paymentDetails, inputs, sidePanel);
   }
 
   /** Fines, gifts and orders have lists of their own. */
@@ -465,7 +465,7 @@ export class TeamPaymentsIndividualsPage {
           invoices: [order],
           order,
           autoPay: 0,
-          amount: amountAsked(order),
+          amount: chargedAmount(order),
         }));
     });
   }

@@ -5,7 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -14,11 +14,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** Connects a British club with the agency that claims the tax on donations. */
 @Component({
   selector: 'app-gift-aid',
-  imports: [ionic, KnownComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, TranslatePipe],
   template: `
     <div class="card">
       @if (!known.hasValue()) {
-        <app-known [of]="known" (again)="known.reload()"><ion-skeleton-text /></app-known>
+        <app-loading-state [value]="known" (retry)="known.reload()"><ion-skeleton-text /></app-loading-state>
       } @else if (charityId(); as id) {
         <p class="connected">
           <ion-icon name="checkmark-circle" aria-hidden="true" />
@@ -94,7 +94,7 @@ export class GiftAidComponent {
 
   protected async connectSwiftAid(): Promise<void> {
     const field = { placeholder: 'giftAid.number' };
-    const number = await this.alerts.type(
+    const number = await this.alerts.prompt(
       'giftAid.connectHeader',
       'giftAid.enterNumber',
       field,

@@ -16,7 +16,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
@@ -51,7 +51,7 @@ const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => space
   imports: [
     ionic,
     DateTimePipe,
-    KnownComponent,
+    LoadingStateComponent,
     MoneyPipe,
     PaymentStringPipe,
     TranslatePipe,

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, model, resource } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassService } from '../data/pass.service';
@@ -60,7 +60,7 @@ export class PassDetailsComponent {
   readonly eventUsersNotPaid = input<readonly number[]>();
 
   private readonly events = resource({
-    params: stable(() => this.pass().stripeProductId),
+    params: shallowEqualComputed(() => this.pass().stripeProductId),
     loader: ({ params: id }) => (id > 0 ? this.passes.getLinkedPassEvents(id) : Promise.resolve([])),
   });
   protected readonly linkedEvents = computed(() => (this.events.hasValue() ? this.events.value() : []));

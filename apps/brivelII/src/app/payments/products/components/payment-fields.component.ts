@@ -26,7 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { MOST_INSTALMENTS, type ReceivingAccounts } from '@common/invoices';
+import { MAX_INSTALMENTS, type ReceivingAccounts } from '@common/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
@@ -78,7 +78,7 @@ export class PaymentFieldsComponent {
   readonly allowPlan = input(false);
   readonly submitted = output();
 
-  protected readonly most = MOST_INSTALMENTS;
+  protected readonly most = MAX_INSTALMENTS;
   protected readonly units = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'] as const;
   protected readonly localProduct: Product;
   protected readonly productType: string;
@@ -310,7 +310,7 @@ export class PaymentFieldsComponent {
   }
 
   protected isTooMany(): boolean {
-    return typedNumber(this.values().instalmentCount) > MOST_INSTALMENTS;
+    return typedNumber(this.values().instalmentCount) > MAX_INSTALMENTS;
   }
 
   /** Whoever pays all with the first instalment is rarely meant to. */
@@ -372,7 +372,7 @@ export class PaymentFieldsComponent {
 
   private count(): number {
     const count = Math.round(typedNumber(this.paymentDetailForm().getRawValue().instalmentCount));
-    return Math.min(Math.max(count || 0, 2), MOST_INSTALMENTS);
+    return Math.min(Math.max(count || 0, 2), MAX_INSTALMENTS);
   }
 }
 

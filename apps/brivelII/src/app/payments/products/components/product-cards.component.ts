@@ -20,9 +20,9 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
-import { fromMinor, inMinor } from '@common/money';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
+import { fromMinorUnits, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -87,7 +87,7 @@ export class ProductCardsComponent {
   readonly isBusy = input(false);
 
   private readonly list = resource({
-    params: stable(() => ({
+    params: shallowEqualComputed(() => ({
       club: this.club().club,
       id: this.user().userAccountId,
       place: this.promotionType(),
@@ -150,7 +150,7 @@ export class ProductCardsComponent {
   }
 
   protected sumOf({ amount, quantity }: BasketLine): number {
-    return fromMinor(inMinor(amount) * quantity);
+    return fromMinorUnits(toMinorUnits(amount) * quantity);
   }
 
   protected async addToBasket(product: Product): Promise<void> {
@@ -161,7 +161,7 @@ export class ProductCardsComponent {
       return this.passes.openPass(product, { isFromNewsfeedPromo });
     }
     const forCheckout = !!this.gotProductsToShow();
-    const result = await this.modals.open(productPurchase, { product, forCheckout }, panel);
+    const result = await this.modals.open(productPurchase, { product, forCheckout }, sidePanel);
     if (result && 'productId' in result) return this.updateBasket()?.(product, result);
     await this.goOn(result);
   }
@@ -175,7 +175,7 @@ export class ProductCardsComponent {
 
   protected async openProductGroup(productGroup: ProductGroup): Promise<void> {
     const products = productGroup.linkedProducts.flatMap(({ product }) => product ?? []);
-    await this.goOn(await this.modals.open(productGroupView, { productGroup, products }, panel));
+    await this.goOn(await this.modals.open(productGroupView, { productGroup, products }, sidePanel));
   }
 
   private async sell(product: Product): Promise<void> {
@@ -186,7 +186,8 @@ export class ProductCardsComponent {
       configure: isAdministrator ? 'productCards.configure' : undefined,
       assign: 'productCards.assign',
     });
-    if (way === 'assign') await this.modals.open(productPurchase, { product, assignProduct: true }, panel);
+    if (way === 'assign')
+      await this.modals.open(productPurchase, { product, assignProduct: true }, sidePanel);
     if (way !== 'configure') return;
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
     await this.navigation.navigateForward(

@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -51,10 +51,10 @@ export class ClubProductsService {
   private readonly toasts = inject(ToastService);
   private readonly alerts = inject(AlertsService);
 
-  private readonly seasons = this.clubs.hold<ClubSeason[]>();
-  private readonly latest = this.clubs.hold<ClubSeason>();
+  private readonly seasons = this.clubs.createClubState<ClubSeason[]>();
+  private readonly latest = this.clubs.createClubState<ClubSeason>();
   private latestAsked = 0;
-  private readonly current = this.clubs.hold<ClubSeason | false | null>();
+  private readonly current = this.clubs.createClubState<ClubSeason | false | null>();
   private productTypes?: ProductTypeRecord[];
   /** Of the club that was looked at last. */
   private memberships?: { dravoVoucherId: number; areSold: boolean };
@@ -64,7 +64,7 @@ export class ClubProductsService {
   readonly changed = this.changes.asObservable();
 
   /** The season in which the club sells, null when it has none. Nobody knows until somebody has asked for it. */
-  readonly currentClubSeason: Observable<Known<ClubSeason | null>> = this.current;
+  readonly currentClubSeason: Observable<Loadable<ClubSeason | null>> = this.current;
 
   /** False after a failure, which the person is told of. So with all that follow. */
   async getCurrentClubSeason(): Promise<ClubSeason | null | false> {
@@ -340,11 +340,11 @@ export class ClubProductsService {
     return answer && answer.stripeProductLabels;
   }
 
-  readonly personNeedingProduct = this.clubs.hold<ProductNeed>();
+  readonly personNeedingProduct = this.clubs.createClubState<ProductNeed>();
   private readonly selectedUsers = new BehaviorSubject<readonly SelectedRow[]>([]);
 
   constructor() {
-    this.clubs.switching.subscribe(() => this.selectedUsers.next([]));
+    this.clubs.beforeClubChange.subscribe(() => this.selectedUsers.next([]));
     this.wss.pushes('productsChanged').subscribe(() => {
       // The club may have gone on to its next season, in which it sells the same under other numbers.
       this.latestAsked = 0;

@@ -41,7 +41,7 @@ function setUp(answers: Record<string, unknown> = {}) {
   };
   const alert = async (header: string) => void alerts.push(header);
   const use = (provide: unknown, useValue: object) => ({ provide, useValue });
-  const rights = { clubAdmin: false, keepsMoney: true };
+  const rights = { clubAdmin: false, canManagePayments: true };
   const changed = new Subject<object>();
   const pushes = (method: string) => (method === 'productsChanged' ? changed : EMPTY);
   const socket = { request, superConnectCheck: () => of(true), reconnected: EMPTY, pushes };
@@ -255,7 +255,7 @@ it('reads a report of memberships once, and then what has changed', async () => 
   expect(await read()).toHaveLength(2);
   expect(times().at(-1)).toBe(40);
   // Whoever comes to a coach's team has been asked before.
-  rights.keepsMoney = false;
+  rights.canManagePayments = false;
   expect(await read()).toEqual([]);
   expect(times().at(-1)).toBeUndefined();
   clubs.nextCurrentClub('tern');

@@ -1,5 +1,5 @@
 import { planTotal } from '@common/invoices';
-import { fromMinor, inMinor } from '@common/money';
+import { fromMinorUnits, toMinorUnits } from '@common/money';
 import type { Concession, ConcessionType, Price, Product } from '@common/wire/payments/products';
 import { inDecimals, inForm, isAmount, toAmount } from './plan-prices';
 
@@ -36,7 +36,9 @@ export const isAskedFor = ({ deletedTimestamp }: Pick<Concession, 'deletedTimest
 
 export function rowOf(entry: Concession, { instalmentCount, currency }: Product): ConcessionRow {
   const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = entry;
-  const total = fromMinor(inMinor(cost) + Math.max(instalmentCount - 1, 0) * inMinor(instalmentCost));
+  const total = fromMinorUnits(
+    toMinorUnits(cost) + Math.max(instalmentCount - 1, 0) * toMinorUnits(instalmentCost),
+  );
   const written = (amount: number) => inForm(amount, currency);
   return {
     key: ++lastKey,
@@ -123,13 +125,13 @@ export function withCash(row: ConcessionRow, changes: Partial<ConcessionRow>): P
  */
 export function sharedOut(rows: readonly Concession[], before: Product, now: Product): Concession[] {
   if (before.instalmentCount === now.instalmentCount) return [...rows];
-  const whole = inMinor(planTotal(now));
+  const whole = toMinorUnits(planTotal(now));
   const penny = inDecimals(0, now.currency).includes('.') ? 1 : 100;
   const share = (cost: number, instalmentCost: number): [number, number] => {
-    const total = inMinor(planTotal({ cost, instalmentCost, instalmentCount: before.instalmentCount }));
+    const total = toMinorUnits(planTotal({ cost, instalmentCost, instalmentCount: before.instalmentCount }));
     const isPlan = now.instalmentCount > 1 && whole > 0;
-    const later = isPlan ? Math.floor((total * inMinor(now.instalmentCost)) / whole / penny) * penny : 0;
-    return [fromMinor(total - later * (now.instalmentCount - 1)), fromMinor(later)];
+    const later = isPlan ? Math.floor((total * toMinorUnits(now.instalmentCost)) / whole / penny) * penny : 0;
+    return [fromMinorUnits(total - later * (now.instalmentCount - 1)), fromMinorUnits(later)];
   };
   return rows.map((row) => {
     const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = row;

@@ -6,7 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
 import { chooseProduct } from '../../invoices/invoices.screens';
@@ -74,7 +74,7 @@ export class MatchFeesService {
     }
     if (!chosen) {
       const inputs = { products: matchFeeProducts, productTypeId: ProductType.MatchFee, event: {} };
-      const [id] = (await this.modals.open(chooseProduct, inputs, panel))?.selectedProductIds ?? [];
+      const [id] = (await this.modals.open(chooseProduct, inputs, sidePanel))?.selectedProductIds ?? [];
       chosen = matchFeeProducts.find((product) => product.stripeProductId === id);
     }
     const matchFeeProductId = chosen?.currentStripeInvoiceProductId;

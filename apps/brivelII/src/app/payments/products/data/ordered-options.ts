@@ -1,5 +1,5 @@
 import type { Instalments } from '@app/shared/data/payment-plan.service';
-import { fromMinor, inMinor } from '@common/money';
+import { fromMinorUnits, toMinorUnits } from '@common/money';
 import type { Concession, Price, Product } from '@common/wire/payments/products';
 
 /** What a buyer can choose from, in the club's order: the product itself, and the same for less. */
@@ -32,7 +32,7 @@ export function termsOf(
   { cost, instalmentCost = product.instalmentCost }: Pick<Price, 'cost' | 'instalmentCost'>,
   quantity = 1,
 ): Instalments {
-  const forAll = (amount: number) => fromMinor(inMinor(amount) * quantity);
+  const forAll = (amount: number) => fromMinorUnits(toMinorUnits(amount) * quantity);
   return { ...product, cost: forAll(cost), instalmentCost: forAll(instalmentCost) };
 }
 

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { inCareOf } from '@common/members';
+import { dependantIdsOf } from '@common/members';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
@@ -28,7 +28,7 @@ export class PassBuyersService {
     const [me] = await this.book.getMissingContact(this.account.getCurrentUser().userAccountId);
     if (!me) return false;
     const children = await Promise.all(
-      inCareOf(me, me.addressBookId).map((id) => this.book.getMissingContact(id)),
+      dependantIdsOf(me, me.addressBookId).map((id) => this.book.getMissingContact(id)),
     );
     const ids = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
     const labels = this.labels.getSeasonContactLabelsById(0);

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { told } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/told';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
@@ -40,7 +40,10 @@ export class PassService {
 
   /** The next first; none when that can't be found out. */
   async getLinkedPassEvents(stripeProductId: number): Promise<EventFixture[]> {
-    const answer = await told(this.toasts, this.wss.request('productEventFixtures', { stripeProductId }));
+    const answer = await toastOnError(
+      this.toasts,
+      this.wss.request('productEventFixtures', { stripeProductId }),
+    );
     return ((answer && answer.eventFixtures) || [])
       .filter(({ deletedDate }) => deletedDate === -1)
       .sort((one, other) => one.startDate - other.startDate);

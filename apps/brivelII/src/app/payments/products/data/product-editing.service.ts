@@ -8,8 +8,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { isAhead, isCancelled } from '@common/events';
-import { firstKnown } from '@common/first-known';
+import { isCancelled, isUpcoming } from '@common/events';
+import { firstDefinedValue } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   ClubSeason,
@@ -70,12 +70,12 @@ export class ProductEditingService {
     const [mayEdit, running, seasons, productTypes, stripeConcessions, allContactLabels, found] =
       await Promise.all([
         // Treasurers add products, and administrators change them.
-        this.rights.may(isNew ? 'keepsMoney' : 'editsProducts'),
+        this.rights.hasAnyRight(isNew ? 'canManagePayments' : 'canEditProducts'),
         this.cps.getCurrentClubSeason(),
         isNew ? [] : this.cps.getAllClubSeasons({ remembered: true }),
         this.cps.getProductTypes(true),
         this.cps.getStripeConcessions(),
-        firstKnown(this.labels.currentContactLabels),
+        firstDefinedValue(this.labels.currentContactLabels),
         isNew ? [] : this.cps.getStripeProduct([Number(asked)]),
       ]);
     if (!mayEdit) {
@@ -106,7 +106,7 @@ export class ProductEditingService {
   /** Asks first, and says which events lose their price. False when it is still there. */
   async delete({ stripeProductId, title }: Pick<Product, 'stripeProductId' | 'title'>): Promise<boolean> {
     const events = await this.loader.withLoader(() => this.passes.getLinkedPassEvents(stripeProductId));
-    const count = events.filter((event) => isAhead(event) && !isCancelled(event)).length;
+    const count = events.filter((event) => isUpcoming(event) && !isCancelled(event)).length;
     const text = (key: string) => this.language.text(`manageClub.editProduct.${key}`, { name: title, count });
     const lines = [text('deleteProductConfirm'), ...(count ? [text('deleteProductEvents')] : [])];
     const isSure = await this.alerts.confirm(text('areYouSure'), lines.join('\n\n'), 'Ok');

@@ -8,7 +8,7 @@ import {
 } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { MOST_INSTALMENTS, planTotal } from '@common/invoices';
+import { MAX_INSTALMENTS, planTotal } from '@common/invoices';
 import type { ClubMedia } from '@common/wire/media';
 import type { Product } from '@common/wire/payments/products';
 import { BehaviorSubject } from 'rxjs';
@@ -82,7 +82,7 @@ export class ProductFormService {
       instalmentCount: Math.max(instalmentCount, 2),
       instalmentPeriod: instalmentPeriod > 0 ? instalmentPeriod : 1,
     });
-    form.controls.instalmentCount.addValidators([atLeast(2), atMost(MOST_INSTALMENTS)]);
+    form.controls.instalmentCount.addValidators([atLeast(2), atMost(MAX_INSTALMENTS)]);
     form.controls.instalmentPeriod.addValidators(atLeast(1));
     return form;
   }

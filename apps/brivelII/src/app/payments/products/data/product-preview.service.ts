@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
 import { membershipPurchase } from '../../invoices/invoices.screens';
 import { membershipPrices, productPurchase } from '../products.screens';
@@ -24,7 +24,7 @@ export class ProductPreviewService {
     if (key === 'membership' && product.stripeProductId > 0) return this.showAsMember(product);
     if (key === 'membership') return this.showPrices(product);
     const inputs = { product: numbered(product), productPreview: true };
-    await this.modals.open(productPurchase, inputs, panel);
+    await this.modals.open(productPurchase, inputs, sidePanel);
   }
 
   /** A membership at each of its prices. */
@@ -44,7 +44,7 @@ export class ProductPreviewService {
     };
     const { userAccountId: targetUserAccountId } = this.account.getCurrentUser();
     const inputs = { previewFromProducts: true, adminView: true, productGroup, targetUserAccountId };
-    await this.modals.open(membershipPurchase, inputs, { ...panel, stack: true });
+    await this.modals.open(membershipPurchase, inputs, { ...sidePanel, stack: true });
   }
 }
 

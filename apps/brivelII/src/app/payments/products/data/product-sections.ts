@@ -1,4 +1,4 @@
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
 import { removeMatchingProducts } from './folded-products';
@@ -72,6 +72,6 @@ export function lostTeams(
 ): string[] {
   const ids = new Set([...contactLabelIds, ...boughtContactLabelIds]);
   return labels
-    .filter((label) => ids.has(label.contactLabelId) && (!isCurrent(label) || !isLive(label)))
+    .filter((label) => ids.has(label.contactLabelId) && (!isInCurrentSeason(label) || !isLive(label)))
     .map(({ name }) => name);
 }

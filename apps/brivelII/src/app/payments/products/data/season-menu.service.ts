@@ -7,8 +7,8 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { firstKnown } from '@common/first-known';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { firstDefinedValue } from '@common/first-known';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { concessionList, copyProducts, deferredLimits, productOptions } from '../products.screens';
 import { ClubProductsService } from './club-products.service';
@@ -44,7 +44,7 @@ export class SeasonMenuService {
     const hasProducts = sections.some(({ all, groups }) => all.length || groups.length);
     const inputs = {
       seasonCount: seasons.length,
-      showDeferred: hasProducts && this.rights().editsProducts,
+      showDeferred: hasProducts && this.rights().canEditProducts,
     };
     const choice = await this.modals.open(productOptions, inputs, { at });
     if (choice === 'createNewSeason') return this.createSeason();
@@ -53,7 +53,7 @@ export class SeasonMenuService {
     }
     if (choice === 'copyProducts' && current) return this.copyInto(current, seasons);
     if (choice === 'archiveSeason') return (await this.seasons.archiveSeason()) ? 'archived' : undefined;
-    if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, panel);
+    if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, sidePanel);
     if (choice === 'download') await this.download(sections);
     if (choice === 'setDeferredLimits') await this.modals.open(deferredLimits, {});
     return undefined;
@@ -75,7 +75,7 @@ export class SeasonMenuService {
   }
 
   private async download(sections: readonly ProductSection[]): Promise<void> {
-    const labels = await firstKnown(this.labels.allContactLabels);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
     const { header, rows } = productsTable(sections, {
       teamSentence: (ids) => this.teams.getTeamNames(ids, labels).join(', '),
       date: (time) => this.dates.toFormat(time, 'dd/MM/yy'),

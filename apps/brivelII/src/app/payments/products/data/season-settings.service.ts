@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { isArchived } from '@common/invoices';
+import { isArchivedSeason } from '@common/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { seasonEditor, seasonOptIn } from '../products.screens';
@@ -39,7 +39,7 @@ export class SeasonSettingsService {
   async archiveSeason(): Promise<boolean> {
     const seasons = await this.cps.getAllClubSeasons({ force: true });
     // Those of the past are no way on.
-    if (seasons && seasons.filter((season) => !isArchived(season)).length === 1) {
+    if (seasons && seasons.filter((season) => !isArchivedSeason(season)).length === 1) {
       void this.alerts.tell('clubProducts.archive.header', 'clubProducts.archive.message', 'Ok', {
         subHeader: 'clubProducts.archive.first',
       });

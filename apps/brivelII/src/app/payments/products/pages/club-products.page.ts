@@ -28,9 +28,9 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
-import { firstKnown } from '@common/first-known';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/stable';
+import { firstDefinedValue } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -94,11 +94,11 @@ export class ClubProductsPage {
   private readonly filterBar = viewChild<ElementRef<HTMLElement>>('filterBar');
 
   protected readonly list = resource({
-    params: stable(() => ({ club: this.currentClub().club, season: this.chosen() })),
+    params: shallowEqualComputed(() => ({ club: this.currentClub().club, season: this.chosen() })),
     loader: ({ params: { season } }) => this.load(season),
   });
   protected readonly xeroConnectedAccount = resource({
-    params: stable(() => this.currentClub().club || undefined),
+    params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: () => this.xero.getXeroConnectedAccount(true, false),
   });
   protected readonly loaded = computed(() => (this.list.hasValue() ? this.list.value() : undefined));
@@ -138,7 +138,7 @@ export class ClubProductsPage {
   });
   /** Clubs that take payments later know it already. */
   protected readonly showsDeferred = computed(
-    () => !this.noProducts() && this.rights().editsProducts && this.seen() === false && !this.isHidden(),
+    () => !this.noProducts() && this.rights().canEditProducts && this.seen() === false && !this.isHidden(),
   );
 
   constructor() {
@@ -197,7 +197,7 @@ export class ClubProductsPage {
   }
 
   protected async openProduct(id: number | string): Promise<void> {
-    if (!this.rights().editsProducts) return this.toasts.presentToast('clubProducts.onlyAdmins');
+    if (!this.rights().canEditProducts) return this.toasts.presentToast('clubProducts.onlyAdmins');
     await this.navigation.navigateForward(`${this.base()}/manage-product/${id}`);
   }
 
@@ -211,7 +211,8 @@ export class ClubProductsPage {
 
   protected async createAGroup({ products }: ProductSection): Promise<void> {
     const currentSeasonId = this.currentSeason()?.clubSeasonId ?? -1;
-    if (await this.modals.open(productGroupEditor, { products, currentSeasonId }, panel)) this.list.reload();
+    if (await this.modals.open(productGroupEditor, { products, currentSeasonId }, sidePanel))
+      this.list.reload();
   }
 
   protected async openTutorial(): Promise<void> {
@@ -220,7 +221,7 @@ export class ClubProductsPage {
 
   protected async explainDeferred(): Promise<void> {
     void this.attributes.recordAttribute(SEEN, 'true');
-    await this.modals.open(deferredExplainer, {}, panel);
+    await this.modals.open(deferredExplainer, {}, sidePanel);
     // Who uses the keyboard was at its button, and goes on below it.
     this.filterBar()?.nativeElement.querySelector('button')?.focus({ preventScroll: true });
     this.isHidden.set(true);
@@ -251,7 +252,7 @@ export class ClubProductsPage {
       this.cps.getCurrentClubSeason(),
       this.cps.getAllClubSeasons(),
       this.cps.getProductTypes(true),
-      firstKnown(this.labels.allContactLabels),
+      firstDefinedValue(this.labels.allContactLabels),
       this.autoPay.checkClubAutoPay(this.currentClub()),
     ]);
     const season = wanted ?? (current || undefined);

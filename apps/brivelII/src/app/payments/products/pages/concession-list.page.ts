@@ -1,12 +1,12 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import type { ConcessionType } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../data/club-products.service';
@@ -14,12 +14,12 @@ import { ClubProductsService } from '../data/club-products.service';
 /** For whom the club asks for less, whatever it sells. */
 @Component({
   selector: 'app-concession-list',
-  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'concessionList.title' | translate" />
     <ion-content>
       <p class="soft">{{ 'concessionList.explain' | translate }}</p>
-      <app-known [of]="known()" none="concessionList.none" (again)="list.reload()" />
+      <app-loading-state [value]="known()" emptyTitle="concessionList.none" (retry)="list.reload()" />
       @if (types().length) {
         <ion-list>
           @for (type of types(); track type.stripeConcessionId) {
@@ -54,7 +54,7 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
 
   protected readonly list = resource({ loader: () => this.cps.getStripeConcessions() });
-  protected readonly known = computed<Known<ConcessionType[]>>(() => {
+  protected readonly known = computed<Loadable<ConcessionType[]>>(() => {
     const all = this.list.hasValue() ? this.list.value() : undefined;
     return all && all.filter(({ deleted = -1 }) => !(deleted > 0));
   });
@@ -62,7 +62,7 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
 
   protected async rename({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
     const field = { value: concessionType, attributes: { maxlength: 60 } };
-    const name = await this.alerts.type('concessionList.newName', undefined, field, 'productEditor.save');
+    const name = await this.alerts.prompt('concessionList.newName', undefined, field, 'productEditor.save');
     if (!name || name === concessionType) return;
     if (await this.cps.editConcession(stripeConcessionId, name, false)) this.list.reload();
   }

@@ -1,9 +1,9 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -12,7 +12,7 @@ import { ClubProductsService } from '../data/club-products.service';
 /** Sells in one season what the club sold in another. Closes with "reload" once that is done. */
 @Component({
   selector: 'app-copy-products',
-  imports: [ionic, ModalHeadComponent, KnownComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'copyProducts.title' | translate" />
     <ion-content>
@@ -57,7 +57,11 @@ import { ClubProductsService } from '../data/club-products.service';
               {{ 'copyProducts.ready' | translate: { count, from: season.title, to: currentSeason().title } }}
             </p>
           } @else {
-            <app-known [of]="products" none="copyProducts.nothing" (again)="products.reload()" />
+            <app-loading-state
+              [value]="products"
+              emptyTitle="copyProducts.nothing"
+              (retry)="products.reload()"
+            />
           }
         }
       }
@@ -97,7 +101,7 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
     this.seasons().filter(({ clubSeasonId }) => clubSeasonId !== this.currentSeason().clubSeasonId),
   );
   protected readonly products = resource({
-    params: stable(() => this.chosen()),
+    params: shallowEqualComputed(() => this.chosen()),
     loader: ({ params: { clubSeasonId } }) => this.cps.getProducts(clubSeasonId),
   });
   protected readonly count = computed(() =>
@@ -110,7 +114,7 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
     if (skipped) this.skipped.set(skipped);
   });
 
-  protected override leftWith(): 'reload' | undefined {
+  protected override resultOnDismiss(): 'reload' | undefined {
     return this.skipped() && 'reload';
   }
 }

@@ -6,7 +6,7 @@ import { NumberInputComponent } from '@app/shared/components/number-input.compon
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { fromMinor, inMinor } from '@common/money';
+import { fromMinorUnits, toMinorUnits } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** For clubs that have yet to decide. */
@@ -72,7 +72,7 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
     () => Number(this.currentClub().deferredPaymentLimit) || USUAL.limit,
   );
   protected readonly currentLimit = computed(() =>
-    String(inMinor(Number(this.currentClub().deferredPaymentLimit) || USUAL.limit)),
+    String(toMinorUnits(Number(this.currentClub().deferredPaymentLimit) || USUAL.limit)),
   );
   protected readonly expiryDays = linkedSignal(() => this.currentClub().deferredPaymentDays || USUAL.days);
   protected readonly isValid = computed(
@@ -94,7 +94,7 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
   }
 
   protected amountChanged(amount: number): void {
-    this.paymentLimit.set(fromMinor(amount));
+    this.paymentLimit.set(fromMinorUnits(amount));
   }
 
   private saveLimits(deferredPaymentLimit: number, deferredPaymentDays: number) {

@@ -4,7 +4,7 @@ import { ClubCurrencyService } from '@app/payments/accounts/data/club-currency.s
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
@@ -12,7 +12,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -67,7 +67,7 @@ export class EditProductPage {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly setup = resource({
-    params: stable(() => ({ asked: this.productId(), club: this.currentClub().club })),
+    params: shallowEqualComputed(() => ({ asked: this.productId(), club: this.currentClub().club })),
     loader: async ({ params: { asked, club } }) => {
       if (!club) return undefined;
       if (!(await this.currencies.ensure())) return this.giveUp('currencyRequired');
@@ -109,7 +109,7 @@ export class EditProductPage {
   );
 
   constructor() {
-    guardScreen(() => !!this.forms.fullProduct.value && this.forms.isChanged(this.merged()), this);
+    guardUnsavedChanges(() => !!this.forms.fullProduct.value && this.forms.isChanged(this.merged()), this);
   }
 
   protected readonly save = new Task(async () => {

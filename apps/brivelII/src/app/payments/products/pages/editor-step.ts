@@ -21,6 +21,6 @@ export abstract class EditorStep {
   protected abstract hasChanges(): boolean;
 
   protected async back(): Promise<void> {
-    if (!this.hasChanges() || (await this.alerts.confirmLoss())) await this.stack.pop();
+    if (!this.hasChanges() || (await this.alerts.confirmDiscard())) await this.stack.pop();
   }
 }

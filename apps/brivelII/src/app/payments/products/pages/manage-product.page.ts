@@ -11,12 +11,12 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
-import { pagePart } from '@app/shared/data/page-part';
-import { cameFrom, steppedBack } from '@app/shared/data/way-back';
+import { lazySignal } from '@app/shared/data/page-part';
+import { tryGoBack, wasOpenedFrom } from '@app/shared/data/way-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { planTotal } from '@common/invoices';
@@ -107,7 +107,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected readonly reordering = signal(false);
 
   protected readonly setup = resource({
-    params: stable(() => ({ asked: this.productInput() })),
+    params: shallowEqualComputed(() => ({ asked: this.productInput() })),
     loader: ({ params: { asked } }) => this.setupPage(asked),
   });
   protected readonly isLost = computed(() => !!this.setup.error());
@@ -136,7 +136,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   );
   protected readonly options = computed(() => orderedOptions(this.product()));
   /** Memberships stand there as members will see them. */
-  protected readonly buyersCard = pagePart(teamsToJoin);
+  protected readonly buyersCard = lazySignal(teamsToJoin);
   protected readonly cards = computed(() => {
     const product = this.product();
     const offered = product ? optionsOf(product, true) : [];
@@ -297,8 +297,8 @@ export class ManageProductPage extends ModalScreen<Product> {
     this.forms.reset();
     if (this.inModal) return this.close(saved);
     const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
-    if (!this.isStored() && cameFrom(this.router, list)) return this.navigation.back();
-    if (!(await steppedBack(this.router, this.navigation))) await this.navigation.navigateRoot(list);
+    if (!this.isStored() && wasOpenedFrom(this.router, list)) return this.navigation.back();
+    if (!(await tryGoBack(this.router, this.navigation))) await this.navigation.navigateRoot(list);
   }
 
   private async setupPage(asked = 'newProduct'): Promise<true | 'gone'> {

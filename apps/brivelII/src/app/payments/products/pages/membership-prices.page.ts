@@ -3,7 +3,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { pagePart } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/page-part';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
@@ -33,7 +33,7 @@ export class MembershipPricesPage extends ModalScreen<void> {
   readonly product = input.required<Product>();
 
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly card = pagePart(teamsToJoin);
+  protected readonly card = lazySignal(teamsToJoin);
   protected readonly cards = computed(() =>
     optionsOf(this.product(), true).map((option) => ({
       product: option,

@@ -4,10 +4,10 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
-import type { Known } from '@common/first-known';
+import type { Loadable } from '@common/first-known';
 import { isLive } from '@common/members';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -20,7 +20,7 @@ const TYPED = 1000;
 /** Whose members have to hold a membership this season, and by when. */
 @Component({
   selector: 'app-membership-requirements',
-  imports: [ionic, ExplainComponent, KnownComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, ExplainComponent, LoadingStateComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -31,7 +31,7 @@ const TYPED = 1000;
     </ion-header>
     <ion-content>
       @let names = teams();
-      <app-known class="onTop" [of]="names" (again)="required.reload()" />
+      <app-loading-state class="onTop" [value]="names" (retry)="required.reload()" />
       @if (names && names.length) {
         <ion-list>
           <ion-item>
@@ -92,7 +92,7 @@ export class MembershipRequirementsPage {
     return due > 0 ? this.dates.toFormat(due, 'yyyy-MM-dd') : '';
   });
   /** Their names come by another way, and may be later. */
-  protected readonly teams = computed<Known<string[]>>(() => {
+  protected readonly teams = computed<Loadable<string[]>>(() => {
     const [answer, labels] = [this.required.hasValue() && this.required.value(), this.labels()];
     if (this.required.error() || (this.required.hasValue() && !answer && !this.required.isLoading()))
       return false;

@@ -1,10 +1,10 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { KnownComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/known.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ionic } from '@app/shared/ionic';
-import { stable } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/stable';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassDetailsComponent } from '../components/pass-details.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -12,7 +12,7 @@ import { ClubProductsService } from '../data/club-products.service';
 /** A pass, from the page of one's payments. */
 @Component({
   selector: 'app-pass-page',
-  imports: [ionic, KnownComponent, PassDetailsComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, LoadingStateComponent, PassDetailsComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -25,7 +25,7 @@ import { ClubProductsService } from '../data/club-products.service';
       @if (pass(); as pass) {
         <app-pass-details [pass]="pass" />
       } @else {
-        <app-known [of]="found" none="productEditor.notThere" (again)="found.reload()" />
+        <app-loading-state [value]="found" emptyTitle="productEditor.notThere" (retry)="found.reload()" />
       }
     </ion-content>
   `,
@@ -38,7 +38,7 @@ export class PassPage {
   readonly stripeProductId = input.required<string>();
 
   protected readonly found = resource({
-    params: stable(() => (this.club().club ? this.stripeProductId() : undefined)),
+    params: shallowEqualComputed(() => (this.club().club ? this.stripeProductId() : undefined)),
     loader: ({ params: id }) => this.cps.getStripeProduct([Number(id)]),
   });
   protected readonly pass = computed(() => ((this.found.hasValue() && this.found.value()) || [])[0]);

@@ -34,13 +34,13 @@ export class ProductBaseComponent extends FormScreen<Product> {
 
   protected readonly hasChanges = () => this.forms.hasChanges();
 
-  protected override mayLose(): Promise<boolean> {
+  protected override confirmDiscard(): Promise<boolean> {
     return this.forms.mayDiscard();
   }
 
   /** A way back leads through the editor's own pages first. */
-  protected override async mayLeave(): Promise<boolean> {
-    if (!(await this.stack().canGoBack())) return super.mayLeave();
+  protected override async canLeave(): Promise<boolean> {
+    if (!(await this.stack().canGoBack())) return super.canLeave();
     await (this.forms.openStep?.back() ?? this.stack().pop());
     return false;
   }
@@ -48,6 +48,6 @@ export class ProductBaseComponent extends FormScreen<Product> {
   /** Who goes to another part of the app doesn't turn back: they are asked once. */
   override canDeactivate(): Promise<boolean> {
     const turnsBack = this.router.currentNavigation()?.trigger === 'popstate';
-    return turnsBack ? this.mayLeave() : this.mayLose();
+    return turnsBack ? this.canLeave() : this.confirmDiscard();
   }
 }

@@ -112,7 +112,7 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
   }
 
   protected async editDisplayName(link: LinkedProduct, title: string): Promise<void> {
-    const groupDisplayName = await this.alerts.type(
+    const groupDisplayName = await this.alerts.prompt(
       'productGroup.nameInGroup',
       undefined,
       { value: link.groupDisplayName, placeholder: title },

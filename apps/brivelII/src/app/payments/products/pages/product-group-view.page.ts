@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { planTotal } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Product, ProductGroup } from '@common/wire/payments/products';
@@ -66,7 +66,7 @@ export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
     if (isPreview && product.stripeProductTypeId === ProductType.Membership) {
       return this.previews.showAsMember(product);
     }
-    const result = await this.modals.open(productPurchase, { product, productPreview: isPreview }, panel);
+    const result = await this.modals.open(productPurchase, { product, productPreview: isPreview }, sidePanel);
     if (result) await this.close(result);
   }
 }

@@ -11,7 +11,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -90,7 +90,7 @@ const nothing = {
                   [name]="row.name"
                   [autoPayEnabled]="known().hasAutoPay"
                   [lost]="lost(row.product)"
-                  [canOpen]="rights().editsProducts"
+                  [canOpen]="rights().canEditProducts"
                   (open)="handleNav(row.product.stripeProductId)"
                 />
               }
@@ -108,7 +108,7 @@ const nothing = {
       } @else if (list.isLoading()) {
         <ion-skeleton-text />
       } @else if (!list.hasValue()) {
-        <app-not-loaded (again)="list.reload()" />
+        <app-not-loaded (retry)="list.reload()" />
       } @else {
         <p class="card">{{ 'productGroup.notThere' | translate }}</p>
       }
@@ -223,7 +223,7 @@ export class ProductGroupPageComponent {
         groupable.includes(stripeProductTypeId) && !taken.has(stripeProductId),
     );
     const inputs = { products: offered, currentSeasonId: productGroup.clubSeasonId, productGroup };
-    const saved = await this.modals.open(productGroupEditor, inputs, panel);
+    const saved = await this.modals.open(productGroupEditor, inputs, sidePanel);
     if (!saved) return;
     const isOther = (group: ProductGroup) => group.productGroupId !== saved.productGroupId;
     this.list.update((known) => known && { ...known, groups: [...known.groups.filter(isOther), saved] });
@@ -231,6 +231,6 @@ export class ProductGroupPageComponent {
 
   protected async preview(productGroup: ProductGroup): Promise<void> {
     const products = this.linked().map(({ product }) => product);
-    await this.modals.open(productGroupView, { productGroup, products, isPreview: true }, panel);
+    await this.modals.open(productGroupView, { productGroup, products, isPreview: true }, sidePanel);
   }
 }

@@ -129,7 +129,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   protected async pickAssignee(): Promise<void> {
     const everybody = await this.everybody.all();
     // Coaches may only charge the members of their own teams.
-    const charged = this.rights().keepsMoney ? undefined : this.teamPayments.chargedLabelIds();
+    const charged = this.rights().canManagePayments ? undefined : this.teamPayments.chargedLabelIds();
     const members = charged ? everybody.filter((member) => isOnTeam(member, charged)) : everybody;
     const picked = await this.modals.open(selectContact, { members });
     if (picked && picked !== 'none') this.assignee.set(picked);

@@ -8,7 +8,7 @@ const PART = 500;
 const PART_LENGTH = 300_000;
 
 /** Runs a store that answers messages. */
-export function answering(
+export function createStoreHandler(
   post: (message: StoreReply | StoreReport) => void,
 ): (request: StoreRequest) => void {
   const store = new StoreWorker((trouble) => post({ trouble }));

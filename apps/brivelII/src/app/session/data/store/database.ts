@@ -2,7 +2,7 @@ import { Disk } from './disk';
 import { type Key, StoreCollection } from './schema';
 
 /** Why the device doesn't keep rows, or has lost some. */
-export type Trouble = 'full' | 'unavailable' | 'unreadable';
+export type StorageProblem = 'full' | 'unavailable' | 'unreadable';
 
 /** A first change is saved at once, with those that come along; the next ones wait. */
 const SAVE_DELAY = 50;
@@ -62,7 +62,7 @@ export class Database {
 
   constructor(
     readonly name: string,
-    private readonly report: (trouble: Trouble) => void,
+    private readonly report: (trouble: StorageProblem) => void,
   ) {}
 
   /** Brings back what the device kept, and keeps what changes from now on. */

@@ -1,4 +1,4 @@
-import type { Trouble } from './database';
+import type { StorageProblem } from './database';
 import type { AnsweredRows } from './rows';
 import type { StoreWorker } from './store-worker';
 
@@ -25,5 +25,5 @@ export interface StoreReply {
 
 /** What the store says unasked. */
 export interface StoreReport {
-  trouble: Trouble;
+  trouble: StorageProblem;
 }

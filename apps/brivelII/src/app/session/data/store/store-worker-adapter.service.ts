@@ -12,7 +12,7 @@ import {
   switchMap,
 } from 'rxjs';
 import { RequestError } from '../request-error';
-import type { Trouble } from './database';
+import type { StorageProblem } from './database';
 import { EarlyCalls } from './early-calls';
 import { pack, unpackAnswer } from './rows';
 import {
@@ -74,7 +74,7 @@ export class StoreWorkerAdapterService {
   private session = 0;
   private readonly app = inject(DestroyRef);
   private readonly injector = inject(Injector);
-  private readonly told = new Set<Trouble>();
+  private readonly told = new Set<StorageProblem>();
 
   constructor() {
     this.startWorker();
@@ -399,7 +399,7 @@ export class StoreWorkerAdapterService {
     call.resolve(rows ? call.rows : ret);
   }
 
-  private tell(trouble: Trouble): void {
+  private tell(trouble: StorageProblem): void {
     // The last save may end after the app has.
     if (this.told.has(trouble) || this.app.destroyed) return;
     this.told.add(trouble);

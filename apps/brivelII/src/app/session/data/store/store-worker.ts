@@ -1,5 +1,5 @@
 import { CLUB_DB } from './club-database';
-import { Database, outlivesRefresh, type StoredText, type Trouble } from './database';
+import { Database, outlivesRefresh, type StorageProblem, type StoredText } from './database';
 import { deleteDisk, emptyDisk, storedDisks } from './disk';
 import { mergeRow, type PackedRows, replacingRow, stripNested } from './rows';
 import { type Collection, collections, type Key, StoreCollection } from './schema';
@@ -22,7 +22,7 @@ export class StoreWorker {
   /** By name: read before anybody opened them. */
   private readonly early = new Map<string, Promise<Database>>();
 
-  constructor(private readonly tell: (trouble: Trouble) => void) {}
+  constructor(private readonly tell: (trouble: StorageProblem) => void) {}
 
   /** Reads what is about to be opened, while the app's own code is still on its way. */
   async readAhead({ club }: { club: string }): Promise<void> {

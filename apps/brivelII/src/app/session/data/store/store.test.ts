@@ -8,7 +8,7 @@ import { openDB } from 'idb';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { RequestError } from '../request-error';
 import type { PersistedRequest } from '../request-queue';
-import { answering } from './answering';
+import { createStoreHandler } from './answering';
 import { Database } from './database';
 import { Disk } from './disk';
 import { StoreCollection, SyncTimeKey } from './schema';
@@ -36,7 +36,7 @@ async function start(rememberUser = true, club = 'saltmarsh') {
 class FakeWorker {
   static received: StoreRequest[] = [];
   onmessage?: (event: { data: unknown }) => void;
-  private readonly answer = answering((message) => {
+  private readonly answer = createStoreHandler((message) => {
     const data = structuredClone(message);
     setTimeout(() => this.onmessage?.({ data }));
   });
@@ -490,7 +490,7 @@ it('starts once its script comes, after a connection that brought none', async (
 
 it('answers a method that there is not with nothing', async () => {
   const reply = await new Promise((answered) =>
-    answering(answered)({ method: 'toString' as never, uuid: 'a' }),
+    createStoreHandler(answered)({ method: 'toString' as never, uuid: 'a' }),
   );
   expect((reply as StoreReply).ret).toBeUndefined();
 });

@@ -1,4 +1,4 @@
-import { answering } from './answering';
+import { createStoreHandler } from './answering';
 
-const answer = answering((message) => postMessage(message));
+const answer = createStoreHandler((message) => postMessage(message));
 onmessage = ({ data }) => answer(data);

@@ -8,13 +8,13 @@ import {
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { faultKey, type UploadFault, uploadFault, uploadKind } from '@common/uploads';
+import { uploadKind, type UploadProblem, uploadProblem, uploadProblemKey } from '@common/uploads';
 import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import {
@@ -88,7 +88,7 @@ export class AttachmentPickerService {
         // They are of who was signed in before.
         for (const { id } of this.pendingFiles.value) this.removeFile(id);
       });
-    guardScreen(() => this.pendingFiles.value.some(isOnlyHere));
+    guardUnsavedChanges(() => this.pendingFiles.value.some(isOnlyHere));
   }
 
   /** Adds the files of a file input, or those that were dropped. What isn't taken is named in an alert. */
@@ -97,7 +97,7 @@ export class AttachmentPickerService {
     const files = [...(input?.files ?? (picked as Iterable<File>))];
     // The same file may be picked again.
     if (input) input.value = '';
-    const faultOf = ({ type, size }: File) => uploadFault(type, size, !!ids.sessionFolderId);
+    const faultOf = ({ type, size }: File) => uploadProblem(type, size, !!ids.sessionFolderId);
     const refused = files.filter(faultOf);
     if (refused.length) void this.tellRefused(refused, faultOf);
     const added = files.filter((file) => !refused.includes(file)).map((data) => this.pendingFile(ids, data));
@@ -351,9 +351,12 @@ export class AttachmentPickerService {
     };
   }
 
-  private async tellRefused(files: File[], faultOf: (file: File) => UploadFault | undefined): Promise<void> {
+  private async tellRefused(
+    files: File[],
+    faultOf: (file: File) => UploadProblem | undefined,
+  ): Promise<void> {
     const lines = files.map((file) => {
-      const reason = this.language.text(faultKey(faultOf(file) ?? 'type', file.type));
+      const reason = this.language.text(uploadProblemKey(faultOf(file) ?? 'type', file.type));
       return markup`<p><strong>${file.name}</strong> ${reason}</p>`;
     });
     const message = lines.reduce((all, line) => markup`${all}${line}`);

@@ -2,7 +2,7 @@ import { HttpClient, HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { comingBack } from '@app/platform/data/provider-sign-in.service';
-import { ReadableError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/readable-error';
 import { WindowMessagesService } from '@app/platform/data/window-messages.service';
 import { Environment } from '@common/environment';
 import type { DriveFile } from '@common/wire/cloud-drive';
@@ -65,12 +65,12 @@ export class CloudDriveService {
   }
 
   /** It may have signed the person out. Of an answer that got lost nobody has to sign in again. */
-  private refusal(): ReadableError {
+  private refusal(): UserFacingError {
     this.token = '';
     return this.failure('refused');
   }
 
-  private failure(why: 'failed' | 'refused' = 'failed'): ReadableError {
-    return new ReadableError(this.language.text(`cloudDrive.${why}`));
+  private failure(why: 'failed' | 'refused' = 'failed'): UserFacingError {
+    return new UserFacingError(this.language.text(`cloudDrive.${why}`));
   }
 }

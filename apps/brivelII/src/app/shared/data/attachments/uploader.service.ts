@@ -101,7 +101,7 @@ export class UploaderService {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Error setting up this attachment.', error.message);
       const text = this.language.text('attachments.setUpFailed');
-      throw new RequestError(text, error.reason, undefined, error.said);
+      throw new RequestError(text, error.reason, undefined, error.serverMessage);
     }
   }
 

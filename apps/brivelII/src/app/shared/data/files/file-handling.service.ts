@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { base64, DeviceFilesService, type Folder } from '@app/platform/data/device-files.service';
+import { DeviceFilesService, toBase64, type Folder } from '@app/platform/data/device-files.service';
 
 /** Single files of the device, by default in the folder that it may empty when it runs out of room. */
 @Injectable({ providedIn: 'root' })
@@ -27,7 +27,7 @@ export class FileHandlingService {
   async readFile(path: string, folder: Folder = 'cache'): Promise<{ data: string }> {
     const file = await this.files.read(folder, nameOf(path, 'readFile'));
     if (!file) throw new Error(`There is no file ${path}`);
-    return { data: await base64(file) };
+    return { data: await toBase64(file) };
   }
 
   async rmLocalFile(address: string, folder: Folder = 'cache'): Promise<void> {
@@ -56,7 +56,7 @@ function nameOf(address: string, asked: string): string {
 }
 
 /** A picture given as a data address, as a file whose name ends as its type asks. */
-export function pictureFile(dataUrl: string, name = 'picture'): File {
+export function dataUrlToFile(dataUrl: string, name = 'picture'): File {
   const picture = toBlob(dataUrl, 'image/png');
   const ending = picture.type.replace(/^image\/|\+.*$/g, '');
   return new File([picture], `${name}.${ending}`, { type: picture.type });

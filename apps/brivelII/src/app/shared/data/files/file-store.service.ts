@@ -1,5 +1,5 @@
 import { inject, Injectable, type Signal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { DataDirectoryService } from '@app/platform/data/data-directory.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { FilesService } from '@app/platform/data/files.service';
@@ -147,7 +147,7 @@ export class FileStoreService {
     const temporary = this.temporary.get(address);
     this.temporary.delete(address);
     if (temporary) return this.files.remove('cache', temporary);
-    for (const remote of new Set([address, largerThumbnail(address)].map(mediaAddress))) {
+    for (const remote of new Set([address, largerThumbnail(address)].map(toMediaUrl))) {
       this.downloadDone.delete(remote);
       await this.files.remove('data', pathOf(remote));
     }
@@ -268,7 +268,7 @@ function withAttachment(
 
 const lastPart = (path: string) => path.split('/').pop() ?? '';
 
-const pathOf = (url: string) => `${RESOURCE_FOLDER}/${getEscapedFileName(mediaAddress(url))}`;
+const pathOf = (url: string) => `${RESOURCE_FOLDER}/${getEscapedFileName(toMediaUrl(url))}`;
 
 /** The same name for the same address every time, and another one for any other address. */
 export function getEscapedFileName(url: string): string {

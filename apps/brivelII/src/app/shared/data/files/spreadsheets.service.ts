@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { mended } from './mended-text';
-import { readTable } from './table-text';
+import { parseTable } from './table-text';
 
 /** A page of a spreadsheet, with every cell as it reads there. Its rows differ in length. */
 export interface Sheet {
@@ -45,7 +45,7 @@ export class SpreadsheetsService {
 
 const readCsv = async (file: File): Promise<Sheet> => ({
   name: file.name,
-  rows: readTable(decode(await file.arrayBuffer())).map((row) => row.map(mended)),
+  rows: parseTable(decode(await file.arrayBuffer())).map((row) => row.map(mended)),
 });
 
 async function readWorkbook(file: File): Promise<Sheet[]> {

@@ -3,7 +3,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { SpreadsheetsService } from './spreadsheets.service';
-import { readTable } from './table-text';
+import { parseTable } from './table-text';
 
 const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const relations = 'http://schemas.openxmlformats.org/package/2006/relationships';
@@ -64,9 +64,9 @@ test('reads CSV files of other programs and languages', async () => {
   const { files } = setUp();
   const old = new File([new Uint8Array([0x4d, 0xe1, 0x6c, 0x61, 0x67, 0x61, 0x3b, 0x31])], 'a.csv');
   expect(await files.read(old)).toEqual([{ name: 'a.csv', rows: [['Málaga', '1']] }]);
-  expect(readTable('\uFEFFa,"b, ""c""\nd"\r\n\r\n 1 ,\r\n')).toEqual([['a', 'b, "c"\nd'], [''], ['1', '']]);
-  expect(readTable('Members 2026\n\nAda;"1,5"\n')).toEqual([['Members 2026'], [''], ['Ada', '1,5']]);
-  expect(readTable('a\tb, c\n5" pipe\td')).toEqual([
+  expect(parseTable('\uFEFFa,"b, ""c""\nd"\r\n\r\n 1 ,\r\n')).toEqual([['a', 'b, "c"\nd'], [''], ['1', '']]);
+  expect(parseTable('Members 2026\n\nAda;"1,5"\n')).toEqual([['Members 2026'], [''], ['Ada', '1,5']]);
+  expect(parseTable('a\tb, c\n5" pipe\td')).toEqual([
     ['a', 'b, c'],
     ['5" pipe', 'd'],
   ]);

@@ -1,5 +1,5 @@
 /** The rows of a table that was saved or copied as text, with commas, semicolons or tabs between its cells. */
-export function readTable(text: string): string[][] {
+export function parseTable(text: string): string[][] {
   const separator = separatorOf(text);
   const rows: string[][] = [[]];
   let cell = '';

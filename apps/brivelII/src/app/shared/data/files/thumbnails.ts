@@ -10,4 +10,4 @@ export const thumbnailFor = (address: string, pixels: number): string =>
   address.replace(/\/[a-d]\.png$/, `/${pixels >= 320 ? 'b' : 'd'}.png`);
 
 /** Whether a document's address is that of a picture of it. Of others there is nothing to see but their name. */
-export const isPicture = (address = ''): boolean => /\.(png|jpe?g|gif|webp|svg)$/i.test(address);
+export const isImageUrl = (address = ''): boolean => /\.(png|jpe?g|gif|webp|svg)$/i.test(address);

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { base64 } from '@app/platform/data/device-files.service';
+import { toBase64 } from '@app/platform/data/device-files.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -12,7 +12,7 @@ import { ImageCompressionService } from './image-compression.service';
 import { isPaleLogo } from './pale-logo';
 
 /** What a picture is for, which decides where it goes. */
-export type Whose =
+export type ImagePurpose =
   | 'profile'
   | 'chat'
   | 'event'
@@ -42,7 +42,7 @@ export interface CropResult {
 }
 
 export interface CropPurpose extends Size {
-  whose: Whose;
+  whose: ImagePurpose;
   /** Of the member, chat, event or club that it belongs to. */
   updateId: number;
   fileName: string;
@@ -61,10 +61,11 @@ export const eventImageOf = (data: string) =>
   (JSON.parse(data) as { eventFixtureImageUrl?: string }).eventFixtureImageUrl;
 
 /** Logos and covers may be smaller than their frame. */
-export const isLoose = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
+export const isLoose = (whose: ImagePurpose): boolean =>
+  whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
 
 /** Logos of any shape begin whole inside their frame. */
-export const startsWhole = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'logo';
+export const startsWhole = (whose: ImagePurpose): boolean => whose === 'qsiteSponsorLogo' || whose === 'logo';
 
 /** Brings a cropped picture to where it belongs. */
 @Injectable({ providedIn: 'root' })
@@ -89,7 +90,7 @@ export class CropDeliveryService {
     if (whose === 'logo') return { canvas };
     if (isLoose(whose)) return this.makeWebsiteImage(canvas, purpose);
 
-    const imageData = await base64(await toFile(canvas, 'image/png'));
+    const imageData = await toBase64(await toFile(canvas, 'image/png'));
     const image = encodeURIComponent(imageData);
     const upload = async (address: string, fields: Record<string, string | number>) => {
       const result = await this.upload(address, fields);
@@ -165,8 +166,8 @@ export class CropDeliveryService {
       fileExtension: type === 'image/png' ? '.png' : '.jpeg',
       mainName: encodeURIComponent(name),
       thumbName: encodeURIComponent(`${name}-thumb`),
-      imageDataString: encodeURIComponent(await base64(main)),
-      thumbImageDataString: encodeURIComponent(await base64(thumb)),
+      imageDataString: encodeURIComponent(await toBase64(main)),
+      thumbImageDataString: encodeURIComponent(await toBase64(thumb)),
     });
     return result && { ...result, compressedSize: main.size, orientation };
   }
@@ -206,7 +207,7 @@ const typeOf = (fileName: string) =>
   /^[^.]+\.png$/i.test(cleanFileName(fileName)) ? 'image/png' : 'image/jpeg';
 
 /** A sponsor's logo stands on white in posts, on the website and in mails. */
-function groundOf(whose: Whose, fileName: string, bare: () => HTMLCanvasElement): string | undefined {
+function groundOf(whose: ImagePurpose, fileName: string, bare: () => HTMLCanvasElement): string | undefined {
   if (whose === 'qsiteSponsorLogo' && isPaleLogo(bare())) return black;
   return typeOf(fileName) === 'image/png' ? undefined : '#ffffff';
 }

@@ -3,10 +3,10 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { faultKey, uploadFault, uploadKind } from '@common/uploads';
+import { uploadKind, uploadProblem, uploadProblemKey } from '@common/uploads';
 import { ModalService } from '../../modal.service';
 import { imageCrop } from '../../shared.screens';
-import type { CropResult, Orientation, Whose } from './crop-delivery.service';
+import type { CropResult, ImagePurpose, Orientation } from './crop-delivery.service';
 
 /** A file field of the screen, or files that were dropped on it. */
 export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { files: ArrayLike<File> };
@@ -30,7 +30,7 @@ export class CropperService {
     title: string,
     width: number,
     height: number,
-    whose: Whose,
+    whose: ImagePurpose,
     roundCrop = false,
     hasFileName = false,
     fileName?: string,
@@ -52,9 +52,9 @@ export class CropperService {
         ? (await this.camera.takePhoto())[0]
         : await this.choose(fileSelect);
     if (!file) return undefined;
-    const fault = uploadKind(file.type) === 'image' ? uploadFault(file.type, file.size) : 'type';
+    const fault = uploadKind(file.type) === 'image' ? uploadProblem(file.type, file.size) : 'type';
     if (fault) {
-      const why = fault === 'type' ? 'crop.unreadable' : faultKey(fault, file.type);
+      const why = fault === 'type' ? 'crop.unreadable' : uploadProblemKey(fault, file.type);
       void this.toast.presentToastWithOptions(why);
       return undefined;
     }

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { NetworkService } from '@app/platform/data/network.service';
-import { guardScreen } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -66,7 +66,7 @@ export class ClubMediaUploaderService {
       )
       .subscribe(() => this.forgetOthers());
     const isKept = ({ filePath }: ClubMediaUpload) => !!filePath && this.files.keeps;
-    guardScreen(() => !this.uploads.value.every(isKept));
+    guardUnsavedChanges(() => !this.uploads.value.every(isKept));
     this.broughtBack = new Promise((resolve) => {
       this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.look().finally(resolve));
     });

@@ -43,7 +43,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
       { provide: PlatformService, useValue: { isNative: false, isSafari } },
       { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
       { provide: UserAccountService, useValue: { currentUser: new BehaviorSubject(user) } },
-      { provide: RightsService, useValue: { rights: () => ({ keepsMedia: voucherAdministrator }) } },
+      { provide: RightsService, useValue: { rights: () => ({ canManageMedia: voucherAdministrator }) } },
       { provide: WebsocketService, useValue: { request, socketConnected, pushes: () => NEVER } },
       { provide: ClubMediaUploaderService, useValue: uploads },
     ],

@@ -37,9 +37,9 @@ export class ClubMediaService extends MediaUploads {
   private readonly account = inject(UserAccountService);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
-  private readonly media = this.clubs.hold<ClubMedia[]>();
+  private readonly media = this.clubs.createClubState<ClubMedia[]>();
   /** As the server gave it last: of a large club it is some megabytes. */
-  private readonly library = this.clubs.hold<{ name: string; clubMedia: ClubMedia[] }>();
+  private readonly library = this.clubs.createClubState<{ name: string; clubMedia: ClubMedia[] }>();
   private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
   private readonly search = signal('club');
   /** The ids of what was just deleted here. */
@@ -65,7 +65,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Whether the person sees more than their own: administrators, and who looks after the club's social media. */
   get hasClubMediaOption(): boolean {
-    return this.rights().keepsMedia;
+    return this.rights().canManageMedia;
   }
 
   /** Until then nobody knows which lists there are: what stands below them would move away under a thumb. */

@@ -1,5 +1,5 @@
 import { ElementRef, inject } from '@angular/core';
-import { proxyAddress } from '@app/platform/data/addresses';
+import { toProxyUrl } from '@app/platform/data/addresses';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import type { Folder } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -8,7 +8,7 @@ import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { uploadFault } from '@common/uploads';
+import { uploadProblem } from '@common/uploads';
 import { wait } from '@common/wait';
 import type { ClubMedia } from '@common/wire/media';
 import { filter, first, firstValueFrom, map, merge, type Observable, Subject } from 'rxjs';
@@ -156,7 +156,7 @@ export abstract class MediaUploads {
 
   /** A phone would look into a large file for minutes, only to have it refused. */
   private insistOnSize(file: File): void {
-    const fault = uploadFault(file.type, file.size);
+    const fault = uploadProblem(file.type, file.size);
     if (fault && fault !== 'type') throw this.background.refusal(fault, file);
   }
 
@@ -437,7 +437,7 @@ export async function isStored({ originalFileLocation }: ClubMedia): Promise<boo
   const address = `${Environment.mediaStorage}/${originalFileLocation}`;
   const response =
     (await fetch(address, { mode: 'cors' }).catch(() => undefined)) ??
-    (await fetch(proxyAddress(address)).catch(() => undefined));
+    (await fetch(toProxyUrl(address)).catch(() => undefined));
   if (!response || response.status >= 500) return undefined;
   const size = Number(response.headers.get('content-length'));
   const type = response.headers.get('content-type') ?? '';

@@ -1,5 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import type { Sponsor } from '@common/wire/website';
 import { SponsorsService } from '../../data/sponsors.service';
 import { loaded } from '../loaded';
@@ -52,7 +52,7 @@ export class AllSponsorsComponent extends SitePartComponent {
   protected readonly isHeadline = computed(() => this.path().includes('headline'));
   /** Until somebody points at them. */
   protected readonly isGrey = computed(() => !!this.currentClub().sitesData?.sitesContent?.sponsorHover);
-  protected readonly picture = (source: string) => smallPicture(source, 720);
+  protected readonly picture = (source: string) => toResizedImageUrl(source, 720);
 
   override async gather(): Promise<void> {
     const { headline, secondary } = await loaded(this.service.getViewAllSponsors(), 'The sponsors');

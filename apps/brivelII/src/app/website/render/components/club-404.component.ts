@@ -1,5 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
 import { siteContacts } from '../../data/email-lists';
@@ -41,7 +41,7 @@ export class Club404Component extends SitePageComponent {
   );
   protected readonly picture = computed(() => {
     const source = headerPicture(this.page(), this.siteSettings(), this.club());
-    return source && smallPicture(source, 720);
+    return source && toResizedImageUrl(source, 720);
   });
 
   override async gather(): Promise<void> {

@@ -1,13 +1,13 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EmailService } from '@app/shared/data/email.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 import { calcEvContactLabels, calcSportCode, isPublicEvent } from '@common/events';
-import { refusedToBeNamed } from '@common/members';
+import { hasRefusedToBeNamed } from '@common/members';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -114,7 +114,7 @@ export class DIYContentComponent extends SitePageComponent {
   });
   protected readonly headerImage = computed(() => cssPicture(this.source()));
   protected readonly wideImage = computed(() => cssPicture(this.source(), 1440));
-  protected readonly picture = computed(() => this.source() && smallPicture(this.source(), 1440));
+  protected readonly picture = computed(() => this.source() && toResizedImageUrl(this.source(), 1440));
   protected readonly sizes = computed(() => pictureSizes(this.source()));
   protected readonly plate = computed(() => plateStyle(this.page().data['tabColour']));
   protected readonly isHelpCentre = computed(() => this.club().club === Environment.siteExtras.helpCentre);
@@ -172,7 +172,7 @@ export class DIYContentComponent extends SitePageComponent {
     const author = this.isArticle() ? [this.authorId()] : [];
     // Asked anew for each page: who has refused since the last time goes.
     const members = await this.members.of([...entries.map(({ userAccountId }) => userAccountId), ...author]);
-    this.people.set(new Map([...members].filter(([, member]) => !refusedToBeNamed(member))));
+    this.people.set(new Map([...members].filter(([, member]) => !hasRefusedToBeNamed(member))));
     const { eventFixtureId } = this.page().data;
     if (eventFixtureId) await this.findEvent(eventFixtureId);
   }

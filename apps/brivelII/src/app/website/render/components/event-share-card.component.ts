@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { isCancelled, startOf } from '@common/events';
@@ -92,7 +92,7 @@ export class EventShareCardComponent {
   protected readonly logo = computed(() => {
     const { branding, groupIcon } = this.currentClub();
     const source = branding.showLogo === false ? '' : groupIcon || branding.logo;
-    return source && smallPicture(source, 240);
+    return source && toResizedImageUrl(source, 240);
   });
   private readonly isAway = computed(() => this.event().homeFixture === 'Away');
   protected readonly ours = computed(() =>

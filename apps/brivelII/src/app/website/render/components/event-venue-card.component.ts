@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/addresses';
 import { Environment } from '@common/environment';
 import type { EventFixture, EventVenue } from '@common/wire/events';
 import { SiteLanguageService } from '../site-language.service';
@@ -51,7 +51,7 @@ export class EventVenueCardComponent {
   });
   protected readonly map = computed(() => {
     const address = this.mapUrl();
-    return address && mediaAddress(address);
+    return address && toMediaUrl(address);
   });
   protected readonly lines = computed(() => {
     const { address1, address2, city, state, postCode } = this.venue();

@@ -1,5 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
 import type { SiteFooter } from '@common/wire/website';
@@ -88,7 +88,7 @@ export class FooterComponent extends SitePartComponent {
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
-    return source && smallPicture(source, 240);
+    return source && toResizedImageUrl(source, 240);
   });
   protected readonly socials = computed(() => {
     const shown = this.footer()?.socialLinks;

@@ -1,5 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import type { SiteHeader, SitePage } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
@@ -68,7 +68,7 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly venue = signal<SiteVenue | undefined>(undefined);
   protected readonly directions = directionsTo;
   protected readonly sizes = pictureSizes;
-  protected readonly large = (source: string) => smallPicture(source, 1440);
+  protected readonly large = (source: string) => toResizedImageUrl(source, 1440);
 
   protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly join = computed(() => {
@@ -78,7 +78,7 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
-    return source && smallPicture(source, 240);
+    return source && toResizedImageUrl(source, 240);
   });
   protected readonly photo = computed(() => {
     const page = this.home() ?? { bannerImageUrl: '' };

@@ -1,7 +1,7 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
-import { isCurrent, isLive } from '@common/members';
+import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
@@ -125,7 +125,12 @@ export class HomeEventsComponent extends SitePartComponent {
     const sections = (home && arranged(home).fixturesResults?.sections) ?? everySection(labels);
     for (const { sectionContactLabelId, teamContactLabelIds } of sections) {
       const contactLabel = labels.find(({ contactLabelId }) => contactLabelId === sectionContactLabelId);
-      if (!contactLabel || !isLive(contactLabel) || !isCurrent(contactLabel) || !teamContactLabelIds.length)
+      if (
+        !contactLabel ||
+        !isLive(contactLabel) ||
+        !isInCurrentSeason(contactLabel) ||
+        !teamContactLabelIds.length
+      )
         continue;
       found.push({ contactLabel, entries: await this.entriesOf(teamContactLabelIds, labels) });
     }

@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import type { MenuItem, SiteMenu } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';
@@ -126,7 +126,7 @@ export class MenuComponent extends SitePartComponent {
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
     const source = groupIcon || branding.logo;
-    return source && smallPicture(source, 240);
+    return source && toResizedImageUrl(source, 240);
   });
   protected readonly socials = computed(() => socialLinks(this.siteSettings()));
   /** A club that has only shared a match so far has nothing to show there. */

@@ -1,15 +1,15 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { openEvent as eventRoute } from '@app/events/events.screens';
-import { smallPicture } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { teamInitials } from '@app/shared/data/person';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
-import { isAhead, isCancelled, startOf } from '@common/events';
+import { isCancelled, isUpcoming, startOf } from '@common/events';
 import { fullName } from '@common/members';
-import { cricketScore, hasScore, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
+import { hasScore, isCricketMatch, outcomeOf, parseCricketScore, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { FixtureScore } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -78,7 +78,7 @@ export class PublishEventComponent {
   /** While one is still to be found, the page says so. */
   protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return locationAddress ?? (matchLocation || isAhead(this.event()) ? {} : undefined);
+    return locationAddress ?? (matchLocation || isUpcoming(this.event()) ? {} : undefined);
   });
 
   protected readonly result = computed(() => {
@@ -98,7 +98,7 @@ export class PublishEventComponent {
       sides: isHome ? sides : sides.reverse(),
       score: isCricket ? '' : scores.map((score) => scoreText(score)).join(' - '),
       innings: isCricket ? scores.map((score) => this.innings(score)) : [],
-      fullReason: (isCricket && cricketScore(event.homeScore)?.override?.sentence) || '',
+      fullReason: (isCricket && parseCricketScore(event.homeScore)?.override?.sentence) || '',
     };
   });
 
@@ -124,7 +124,7 @@ export class PublishEventComponent {
 
   /** "145 for 6 (20 overs)": what one side made in cricket. */
   private innings(score: FixtureScore) {
-    const { runs = 0, wickets = 0, overs } = cricketScore(score) ?? {};
+    const { runs = 0, wickets = 0, overs } = parseCricketScore(score) ?? {};
     const isOut = Number(wickets) === 10;
     const text = isOut ? this.language.word('all out') : this.language.word('for {wickets}', { wickets });
     return { runs, wickets: text, overs };
@@ -135,6 +135,6 @@ export class PublishEventComponent {
   }
 
   protected portrait({ hasProfileImage, portraitSource }: Contact): string {
-    return hasProfileImage && portraitSource ? smallPicture(portraitSource, 240) : '';
+    return hasProfileImage && portraitSource ? toResizedImageUrl(portraitSource, 240) : '';
   }
 }

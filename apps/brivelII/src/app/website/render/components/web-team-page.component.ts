@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { EmailService } from '@app/shared/data/email.service';
-import { isCurrent, refusedToBeNamed } from '@common/members';
+import { hasRefusedToBeNamed, isInCurrentSeason } from '@common/members';
 import type { Contact, ContactLabel, TeamSitePage, TrainingTime } from '@common/wire/contacts';
 import type { Competition } from '@common/wire/events';
 import type { BlockContact } from '@common/wire/website';
@@ -78,7 +78,7 @@ export class WebTeamPageComponent extends SitePageComponent {
   /** Of a former season: its team of today. */
   protected readonly nextSeason = computed(() => {
     const team = this.contactLabel();
-    const next = team && !isCurrent(team) ? (team.newSeasonId ?? 0) : 0;
+    const next = team && !isInCurrentSeason(team) ? (team.newSeasonId ?? 0) : 0;
     return next > 0 ? pageAddress(teamPath(next)) : '';
   });
   protected readonly feeds = computed((): Feed[] => {
@@ -120,7 +120,7 @@ export class WebTeamPageComponent extends SitePageComponent {
       const members = await this.members.of(contacts.map(({ userAccountId }) => userAccountId));
       const shown = contacts.flatMap((entry) => {
         const contact = members.get(entry.userAccountId);
-        return contact && !refusedToBeNamed(contact) ? [{ entry, contact }] : [];
+        return contact && !hasRefusedToBeNamed(contact) ? [{ entry, contact }] : [];
       });
       this.contacts.set(
         await Promise.all(shown.map(async (one) => ({ ...one, entry: await this.keyed(one.entry) }))),
@@ -130,7 +130,7 @@ export class WebTeamPageComponent extends SitePageComponent {
     if (recentNews) this.recentNews.set((await this.webDataService.renderTeamNews(team)).slice(0, RECENT));
     await loaded(this.competitions.watchCompetitions, 'The competitions');
     this.comps.set(await this.competitions.competitionsForTeam(team.contactLabelId));
-    if (!isCurrent(team)) this.season.set(await this.seasonOf(team));
+    if (!isInCurrentSeason(team)) this.season.set(await this.seasonOf(team));
   }
 
   override scripts(): string {
