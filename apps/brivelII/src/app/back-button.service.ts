@@ -13,11 +13,11 @@ import { goBackOrDismiss, topCoveringModal } from './shared/data/way-out';
 /** Android's back button: a press undoes one thing, what lies on top first. */
 @Injectable({ providedIn: 'root' })
 export class BackButtonService {
-  private readonly actionSheets = inject(SheetsService);
+  private readonly sheets = inject(SheetsService);
   private readonly alerts = inject(AlertsService);
   private readonly home = inject(MobileHomeService);
   private readonly menu = inject(MenuController);
-  private readonly modals = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly popovers = inject(PopoverController);
 
   /** A modal that was told to close, and may be asking the person first. */
@@ -35,7 +35,7 @@ export class BackButtonService {
     // One that wants an answer keeps everything as it is. Others are closed as Ionic does it, so that they hear it.
     if (alert) return alert.backdropDismiss ? next() : undefined;
     const steps = {
-      actionSheet: async () => (await this.actionSheets.getTop())?.dismiss(),
+      actionSheet: async () => (await this.sheets.getTop())?.dismiss(),
       popover: async () => (await this.popovers.getTop())?.dismiss(),
       modal: () => this.closeModal(),
       menu: async () => (await this.menu.isOpen()) && this.menu.close(),
@@ -56,7 +56,7 @@ export class BackButtonService {
 
   /** One with unsaved changes may stay, and nothing beneath it moves then. */
   private async closeModal(): Promise<boolean> {
-    const top = topCoveringModal(await this.modals.getTop());
+    const top = topCoveringModal(await this.modalController.getTop());
     if (top && top !== this.leaving) {
       this.leaving = top;
       await goBackOrDismiss(top).finally(() => (this.leaving = undefined));

@@ -126,12 +126,12 @@ export class ChatMessageComponent {
   private readonly alerts = inject(AlertsService);
   private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
-  private readonly opening = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
-  private readonly opener = inject(SafariViewControllerService);
-  private readonly pages = inject(GotoPageService);
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly popovers = inject(PopoverController);
   private readonly dates = inject(DateTimeService);
   private readonly isNative = inject(PlatformService).isNative;
@@ -339,8 +339,8 @@ export class ChatMessageComponent {
   protected async follow(action: BotAction): Promise<void> {
     const { funcName, appPath, externalLink } = action;
     const link = { funcName: botActions.includes(funcName ?? '') ? funcName : undefined, appPath };
-    if (this.pages.leads(link)) await this.pages.open(link);
-    else if (/^https?:\/\//i.test(externalLink ?? '')) await this.opener.openUrl(externalLink as string);
+    if (this.pageOpener.leads(link)) await this.pageOpener.open(link);
+    else if (/^https?:\/\//i.test(externalLink ?? '')) await this.browser.openUrl(externalLink as string);
   }
 
   /** What the person may do with the message. */
@@ -401,7 +401,7 @@ export class ChatMessageComponent {
     event.stopPropagation();
     event.preventDefault();
     const path = sessionData?.pdfUrl || sessionData?.resourceLocation;
-    if (path) return this.opener.openUrl(`${Environment.clubFiles}/${path}`, sessionData?.title);
+    if (path) return this.browser.openUrl(`${Environment.clubFiles}/${path}`, sessionData?.title);
     return this.alerts.tell(undefined, 'chatView.cantEnlarge', 'Ok', { backdropDismiss: false });
   }
 
@@ -438,7 +438,7 @@ export class ChatMessageComponent {
     const inputs = { message: this.message(), conversation: this.conversation() };
     const input = await this.modals.open(deletedMessageViewer, inputs, bottomSheet);
     const chat = input && (await this.chats.createOrFindConversation(input));
-    if (chat) await this.opening.openConversation(chat.conversationId);
+    if (chat) await this.chatOpener.openConversation(chat.conversationId);
   }
 
   private options(): MessageOption[] {
@@ -490,17 +490,17 @@ export class ChatMessageComponent {
     const inputs = { forwardMessage: this.message(), fromShare: true };
     const sent = await this.modals.open(forwardMessage, inputs, { ...bottomSheet, backdropDismiss: false });
     const [only, ...others] = sent?.messageRecipients ?? [];
-    if (only && isChat(only) && !others.length) await this.opening.openConversation(only.conversationId);
+    if (only && isChat(only) && !others.length) await this.chatOpener.openConversation(only.conversationId);
   }
 
   private async followLink(link: string): Promise<void> {
     if (link === 'contact:myProfile') return this.joining.openProfileInChat(this.conversation());
     const target = linkTargets.find(({ ourUrl }) => ourUrl === link);
-    if (target) return this.pages.leads(target) ? this.pages.open(target) : undefined;
+    if (target) return this.pageOpener.leads(target) ? this.pageOpener.open(target) : undefined;
     const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
-    if (event) return this.opening.navToParamFake({ event: Number(event) });
+    if (event) return this.chatOpener.navToParamFake({ event: Number(event) });
     const [, kind, about] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];
-    if (kind) return this.pages.open({ funcName: kind, funcData: about });
+    if (kind) return this.pageOpener.open({ funcName: kind, funcData: about });
     if (/^join:team.\d+$/.test(link)) {
       this.joinTeam.emit({ message: this.message(), convUsers: this.convUsers(), link });
     }

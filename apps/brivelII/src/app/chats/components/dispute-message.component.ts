@@ -63,7 +63,7 @@ import { disputeIdOf } from '../data/message-view';
 })
 export class DisputeMessageComponent {
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
 
@@ -93,7 +93,7 @@ export class DisputeMessageComponent {
     const statement = await this.loader.withLoader(() => this.find());
     this.loading.set(statement);
     if (!statement) return;
-    const contact = this.book.getContactSync(statement.userAccountId, true);
+    const contact = this.addressBook.getContactSync(statement.userAccountId, true);
     const changed = await this.modals.open(
       autoPayStatementReview,
       { statement, contact, inModal: true },

@@ -36,13 +36,13 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class SupportMessageComponent {
-  private readonly opener = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
 
   /** May hold markup. */
   readonly supportMessage = input('');
   readonly helpCenter = input('');
 
   protected async openHelpCenter(): Promise<void> {
-    if (/^https?:\/\//.test(this.helpCenter())) await this.opener.openUrl(this.helpCenter());
+    if (/^https?:\/\//.test(this.helpCenter())) await this.browser.openUrl(this.helpCenter());
   }
 }

@@ -78,7 +78,7 @@ import { cardSetups } from '../chats.screens';
 export class SupportToolsComponent {
   private readonly alerts = inject(AlertsService);
   private readonly administration = inject(MemberAdminService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cards = inject(CardRegistersService);
   private readonly clipboard = inject(ClipboardService);
   private readonly loader = inject(LoaderService);
@@ -114,7 +114,7 @@ export class SupportToolsComponent {
   /** A link that signs a browser in as the member. */
   protected async loginLink(): Promise<void> {
     const id = this.memberId();
-    const link = id && this.book.getContactSync(id) && (await this.administration.loginLink(id));
+    const link = id && this.addressBook.getContactSync(id) && (await this.administration.loginLink(id));
     if (!link) return;
     await this.clipboard.write({ string: link });
     await this.toasts.presentToast('supportTools.copied');

@@ -84,7 +84,7 @@ export class AttachmentSheetService {
   private readonly modals = inject(ModalService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly platform = inject(PlatformService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly polls = inject(PollsService);
   private readonly popovers = inject(PopoverController);
   private readonly router = inject(Router);
@@ -153,7 +153,7 @@ export class AttachmentSheetService {
 
   /** False when it isn't in the chat, which the person was told. */
   private async sendPoll(conversationId: number, poll: PollQuestion): Promise<boolean> {
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     void this.toasts.dismiss(pollRefusal);
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.chats.sendPollMessage(conversationId);

@@ -11,13 +11,13 @@ const PATIENCE = 2000;
 @Injectable({ providedIn: 'root' })
 export class ChatTargetService {
   private readonly chats = inject(ChatService);
-  private readonly opening = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly loader = inject(LoaderService);
 
   async open(target: ChatTarget | undefined): Promise<void> {
     if (!target) return;
     if (typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target)) {
-      return this.opening.findAndOpenStandardChat(target);
+      return this.chatOpener.findAndOpenStandardChat(target);
     }
     const made = this.chats.createOrFindConversation(target);
     try {
@@ -26,6 +26,6 @@ export class ChatTargetService {
       if (!(error instanceof TimeOutError)) throw error;
     }
     const conversation = await made;
-    if (conversation) await this.opening.openConversation(conversation.conversationId);
+    if (conversation) await this.chatOpener.openConversation(conversation.conversationId);
   }
 }

@@ -58,7 +58,7 @@ export class ChatUtilsService {
   private readonly access = inject(RightsService);
   private readonly rights = this.access.rights;
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(StoredEventsService);
@@ -163,7 +163,7 @@ export class ChatUtilsService {
     const isWhole = chosen && teams.length === chosen.teamIds.length;
     const found = await Promise.all(
       (isWhole ? chosen.memberIds : sentTo).map(
-        (id) => this.book.getContactSync(id, true) ?? this.missingContact(id),
+        (id) => this.addressBook.getContactSync(id, true) ?? this.missingContact(id),
       ),
     );
     const members = found.filter((member) => !!member && !isDeletedMember(member)) as Contact[];
@@ -273,7 +273,7 @@ export class ChatUtilsService {
   async missingContact(userAccountId: number): Promise<Contact | undefined> {
     const known = this.known.get(userAccountId);
     if (known) return known;
-    const [contact] = await this.book.getMissingContact(userAccountId);
+    const [contact] = await this.addressBook.getMissingContact(userAccountId);
     const isLasting = [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER].includes(userAccountId);
     if (contact && isLasting) this.known.set(userAccountId, contact);
     return contact;
@@ -326,7 +326,7 @@ export class ChatUtilsService {
     return {
       user,
       support: this.supportContact,
-      contact: (id) => this.book.getContactSync(id),
+      contact: (id) => this.addressBook.getContactSync(id),
       label: (id) => byId.get(id),
       event: (id) => this.events.get(id),
     };

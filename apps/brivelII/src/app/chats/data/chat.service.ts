@@ -49,7 +49,7 @@ export class ChatService extends Sending {
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);
   private readonly cache = inject(SocketSubjectCacheService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
 
   /** Who wrote the latest message of larger chats, by their place in the conversation. */
   readonly lastMessageUsersMap: Observable<Map<number, Contact>> = this.getViewConversations().pipe(
@@ -111,7 +111,7 @@ export class ChatService extends Sending {
 
   async updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
     const change = { title, description };
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     if (!(await this.asked('updateConversation', conversationId, change))) return false;
     await this.stored.change(conversationId, (chat) => ({ ...chat, ...change }));
     return true;
@@ -156,8 +156,8 @@ export class ChatService extends Sending {
 
   /** The members of a conversation by their id, again after every change of the address book. */
   makeUserArray({ conversationUsers }: Conversation): Observable<Map<number, Contact | CurrentUser>> {
-    const own = this.user.getCurrentUser();
-    return this.book.viewAddressBook.pipe(
+    const own = this.account.getCurrentUser();
+    return this.addressBook.viewAddressBook.pipe(
       map(() => {
         const found = conversationUsers.flatMap(({ userAccountId }): [number, Contact | CurrentUser][] => {
           const contact = this.contactOf(userAccountId, own);
@@ -197,7 +197,7 @@ export class ChatService extends Sending {
   }
 
   async reportConversation(conversationId: number, description: string): Promise<'success' | false> {
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     const answer = await toastOnError(
       this.toasts,
       this.wss.request('reportConversation', { conversationId, description }),
@@ -206,8 +206,8 @@ export class ChatService extends Sending {
   }
 
   async markUnread(conversationId: number): Promise<boolean> {
-    if ((await this.offline.checkNow()).offline) return false;
-    const targetUserAccountId = this.user.getCurrentUser().userAccountId;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
+    const targetUserAccountId = this.account.getCurrentUser().userAccountId;
     const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
@@ -239,7 +239,7 @@ export class ChatService extends Sending {
   async markAsDeleted(message: ConversationMessage, conversation: Conversation): Promise<boolean> {
     const { conversationId } = conversation;
     const { conversationMessageId } = message;
-    const deletorId = this.user.getCurrentUser().userAccountId;
+    const deletorId = this.account.getCurrentUser().userAccountId;
     const show = (deleted: Partial<ConversationMessage>) =>
       this.stored.changeMessages(conversationId, (other) =>
         other.conversationMessageId === conversationMessageId ? { ...other, ...deleted } : undefined,
@@ -289,7 +289,7 @@ export class ChatService extends Sending {
         const isLarge = conversationUsers.filter(isInConversation).length > 2;
         if (!id || !isLarge || id === userConversationData?.conversationUserId) return [];
         const sender = conversationUsers.find((user) => user.conversationUserId === id);
-        const contact = sender && this.book.getContactSync(sender.userAccountId, true);
+        const contact = sender && this.addressBook.getContactSync(sender.userAccountId, true);
         return contact ? [[id, contact]] : [];
       },
     );
@@ -304,7 +304,7 @@ export class ChatService extends Sending {
     const { userAccountId: supportId } = this.clubs.SUPPORT_USER;
     const lines = chat.conversationUsers
       .filter(({ userAccountId }) => userAccountId !== supportId)
-      .flatMap(({ userAccountId }) => this.book.getContactSync(userAccountId) ?? [])
+      .flatMap(({ userAccountId }) => this.addressBook.getContactSync(userAccountId) ?? [])
       .map(({ firstName, lastName, dravoVouchers = [], brivelSettings }) => {
         const clubs = dravoVouchers.map(({ club }) => club).join(', ');
         const versions = Object.entries(brivelSettings?.['appVersions'] ?? {})
@@ -318,7 +318,7 @@ export class ChatService extends Sending {
 
   /** Counts afresh what the person has not seen. */
   redisNewMessagesCount(userAccountId: number, action: 'reset'): void {
-    const isOwn = userAccountId === this.user.getCurrentUser().userAccountId;
+    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (isOwn && action === 'reset') this.updateNewMessageCount();
   }
 
@@ -329,7 +329,7 @@ export class ChatService extends Sending {
     return this.stored.list.find((chat) => {
       const isStandard = chat.conversationType === 'Standard' && !chat.broadcast && chat.conversationId > 0;
       if (!isStandard || chat.addressBookId !== addressBookId) return false;
-      const other = partnerIn(chat, this.user.getCurrentUser());
+      const other = partnerIn(chat, this.account.getCurrentUser());
       return other?.userAccountId === userAccountId && isInConversation(other);
     });
   }
@@ -342,7 +342,7 @@ export class ChatService extends Sending {
       void this.toasts.presentToast('chatView.noSuchMember');
       return undefined;
     }
-    const own = this.user.getCurrentUser().userAccountId;
+    const own = this.account.getCurrentUser().userAccountId;
     const isInSupportClub = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
     return this.create({
       title: fullName(contact),
@@ -357,7 +357,7 @@ export class ChatService extends Sending {
     wish: Partial<NewConversation>,
     imageData?: string,
   ): Promise<Conversation | undefined> {
-    if ((await this.offline.checkNow()).offline) return undefined;
+    if ((await this.offlineCheck.checkNow()).offline) return undefined;
     void this.toasts.dismiss(notCreated);
     const localId = 1 + Math.floor(Math.random() * 100_000);
     const request: NewConversation = {
@@ -376,8 +376,8 @@ export class ChatService extends Sending {
       });
       const isKnown = !!this.stored.get(conversationId);
       if (!isKnown) {
-        if (wish.contactLabelIds && !wish.checkExisting) this.actions.record('createTeamChat');
-        this.actions.recordOnce('startedChat');
+        if (wish.contactLabelIds && !wish.checkExisting) this.userActions.record('createTeamChat');
+        this.userActions.recordOnce('startedChat');
       }
       const fetched = await this.getConversationWs(conversationId, conversationHash);
       // It exists, so who asked for it gets in even when its copy didn't come.
@@ -396,7 +396,7 @@ export class ChatService extends Sending {
   }
 
   private localConversation({ userAccountIds, localId, ...wish }: NewConversation): Conversation {
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     const { addressBookId } = wish.club ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
     const now = Date.now();
     const member = { conversationUserId: -1, conversationId: -1, firstName: '', deleted: -1 };
@@ -445,7 +445,7 @@ export class ChatService extends Sending {
 
   /** Gives a group its picture, a PNG as base64. */
   async uploadImage(conversation: Conversation, imageData: string): Promise<void> {
-    const { userAccountId, userHash } = this.user.getCurrentUser();
+    const { userAccountId, userHash } = this.account.getCurrentUser();
     const fields = {
       ...keyOf(conversation),
       imageData: encodeURIComponent(imageData.replace('data:image/png;base64,', '')),
@@ -485,7 +485,7 @@ export class ChatService extends Sending {
       'Cancel',
       { backdropDismiss: false },
     );
-    if (wantsBroadcast) await this.utils.startNew(ChatType.BROADCAST, this.user.getCurrentUser());
+    if (wantsBroadcast) await this.utils.startNew(ChatType.BROADCAST, this.account.getCurrentUser());
     return undefined;
   }
 
@@ -505,8 +505,8 @@ export class ChatService extends Sending {
   private contactOf(userAccountId: number, own: CurrentUser): Contact | CurrentUser | undefined {
     if (userAccountId === own.userAccountId) return own;
     if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
-    if (this.user.isSupportUser()) void this.book.getMissingSupportContact(userAccountId);
-    return this.book.getContactSync(userAccountId);
+    if (this.account.isSupportUser()) void this.addressBook.getMissingSupportContact(userAccountId);
+    return this.addressBook.getContactSync(userAccountId);
   }
 
   private async replaceUsers(conversationId: number, users: ConversationUser[]): Promise<void> {
@@ -530,7 +530,7 @@ export class ChatService extends Sending {
     { conversationId }: Conversation,
     request: () => Promise<{ conversationUser: ConversationUser }>,
   ): Promise<boolean> {
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     const answer = await toastOnError(this.toasts, request());
     if (answer) await this.updateUserConversationData(conversationId, answer.conversationUser);
     return !!answer;

@@ -54,8 +54,8 @@ export abstract class Conversations {
   protected readonly wss = inject(WebsocketService);
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly clubs = inject(ClubService);
-  protected readonly user = inject(UserAccountService);
-  protected readonly book = inject(AddressBookService);
+  protected readonly account = inject(UserAccountService);
+  protected readonly addressBook = inject(AddressBookService);
   protected readonly labels = inject(ContactLabelService);
   protected readonly storedLabels = inject(StoredLabelsService);
   protected readonly language = inject(LanguageService);
@@ -94,9 +94,9 @@ export abstract class Conversations {
 
   /** Who and what the names of chats speak of, anew after every change. */
   private readonly around = combineLatest([
-    this.user.currentUser,
+    this.account.currentUser,
     this.storedLabels.labels,
-    this.book.viewAddressBook,
+    this.addressBook.viewAddressBook,
     inject(StoredEventsService).events,
     toObservable(this.language.current).pipe(startWith(this.language.current()), distinctUntilChanged()),
   ]).pipe(
@@ -142,7 +142,7 @@ export abstract class Conversations {
 
   /** An administrator looks at the app as a member does: the member's chats stay private. */
   get adminLogin(): boolean {
-    return this.user.isAssumed;
+    return this.account.isAssumed;
   }
 
   /** All that the device knows now. */
@@ -270,7 +270,7 @@ export abstract class Conversations {
 
   /** Leaves out what nobody wrote in for a year, for who wants that. */
   cleanConversations(conversations: readonly Conversation[]): Conversation[] {
-    if (!this.user.getCurrentUser().brivelSettings?.optimiseChats) return [...conversations];
+    if (!this.account.getCurrentUser().brivelSettings?.optimiseChats) return [...conversations];
     this.lastCleared = Date.now();
     const idleSince = Date.now() - IDLE;
     return conversations.filter(
@@ -313,7 +313,8 @@ export abstract class Conversations {
   }
 
   registeredDelivered(conversation: Conversation, conversationMessageId: number): void {
-    const isWatched = this.user.getCurrentUser().adminQr && this.clubs.getCurrentClub().club !== SUPPORT_CLUB;
+    const isWatched =
+      this.account.getCurrentUser().adminQr && this.clubs.getCurrentClub().club !== SUPPORT_CLUB;
     if (isWatched || this.deliveredToday.has(conversationMessageId)) return;
     this.deliveredToday.add(conversationMessageId);
     const key = keyOf(conversation);
@@ -353,7 +354,7 @@ export abstract class Conversations {
 
   /** Whom a person blocks changes which chats the server shows them. */
   private currentUserSubscribe(): void {
-    this.user.currentUser
+    this.account.currentUser
       .pipe(
         filter(({ userAccountId }) => userAccountId > 0),
         map(({ brivelSettings }) => brivelSettings?.contactsFilter?.blockedUserAccountIds),
@@ -374,12 +375,12 @@ export abstract class Conversations {
 
   /** One to one with somebody whom the person has blocked. */
   protected isBlocked(conversation: Conversation): boolean {
-    const { contactsFilter } = this.user.getCurrentUser().brivelSettings ?? {};
+    const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
     return this.isWith(contactsFilter?.blockedUserAccountIds ?? [], conversation);
   }
 
   private isWith(userAccountIds: readonly number[], conversation: Conversation): boolean {
-    const partner = partnerIn(conversation, this.user.getCurrentUser());
+    const partner = partnerIn(conversation, this.account.getCurrentUser());
     return (
       conversation.conversationType === 'Standard' &&
       !!partner &&
@@ -449,12 +450,12 @@ export abstract class Conversations {
     const idle = list.filter((chat) => !kept.has(chat));
     if (!idle.length) return;
     await this.stored.remove(idle.map(({ conversationId }) => conversationId));
-    const isKnown = firstValueFrom(this.user.currentUser.pipe(filter(({ address }) => !!address)));
-    this.quietly(isKnown.then(() => this.book.saveOptimiseChats()));
+    const isKnown = firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
+    this.quietly(isKnown.then(() => this.addressBook.saveOptimiseChats()));
   }
 
   private async sync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[] | undefined> {
-    const { start } = this.book.addressBook;
+    const { start } = this.addressBook.addressBook;
     // Other start-up work goes first, unless somebody waits for the chats.
     if (syncTimestamp === -1 && Date.now() - start < START_UP) {
       await firstValueFrom(race(timer(5000), this.awaited.pipe(filter(Boolean))));
@@ -480,8 +481,8 @@ export abstract class Conversations {
 
   /** Support staff talk to everybody: they look back some weeks at most. */
   private inReach(syncTimestamp: number): number {
-    if (!this.user.isSupportUser()) return syncTimestamp;
-    return Math.max(syncTimestamp, Date.now() - this.user.lastActive * DAY);
+    if (!this.account.isSupportUser()) return syncTimestamp;
+    return Math.max(syncTimestamp, Date.now() - this.account.lastActive * DAY);
   }
 
   /** As the person sees it; the same record as long as nothing about it changed. */

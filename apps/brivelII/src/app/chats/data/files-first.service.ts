@@ -12,7 +12,7 @@ const PATIENCE = 20_000;
 /** Photos take longer than the words after them: "Which one?" waits a while, so that it stands behind them. */
 @Injectable({ providedIn: 'root' })
 export class FilesFirstService {
-  private readonly app = inject(AppStateService);
+  private readonly state = inject(AppStateService);
   private readonly socket = inject(WebsocketService);
   private readonly onTheirWay = new Map<Promise<unknown>, Key>();
 
@@ -22,7 +22,7 @@ export class FilesFirstService {
       switchMap((state) => (state === 'isOpenWs' ? timer(PATIENCE) : NEVER)),
     );
     // Who puts the app away right after writing means to have sent it.
-    const isLeft = this.app.paused.pipe(filter(Boolean));
+    const isLeft = this.state.paused.pipe(filter(Boolean));
     const over = firstValueFrom(race(from(Promise.allSettled([sent])), isLong, isLeft));
     this.onTheirWay.set(over, { conversationId, sentLocal });
     void over.then(() => this.onTheirWay.delete(over));

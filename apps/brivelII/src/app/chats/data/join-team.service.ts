@@ -21,7 +21,7 @@ import { filter, firstValueFrom } from 'rxjs';
 export class JoinTeamService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(StoredLabelsService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(MemberPageService);
@@ -67,8 +67,8 @@ export class JoinTeamService {
 
   /** On a new device the chats may be there before the members. */
   private async whenKnown(ids: number[]): Promise<Contact[]> {
-    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
-    return [...new Set(ids)].flatMap((id) => this.book.getContactSync(id) ?? []);
+    await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
+    return [...new Set(ids)].flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
 
   private async ask(link: string, ids: number[], messageId?: number): Promise<void> {

@@ -35,14 +35,14 @@ export interface ParamTarget {
 export class OpenChatService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(ChatUtilsService);
@@ -71,9 +71,9 @@ export class OpenChatService {
     const beside = this.resolution.isMobileResolution && /^\/app\/chats/.test(location.pathname);
     const events = beside ? '/app/chats/s/events' : '/app/events';
     if (event) await this.navigation.navigateForward(`${events}/open${this.suffix}/${event}`);
-    else if (fees.matchFee) await this.pages.open({ funcName: 'matchFee', funcData: fees });
-    else if (fees.reviewFees) await this.pages.open({ funcName: 'reviewFees', funcData: fees });
-    else if (fees.tickets) await this.pages.open({ funcName: 'tickets', funcData: fees });
+    else if (fees.matchFee) await this.pageOpener.open({ funcName: 'matchFee', funcData: fees });
+    else if (fees.reviewFees) await this.pageOpener.open({ funcName: 'reviewFees', funcData: fees });
+    else if (fees.tickets) await this.pageOpener.open({ funcName: 'tickets', funcData: fees });
   }
 
   async openConversation(conversationId: number, detail = false): Promise<void> {
@@ -89,14 +89,14 @@ export class OpenChatService {
   private async liftsBlock(userAccountId: number): Promise<boolean> {
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
     if (!contactsFilter?.blockedUserAccountIds?.includes(userAccountId)) return true;
-    const name = this.book.getContactSync(userAccountId)?.firstName ?? '';
+    const name = this.addressBook.getContactSync(userAccountId)?.firstName ?? '';
     const header = this.language.text('chatView.isBlocked.header', { name });
     const isMeant = await this.alerts.confirm(
       header,
       'chatView.isBlocked.message',
       'chatView.isBlocked.lift',
     );
-    return isMeant && this.book.unBlockUser(userAccountId);
+    return isMeant && this.addressBook.unBlockUser(userAccountId);
   }
 
   /** Offers a team's chats, or a new one. */

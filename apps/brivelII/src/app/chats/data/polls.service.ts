@@ -23,13 +23,13 @@ const BEFORE_PROMPT = 1000;
 /** Questions with fixed answers, which a chat asks in one of its messages. */
 @Injectable({ providedIn: 'root' })
 export class PollsService {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
   private readonly wss = inject(WebsocketService);
   private readonly cache = inject(SocketSubjectCacheService);
   private readonly toasts = inject(ToastService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
 
@@ -113,7 +113,7 @@ export class PollsService {
     this.alreadyCheckedPrompt = true;
     const managed = await firstDefinedValue(this.labels.getTeamsIManage(currentUser.addressLabels, true));
     if (!managed.length && !this.rights().clubAdmin) return;
-    if (await firstDefinedValue(this.actions.hasAction(SEEN_POLL_PROMPT))) return;
+    if (await firstDefinedValue(this.userActions.hasAction(SEEN_POLL_PROMPT))) return;
     setTimeout(() => this.toShowPrompt.set(true), BEFORE_PROMPT);
   }
 
@@ -122,9 +122,9 @@ export class PollsService {
     userAccountIds: number[],
     currentUser: CurrentUser,
   ): Promise<Map<number, Contact | CurrentUser>> {
-    await firstValueFrom(this.book.addressBookReady.pipe(filter(Boolean)));
+    await firstValueFrom(this.addressBook.addressBookReady.pipe(filter(Boolean)));
     const people = userAccountIds.flatMap((id): [number, Contact | CurrentUser][] => {
-      const contact = this.book.getContactSync(id);
+      const contact = this.addressBook.getContactSync(id);
       if (contact) return [[id, contact]];
       return id === currentUser.userAccountId ? [[id, currentUser]] : [];
     });

@@ -55,7 +55,7 @@ interface DraftNews {
 
 /** The person's messages on their way out, those of others coming in, and who has seen what. */
 export abstract class Sending extends Messages {
-  protected readonly actions = inject(UserActionService);
+  protected readonly userActions = inject(UserActionService);
   private readonly dates = inject(DateTimeService);
   private readonly filesFirst = inject(FilesFirstService);
   private readonly injector = inject(Injector);
@@ -107,7 +107,7 @@ export abstract class Sending extends Messages {
       sentLocal: now,
       localId: now,
       sentTimestamp: now,
-      userAccountId: this.user.getCurrentUser().userAccountId,
+      userAccountId: this.account.getCurrentUser().userAccountId,
       conversationUserId: chat?.userConversationData?.conversationUserId ?? -1,
       previousMessageId: 0,
       pinMessage: false,
@@ -151,13 +151,13 @@ export abstract class Sending extends Messages {
   }
 
   private tellTabs(conversationId: number): void {
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     const draft = draftOf(this.stored.get(conversationId));
     this.tabs?.postMessage({ userAccountId, conversationId, draft } satisfies DraftNews);
   }
 
   private heardOf({ userAccountId, conversationId, draft }: DraftNews): void {
-    if (userAccountId !== this.user.getCurrentUser().userAccountId) return;
+    if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
     this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
     this.prepared.next({ conversationId, draft });
   }
@@ -206,7 +206,7 @@ export abstract class Sending extends Messages {
     // The chats that get it too follow, wherever the person is by then. Without a network it waits, also over a restart.
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
-    this.actions.recordOnce('sent1Message');
+    this.userActions.recordOnce('sent1Message');
     this.quietly(this.wsSyncConversations(false, true));
     if (showSentIndicator) await this.showSent();
     return sent;
@@ -303,7 +303,8 @@ export abstract class Sending extends Messages {
   ): string {
     if (text.includes('getAppVersionAnd')) return '';
     if (text.includes('AppVersion')) return own ? '' : text;
-    const name = sender?.firstName || this.book.getContactSync(sender?.userAccountId ?? 0)?.firstName || '';
+    const name =
+      sender?.firstName || this.addressBook.getContactSync(sender?.userAccountId ?? 0)?.firstName || '';
     const blank = text.indexOf(' ', 1);
     if (blank < 0) {
       const values = { groupName: conversation.title, name };
@@ -333,7 +334,7 @@ export abstract class Sending extends Messages {
       ({ conversationUserId, userAccountId }) =>
         conversationUserId === message.conversationUserId || userAccountId === message.userAccountId,
     );
-    const own = message.userAccountId === this.user.getCurrentUser().userAccountId;
+    const own = message.userAccountId === this.account.getCurrentUser().userAccountId;
     const recentMessage = message.statusMessage
       ? sender && this.prepareStatusMessage(message.message, conversation, sender, own)
       : this.preview(message, sender, conversation);
@@ -346,7 +347,7 @@ export abstract class Sending extends Messages {
     sender?: Pick<ConversationUser, 'userAccountId' | 'firstName'> | null,
   ): string {
     if (!text.includes('giphy.gif') || sender === null) return plainText(text);
-    const own = sender?.userAccountId === this.user.getCurrentUser().userAccountId;
+    const own = sender?.userAccountId === this.account.getCurrentUser().userAccountId;
     const name = own ? this.language.text('chatView.you') : (sender?.firstName ?? '');
     return `${name} ${this.language.text('chatView.sharedGif')}`.trim();
   }
@@ -436,7 +437,7 @@ export abstract class Sending extends Messages {
   /** A conversation that support staff work through keeps its count when they only look at it. */
   private leftToResolve({ messages, userConversationData: own }: Conversation, unread = 0): number {
     const isWorkedThrough =
-      this.user.getCurrentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
+      this.account.getCurrentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
     if (!isWorkedThrough || !own) return unread;
     const others = messages.filter(
       ({ conversationMessageId, userAccountId }) =>
@@ -478,7 +479,7 @@ export abstract class Sending extends Messages {
       if (files) await files;
       const sent = await this.inTurn(conversationId, () => {
         const conversation = this.stored.get(conversationId);
-        const isMine = Number(message.userAccountId) === Number(this.user.getCurrentUser().userAccountId);
+        const isMine = Number(message.userAccountId) === Number(this.account.getCurrentUser().userAccountId);
         if (!conversation || !isMine) throw new RequestError('The conversation is gone', 'signedOut');
         const request = { ...outgoing(message, conversation.conversationHash), ...this.extras(bot) };
         return this.untilAnswered(() =>
@@ -486,7 +487,7 @@ export abstract class Sending extends Messages {
         );
       });
       await this.arrived(message, sent);
-      this.actions.recordOnce('sent1Message');
+      this.userActions.recordOnce('sent1Message');
       return sent;
     } catch (error) {
       const { reason, serverMessage } = error instanceof RequestError ? error : {};
@@ -581,7 +582,7 @@ export abstract class Sending extends Messages {
 
   private toReader({ message, userAccountId }: ConversationMessage, conversation: Conversation): string {
     if (!message.includes('!{')) return message;
-    const reader = addressee(userAccountId, conversation.conversationUsers, this.user.getCurrentUser());
+    const reader = addressee(userAccountId, conversation.conversationUsers, this.account.getCurrentUser());
     const { club } = this.clubOf(conversation);
     const title = this.clubs.getClubs().find((other) => other.club === club)?.title ?? '';
     return personalised(message, reader, title);
@@ -613,7 +614,7 @@ export abstract class Sending extends Messages {
   private async receive(message: ConversationMessage): Promise<void> {
     const { conversationId, conversationMessageId } = message;
     if (this.adminLogin || !this.stored.isLoaded) return;
-    const me = this.user.getCurrentUser().userAccountId;
+    const me = this.account.getCurrentUser().userAccountId;
     const isOwn = message.userAccountId === me;
     if (!this.stored.get(conversationId)) {
       const isBroadcast = message.broadcastMessage || message.broadcastConversationMessage;
@@ -688,7 +689,7 @@ export abstract class Sending extends Messages {
       const { conversationId, userAccountId } = push;
       const chat = this.stored.get(conversationId);
       const member = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
-      if (!member || userAccountId === this.user.getCurrentUser().userAccountId) return;
+      if (!member || userAccountId === this.account.getCurrentUser().userAccountId) return;
       const statusJSON = { firstName: member.firstName, text: this.language.text(key) };
       this.stored.show(conversationId, (held) => ({ ...held, statusJSON }));
       // Who goes on typing is shown anew.
@@ -733,7 +734,7 @@ export abstract class Sending extends Messages {
   ): Promise<void> {
     const { conversationId, userAccountId, conversationMessageId: id } = receipt;
     const { deliveredTimestamp, viewedTimestamp, counted } = receipt;
-    const isOwn = userAccountId === this.user.getCurrentUser().userAccountId;
+    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     const marks = viewedTimestamp
       ? { viewedId: id, viewedDateTimestamp: viewedTimestamp }
       : { deliveredId: id, deliveredDateTimestamp: deliveredTimestamp ?? -1 };

@@ -15,7 +15,7 @@ import { OpenChatService } from './open-chat.service';
 export class ShareToChatService {
   private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
-  private readonly opening = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
@@ -25,7 +25,7 @@ export class ShareToChatService {
     if (!conversationId) return false;
     const { chat } = await this.chats.getConversation(conversationId);
     if (!chat || !(await this.send(item, chat))) return false;
-    if (await this.modals.dismissAll()) await this.opening.openConversation(conversationId);
+    if (await this.modals.dismissAll()) await this.chatOpener.openConversation(conversationId);
     return true;
   }
 

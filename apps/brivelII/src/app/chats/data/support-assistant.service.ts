@@ -32,7 +32,7 @@ export class SupportAssistantService {
   private readonly admin = inject(AdminService);
   private readonly alerts = inject(AlertsService);
   private readonly attributes = inject(UserAttributesService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly botService = inject(SupportBotService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
@@ -81,21 +81,21 @@ export class SupportAssistantService {
     const [asking] = others;
     if (!asking || !this.account.isSupportUser()) return;
     const { userAccountId } = asking;
-    const find = () => this.book.getContactSync(userAccountId, true);
+    const find = () => this.addressBook.getContactSync(userAccountId, true);
     if (!find()) {
-      await this.book.getMissingSupportContact(userAccountId, true);
+      await this.addressBook.getMissingSupportContact(userAccountId, true);
       await wait(PAUSE);
     }
     // The next chat is open by now.
     if (this.others()[0]?.userAccountId !== userAccountId) return;
     const [voucher] = find()?.dravoVouchers ?? [];
     this.admin.setVoucherCode(voucher?.club ?? 'none');
-    await this.book.updateUserActivity(others.map((user) => user.userAccountId));
+    await this.addressBook.updateUserActivity(others.map((user) => user.userAccountId));
   }
 
   /** For support staff: what the AI assistant would say to a message. It goes on where it was with that member. */
   async goBot({ userAccountId, message }: ConversationMessage): Promise<void> {
-    const sender = userAccountId > 0 ? this.book.getContactSync(userAccountId) : undefined;
+    const sender = userAccountId > 0 ? this.addressBook.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
     const rows = (await firstDefinedValue(this.attributes.hasAttribute(THREAD))) || [];
     const [known] = rows
@@ -236,7 +236,7 @@ export class SupportAssistantService {
   }
 
   private async lastSeen(): Promise<string> {
-    const found = await this.book.updateUserActivity([this.supportId]).catch(() => []);
+    const found = await this.addressBook.updateUserActivity([this.supportId]).catch(() => []);
     const { lastActive = 0 } = found.find(({ userAccountId }) => userAccountId === this.supportId) ?? {};
     if (!(lastActive > 1000)) return '';
     return this.language.text('chatView.supportLastActive', {

@@ -105,9 +105,9 @@ const ROOM_FOR_PROFILE = 1440;
 })
 export class ChatPage extends NoAlertBannerPage {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
-  private readonly opening = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly injector = inject(Injector);
@@ -304,7 +304,7 @@ export class ChatPage extends NoAlertBannerPage {
   private viewedBefore?: number;
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
-  private readonly destroyed = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
 
   constructor() {
     super();
@@ -355,7 +355,7 @@ export class ChatPage extends NoAlertBannerPage {
         takeUntilDestroyed(),
       )
       .subscribe(() => void this.reportViewed());
-    this.destroyed.onDestroy(() => {
+    this.destroyRef.onDestroy(() => {
       this.chats.closeConversation(this.id());
       if (this.isModal) this.chats.openChatChecker(location.pathname);
     });
@@ -436,7 +436,7 @@ export class ChatPage extends NoAlertBannerPage {
     const eventFixture = this.eventFixture();
     if (!eventFixture) return this.openDetails();
     const { eventFixtureId } = eventFixture;
-    if (!this.isModal) return this.opening.navToParamFake({ event: eventFixtureId });
+    if (!this.isModal) return this.chatOpener.navToParamFake({ event: eventFixtureId });
     // Over the event's page the chat only makes way for it.
     if (!/events\/(details|open)/.test(location.pathname)) return undefined;
     await this.close();
@@ -445,7 +445,7 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected async answer({ userAccountId }: ConversationUser): Promise<void> {
-    await this.opening.findAndOpenStandardChat(userAccountId, this.isModal);
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, this.isModal);
   }
 
   protected async writeToMany(): Promise<void> {
@@ -530,7 +530,7 @@ export class ChatPage extends NoAlertBannerPage {
     }
     clearTimeout(patience);
     // Who left before anything was there hasn't read it.
-    if (this.destroyed.destroyed) return;
+    if (this.destroyRef.destroyed) return;
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
     this.isCaughtUp.set(true);
@@ -546,7 +546,7 @@ export class ChatPage extends NoAlertBannerPage {
 
   /** On a new device, more may be new than comes at once. */
   private async reachUnread(id: number): Promise<void> {
-    for (let times = 0; times < MOST_BATCHES && !this.destroyed.destroyed; times++) {
+    for (let times = 0; times < MOST_BATCHES && !this.destroyRef.destroyed; times++) {
       const chat = (await this.chats.getConversation(id)).chat;
       const viewed = this.viewedBefore ?? chat?.userConversationData?.viewedId ?? 0;
       const before = chat?.messages.find(isSent)?.previousMessageId ?? 0;
@@ -555,7 +555,7 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   private onceDrawn(work: () => void): void {
-    if (!this.destroyed.destroyed) afterNextRender(work, { injector: this.injector });
+    if (!this.destroyRef.destroyed) afterNextRender(work, { injector: this.injector });
   }
 
   private show(conversation: Conversation): void {
@@ -579,7 +579,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.sought() === id) return;
     // However far back it is, unless the person begins to look round.
     const isFurtherBack = () => (this.viewMessages().find(isSent)?.conversationMessageId ?? 0) > id;
-    while (isFurtherBack() && !this.goesOwnWay && !this.destroyed.destroyed) {
+    while (isFurtherBack() && !this.goesOwnWay && !this.destroyRef.destroyed) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
     }
     if (this.goesOwnWay) return this.begin();
@@ -623,7 +623,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (!message) return;
     await this.chats.getMissingPrevious(message.conversationMessageId, this.id());
     // Nothing may be missing after all.
-    if (!this.destroyed.destroyed) await this.reportViewed();
+    if (!this.destroyRef.destroyed) await this.reportViewed();
   }
 
   /** The newest message before which others are missing that can still be fetched. */
@@ -693,7 +693,7 @@ export class ChatPage extends NoAlertBannerPage {
     const [other] = others;
     if (!other) return;
     if (conversationType === 'Standard') {
-      const [found] = await this.book.updateUserActivity([other.userAccountId]);
+      const [found] = await this.addressBook.updateUserActivity([other.userAccountId]);
       const time = found?.lastActive ?? 0;
       // The assistant of the support is always there.
       const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();

@@ -86,9 +86,9 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
-  private readonly opening = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -105,7 +105,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly supportUser = this.utils.supportContact;
   protected readonly lastMessageUsersMap = this.chats.lastMessageUsersMap;
 
-  private readonly user = toSignal(this.book.getCurrentUserAddressLabels());
+  private readonly user = toSignal(this.addressBook.getCurrentUserAddressLabels());
   protected readonly isSupportUser = computed(() => !!this.user()?.isSupportUser);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly clubCode = computed(() => this.club().club);
@@ -280,7 +280,10 @@ export class ChatsListPage implements ViewDidEnter {
     this.modeFrom.set(undefined);
     const user = this.user();
     if (!user || messageMode === this.messageMode()) return;
-    await this.book.saveContactsFilter({ ...this.contactUtils.setFirstContactsFilter(user), messageMode });
+    await this.addressBook.saveContactsFilter({
+      ...this.contactUtils.setFirstContactsFilter(user),
+      messageMode,
+    });
   }
 
   protected async showNewChatOptions(): Promise<void> {
@@ -288,7 +291,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected startChatWithSupport(): Promise<void> {
-    return this.opening.openSupportChat(false);
+    return this.chatOpener.openSupportChat(false);
   }
 
   protected async newSupportChat(): Promise<void> {
@@ -350,7 +353,7 @@ export class ChatsListPage implements ViewDidEnter {
 
   private async restoreAll(): Promise<void> {
     const restore = async () => {
-      if (await this.book.saveOptimiseChats(false)) await this.reload();
+      if (await this.addressBook.saveOptimiseChats(false)) await this.reload();
     };
     try {
       const message = 'chatsPage.optimised.restoring';
@@ -408,13 +411,13 @@ export class ChatsListPage implements ViewDidEnter {
 
   /** Support staff talk to members of all clubs. Who isn't known yet is asked for, and so gets a name and a picture. */
   private async runMissingUserCheck(conversations: readonly Conversation[]): Promise<void> {
-    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
     const { userAccountId: own } = this.account.getCurrentUser();
     for (const { conversationUsers } of conversations) {
       const id = conversationUsers.find(({ userAccountId }) => userAccountId !== own)?.userAccountId;
-      if (!id || this.askedMembers.has(id) || this.book.getContactSync(id)) continue;
+      if (!id || this.askedMembers.has(id) || this.addressBook.getContactSync(id)) continue;
       this.askedMembers.add(id);
-      await this.book.getMissingSupportContact(id, true);
+      await this.addressBook.getMissingSupportContact(id, true);
     }
   }
 

@@ -47,10 +47,10 @@ import { ChatService } from '../data/chat.service';
   `,
 })
 export class ChooseChatPage extends ModalScreen<number> {
-  private readonly service = inject(ChatService);
-  private readonly all = toSignal(this.service.getViewConversations());
+  private readonly chats = inject(ChatService);
+  private readonly all = toSignal(this.chats.getViewConversations());
   /** A new device may not have heard of them yet. */
-  protected readonly complete = resource({ loader: () => this.service.isComplete() });
+  protected readonly complete = resource({ loader: () => this.chats.isComplete() });
 
   /** Without those in which the person can't write; false when nobody could say which there are. */
   protected readonly conversations = computed((): Loadable<Conversation[]> => {

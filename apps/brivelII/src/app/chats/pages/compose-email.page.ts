@@ -156,7 +156,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly sheet = inject(AttachmentSheetService);
   private readonly toasts = inject(ToastService);
@@ -245,7 +245,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
         links: this.attachments().map(linkOf),
       };
       await this.mailEach(dataMap);
-      this.actions.recordOnce('hasUsedBrivelMail');
+      this.userActions.recordOnce('hasUsedBrivelMail');
       await this.close({ sent: true });
     } catch (error) {
       if (!(error instanceof UserFacingError)) throw error;

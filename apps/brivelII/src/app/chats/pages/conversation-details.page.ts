@@ -74,7 +74,7 @@ const FAR_ENOUGH = 100;
 })
 export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
   private readonly cropper = inject(CropperService);
   private readonly dates = inject(DateTimeService);
@@ -84,7 +84,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   readonly conversationId = input.required<number>();
   readonly currentUser = input.required<CurrentUser>();
@@ -123,8 +123,8 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly participants = computed(() => {
     const known = this.userMap();
     const { addressBookId = 0 } = this.conversation() ?? {};
-    const withTeams = this.utils.teamsNamer(this.labels() ?? [], addressBookId);
-    return this.utils.sortConversationUsers(this.users()).map((user) => {
+    const withTeams = this.contactUtils.teamsNamer(this.labels() ?? [], addressBookId);
+    return this.contactUtils.sortConversationUsers(this.users()).map((user) => {
       const contact = known.get(user.userAccountId);
       const seen = user.viewedDateTimestamp;
       return {
@@ -228,7 +228,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     });
     effect(() => {
       const asked = ids();
-      if (asked.length) untracked(() => void this.book.updateUserActivity(asked));
+      if (asked.length) untracked(() => void this.addressBook.updateUserActivity(asked));
     });
   }
 
@@ -377,9 +377,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
         ? others.find(({ userAccountId }) => userAccountId === partner?.userAccountId)
         : first;
     if (only) {
-      if (!(await this.book.blockUser(only.userAccountId))) return;
+      if (!(await this.addressBook.blockUser(only.userAccountId))) return;
       const text = this.language.text('chatInfo.blocked', { name: only.firstName });
-      const go = () => this.book.unBlockUser(only.userAccountId);
+      const go = () => this.addressBook.unBlockUser(only.userAccountId);
       void this.toasts.presentToast(text, undefined, { text: 'home.newsfeed.block.undo', go });
       return this.close('blocked');
     }
@@ -422,7 +422,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   /** A guardian stays as long as the child does. */
   private mayBeRemoved({ userAccountId }: ConversationUser): boolean {
-    const contact = this.book.getContactSync(userAccountId, true);
+    const contact = this.addressBook.getContactSync(userAccountId, true);
     const children = contact ? dependantIdsOf(contact, this.conversation()?.addressBookId ?? 0) : [];
     return !!contact && !this.users().some((user) => children.includes(user.userAccountId));
   }

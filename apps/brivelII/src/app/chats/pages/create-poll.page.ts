@@ -103,7 +103,7 @@ export class CreatePollComponent extends FormScreen<void> {
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly send = input.required<(poll: PollQuestion) => Promise<boolean>>();
 
@@ -156,7 +156,7 @@ export class CreatePollComponent extends FormScreen<void> {
     }));
     const isSent = await this.send()({
       pollQuestionId: 0,
-      questionText: this.utils.encode4HTML(this.questionText()),
+      questionText: this.generalUtils.encode4HTML(this.questionText()),
       allowMultipleAnswers: this.allowMultiple(),
       type: 'BASIC',
       dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,

@@ -112,7 +112,7 @@ const SENT_SHOWS = 2000;
   styleUrl: './forward-message.page.css',
 })
 export class ForwardMessagePage extends ModalScreen<Chosen> {
-  private readonly addContacts = inject(AddContactService);
+  private readonly adding = inject(AddContactService);
   private readonly alerts = inject(AlertsService);
   private readonly broadcasts = inject(BroadcastService);
   private readonly chats = inject(ChatService);
@@ -126,9 +126,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly injector = inject(Injector);
   private readonly rights = inject(RightsService);
   private readonly teamPayments = inject(TeamPaymentsService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   readonly forwardMessage = input<ConversationMessage>();
   readonly fromShare = input(false);
@@ -236,10 +236,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     if (self) near.push(self);
     const known = new Set(near.map(({ userAccountId }) => userAccountId));
     const others = (this.section.value() ?? []).filter(({ userAccountId }) => !known.has(userAccountId));
-    return this.utils.sortContacts([...near, ...others].filter(this.mayGet()));
+    return this.contactUtils.sortContacts([...near, ...others].filter(this.mayGet()));
   });
   protected readonly withTeams = computed(() =>
-    this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+    this.contactUtils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
   );
   private readonly finder = computed(() =>
     memberFinder(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
@@ -274,7 +274,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly offered = resource({
     params: () => (this.labels() && this.user().userAccountId > 0 ? this.user() : undefined),
     loader: ({ params }) =>
-      this.teams.chooseTeam(
+      this.teamChooser.chooseTeam(
         params,
         this.forwardMessage() && !this.canAdvanceSearch() ? 'forwardMessage' : 'broadcast',
       ),
@@ -362,7 +362,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly personOf = (contact: Contact) => personRecipient(contact);
 
   protected async invite(): Promise<void> {
-    await this.addContacts.showOptions();
+    await this.adding.showOptions();
   }
 
   protected isChecked(person: Contact): boolean {

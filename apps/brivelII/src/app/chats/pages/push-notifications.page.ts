@@ -112,10 +112,10 @@ const linkFor = (wanted: string) =>
   styleUrl: './push-notifications.page.css',
 })
 export class PushNotificationsComponent extends FormScreen<boolean> implements OnDestroy {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly broadcasts = inject(BroadcastService);
   private readonly chats = inject(ChatService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly massDelete = inject(MassDeleteService);
@@ -124,7 +124,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private readonly products = inject(ClubProductsService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly resolution = inject(ResolutionService);
-  private readonly sheets = inject(AttachmentSheetService);
+  private readonly sheet = inject(AttachmentSheetService);
   private readonly sponsors = inject(SponsorsService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
@@ -436,7 +436,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   protected explainWhy(event: Event, key: string): void {
     const heading = `sendNotifications.${key}`;
-    void this.info.moreInfo(event, { heading, message: `${heading}Explain` });
+    void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
   /** Mail to many people may be taken for spam, so it is asked each time, and the switch waits for the answer. */
@@ -460,7 +460,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       ...[...this.sharedFiles(), ...this.attachments()].map(({ contentData }) => contentData?.title ?? ''),
     ];
     const [id = 0] = (await this.reach())?.userAccountIds ?? [];
-    const firstName = this.book.getContactSync(id)?.firstName ?? '';
+    const firstName = this.addressBook.getContactSync(id)?.firstName ?? '';
     const text = [this.messageText().trim(), plainText(this.link() ?? '')].filter(Boolean).join('\n');
     const foot = await this.sponsors.mailFoot(this.currentClub());
     if (foot === undefined) return;
@@ -471,7 +471,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
-    await this.sheets.openActionSheet({
+    await this.sheet.openActionSheet({
       kind: 'Upload to Chat',
       ids: { ...target, currentClubName: this.currentClub().club },
       broadcast: true,
@@ -532,7 +532,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   /** Neither they nor a parent ever opened the club, which can only invite them until then. */
   private isOnlyInvited(userAccountId: number): boolean {
-    const find = (id: number) => this.book.getContactSync(id, true);
+    const find = (id: number) => this.addressBook.getContactSync(id, true);
     const contact = find(userAccountId);
     if (!contact?.address.contactAccount) return false;
     const guardians = guardianIdsOf(contact, contact.addressBookId);

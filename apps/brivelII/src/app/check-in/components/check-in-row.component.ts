@@ -43,7 +43,7 @@ export const signs = {
   styleUrl: './check-in-row.component.css',
 })
 export class CheckInRowComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
 
   readonly row = input.required<CheckInReportRow & { checked?: boolean }>();
@@ -58,7 +58,7 @@ export class CheckInRowComponent {
     const { userAccountId, name } = this.row();
     const [firstName = '', ...others] = name.split(' ');
     return (
-      (userAccountId && this.book.getContactSync(userAccountId)) || {
+      (userAccountId && this.addressBook.getContactSync(userAccountId)) || {
         userAccountId,
         firstName,
         lastName: others.at(-1) ?? '',

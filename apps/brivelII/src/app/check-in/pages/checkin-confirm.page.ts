@@ -51,9 +51,9 @@ const nameOf = (event?: VenueEvent) =>
 })
 export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   private readonly checkIns = inject(CheckInService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
-  private readonly links = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly modals = inject(ModalService);
   private readonly people = inject(CheckInPeopleService);
   private readonly stack = inject(IonNav, { optional: true });
@@ -165,7 +165,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
 
   protected async symptoms(event: Event): Promise<void> {
     const text = (key: string) => this.language.text(`kestro.symptoms.${key}`);
-    await this.info.moreInfo(event, { heading: text('heading'), message: text('message') });
+    await this.moreInfo.moreInfo(event, { heading: text('heading'), message: text('message') });
   }
 
   protected async scrollToBottom(): Promise<void> {
@@ -175,7 +175,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   protected async openEhForm(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    await this.links.openUrl(this.consentForm);
+    await this.browser.openUrl(this.consentForm);
   }
 
   /** A child plays for a team of its own while a parent watches, or trains with another. To a social they come together. */

@@ -73,14 +73,14 @@ const BETWEEN_LOOKS = 60_000;
 })
 export class ManageKestroPage {
   private readonly rights = inject(RightsService).rights;
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly events = inject(EventFixtureService);
   private readonly fms = inject(TutorialOpenerService);
   private readonly invited = inject(EventUserMapService);
-  private readonly kcs = inject(KestroCheckInsService);
+  private readonly kestro = inject(KestroCheckInsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -121,7 +121,7 @@ export class ManageKestroPage {
   private readonly hadCheckIns = resource({
     params: shallowEqualComputed(() => (this.coded()?.length === 0 ? this.currentClub().club : undefined)),
     loader: async () => {
-      const found = await this.kcs.getCheckInData('', -1, -1);
+      const found = await this.kestro.getCheckInData('', -1, -1);
       // The list says itself that it couldn't be loaded.
       return !found || found.length > 0;
     },
@@ -205,7 +205,7 @@ export class ManageKestroPage {
   );
   private readonly loaded = resource({
     params: this.asked,
-    loader: ({ params }) => this.kcs.getCheckInData(...params),
+    loader: ({ params }) => this.kestro.getCheckInData(...params),
   });
   protected readonly failed = computed(() => !this.loaded.isLoading() && this.loaded.value() === false);
   /** Who is invited. Reading the event has it worked out again once their list is there. */
@@ -264,7 +264,7 @@ export class ManageKestroPage {
   });
 
   ionViewWillEnter(): void {
-    this.actions.record('viewedKestro');
+    this.userActions.record('viewedKestro');
     // Others have come meanwhile.
     if (this.wasOpen) this.refresh();
     this.wasOpen = this.isShown = true;
@@ -278,7 +278,7 @@ export class ManageKestroPage {
   private async lookAgain(): Promise<void> {
     const asked = this.asked();
     if (!asked || !this.isShown || document.hidden || !this.checkInData()) return;
-    const rows = await this.kcs.lookAgain(...asked);
+    const rows = await this.kestro.lookAgain(...asked);
     if (rows && asked === this.asked()) this.loaded.set(rows);
   }
 
@@ -294,9 +294,9 @@ export class ManageKestroPage {
 
   /** What is shown stays until there is something newer, and so does the chosen venue. */
   protected refresh(event?: RefresherCustomEvent): void {
-    if (this.eventId()) this.kcs.forget(this.eventId());
+    if (this.eventId()) this.kestro.forget(this.eventId());
     for (const part of [this.venues, this.event, this.loaded]) part.reload();
-    this.kcs.setRefreshTrigger(Date.now());
+    this.kestro.setRefreshTrigger(Date.now());
     void event?.target.complete();
   }
 

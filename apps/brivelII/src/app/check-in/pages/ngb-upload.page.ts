@@ -43,11 +43,11 @@ const BLOCK = 80;
 export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestroy {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
-  private readonly chooser = inject(CameraService);
+  private readonly camera = inject(CameraService);
   private readonly downloads = inject(DownloadCVSService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -64,7 +64,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   protected readonly namesList = signal<NamesRow[]>([]);
   private readonly refused = signal<string[]>([]);
   protected readonly limit = signal(BLOCK);
-  private readonly abMembers = toSignal(this.book.viewAddressBook);
+  private readonly abMembers = toSignal(this.addressBook.viewAddressBook);
   private listToUpdate: number[] = [];
   private didUpdate = false;
 
@@ -122,7 +122,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   }
 
   protected async choose(): Promise<void> {
-    const [file] = await this.chooser.chooseFiles({ accept: spreadsheetTypes });
+    const [file] = await this.camera.chooseFiles({ accept: spreadsheetTypes });
     await this.loadCSVFile.run(file);
   }
 
@@ -146,7 +146,10 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   }
 
   protected async instructions(event: Event): Promise<void> {
-    await this.info.moreInfo(event, { heading: this.text('how.heading'), message: this.text('how.message') });
+    await this.moreInfo.moreInfo(event, {
+      heading: this.text('how.heading'),
+      message: this.text('how.message'),
+    });
   }
 
   protected async download(): Promise<void> {
@@ -230,7 +233,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
         ),
       );
     });
-    await this.book.getMissingContactList(this.listToUpdate);
+    await this.addressBook.getMissingContactList(this.listToUpdate);
     this.namesList.update(sortByAttentionFirst);
     if (isClearing && !this.refused().length) void this.toasts.presentToast('manageClub.ngb.cleared');
   }
@@ -241,7 +244,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     { panels, memNum }: Pick<NamesRow, 'panels' | 'memNum'>,
     isClearing: boolean,
   ): Promise<boolean> {
-    const [member] = await this.book.getMissingContact(known.userAccountId, true);
+    const [member] = await this.addressBook.getMissingContact(known.userAccountId, true);
     if (!member) return false;
     const marks: BrivelSettings = this.notEH()
       ? {
@@ -253,7 +256,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const brivelSettings = { ...member.brivelSettings, ...marks };
     const { addressId, addressBookId, notes = '' } = member.address;
     const changed = isClearing || (!this.notEH() && panels) ? withPanels(notes, panels) : notes;
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId,
       addressBookId,
       targetUserAccountId: member.userAccountId,

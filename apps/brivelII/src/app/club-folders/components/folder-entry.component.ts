@@ -19,7 +19,7 @@ import { isDocument, isFolder } from '../data/folder.service';
   host: { '[class.tile]': 'tile()' },
 })
 export class FolderEntryComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   readonly item = input.required<FolderItem>();
   readonly tile = input(false);
@@ -34,10 +34,10 @@ export class FolderEntryComponent {
   readonly opened = output();
   readonly menu = output<Event>();
 
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly contact = computed(() => {
     const { authorId } = this.item();
-    return this.known() && authorId > 0 ? this.book.getContactSync(authorId) : undefined;
+    return this.known() && authorId > 0 ? this.addressBook.getContactSync(authorId) : undefined;
   });
   protected readonly author = computed(() => {
     const { firstName, lastName } = this.contact() ?? {};

@@ -111,7 +111,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
   private readonly stack = inject(IonNav, { optional: true });
@@ -295,7 +295,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   }
 
   protected learnMore(): Promise<void> {
-    return this.pages.open(aboutBrivel);
+    return this.pageOpener.open(aboutBrivel);
   }
 
   protected async invite(event: Event): Promise<void> {

@@ -20,7 +20,7 @@ import { type FolderFile, FolderService, isDocument, isFolder } from '../data/fo
   styleUrl: './move-to-folder.page.css',
 })
 export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly folders = inject(FolderService);
 
   readonly currentFolder = input.required<SessionFolder>();
@@ -33,7 +33,7 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
   protected readonly isStart = computed(
     () => this.shown().folder.sessionFolderId === this.currentFolder().sessionFolderId,
   );
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
 
   protected readonly open = new Task(async (folderId: number) => {
     const [{ folder }, { docs }] = await Promise.all([
@@ -49,7 +49,8 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
   }
 
   protected author({ authorId }: SessionFolder): string {
-    const { firstName = '', lastName = '' } = (this.known() && this.book.getContactSync(authorId)) || {};
+    const { firstName = '', lastName = '' } =
+      (this.known() && this.addressBook.getContactSync(authorId)) || {};
     return fullName({ firstName, lastName });
   }
 

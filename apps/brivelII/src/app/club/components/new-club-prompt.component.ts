@@ -14,13 +14,13 @@ import { TranslatePipe } from '@ngx-translate/core';
   styleUrl: './new-club-prompt.component.css',
 })
 export class NewClubPromptComponent extends ModalScreen<void> {
-  private readonly clubs = inject(ClubSwitchService);
+  private readonly clubSwitch = inject(ClubSwitchService);
   private readonly modals = inject(ModalService);
 
   readonly club = input.required<ClubRecord>();
 
   protected async selectClub(target: ClubTarget): Promise<void> {
     // It may lie over the list of clubs, or over what somebody is writing there.
-    if (await this.modals.dismissAll()) await this.clubs.switchTo(this.club(), target);
+    if (await this.modals.dismissAll()) await this.clubSwitch.switchTo(this.club(), target);
   }
 }

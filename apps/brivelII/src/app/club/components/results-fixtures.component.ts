@@ -25,8 +25,8 @@ import { firstShown, type FixSection, type Segment } from '../data/fix-sections'
   styleUrl: './results-fixtures.component.css',
 })
 export class ResultsFixturesComponent {
-  private readonly goto = inject(GotoPageService);
-  private readonly modals = inject(GeneralModalService);
+  private readonly pageOpener = inject(GotoPageService);
+  private readonly general = inject(GeneralModalService);
   private readonly navigation = inject(NavController);
   protected readonly rights = inject(RightsService).rights;
 
@@ -70,14 +70,14 @@ export class ResultsFixturesComponent {
   }
 
   protected async openModal({ eventFixtureId }: EventFixture): Promise<void> {
-    await this.goto.open({
+    await this.pageOpener.open({
       appPath: `/app/club/s/events/open/${eventFixtureId}`,
       desktopPath: `/app/events/open-md/${eventFixtureId}`,
     });
   }
 
   protected async explainDocuments(): Promise<void> {
-    await this.modals.explainClubDocs(this.currentClub());
+    await this.general.explainClubDocs(this.currentClub());
   }
 
   protected async goToDocuments(): Promise<void> {

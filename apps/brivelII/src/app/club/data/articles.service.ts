@@ -16,7 +16,7 @@ export class ArticlesService {
   private readonly navigation = inject(NavController);
   private readonly reader = inject(ContentReaderService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   /**
    * Names a new article, and opens it to be written. Nobody sees it until it is published. False when the person turned
@@ -41,7 +41,7 @@ export class ArticlesService {
       const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
       await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
     } else if (page.lastPublishedTimestamp && isPublicPage(page)) {
-      this.utils.openTab(liveAddress(currentClub, page.url));
+      this.generalUtils.openTab(liveAddress(currentClub, page.url));
     } else await this.toasts.presentToast('website.article.notOnline');
   }
 }

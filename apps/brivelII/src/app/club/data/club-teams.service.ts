@@ -13,7 +13,7 @@ import { withoutRepeats } from './team-list';
 export class ClubTeamsService {
   private readonly account = inject(UserAccountService);
   private readonly labels = inject(ContactLabelService);
-  private readonly utils = inject(ContactLabelUtilsService);
+  private readonly labelUtils = inject(ContactLabelUtilsService);
 
   /** Own teams and groups, those of dependants, then all. */
   readonly teams: Observable<TeamListEntry[]> = combineLatest([
@@ -26,7 +26,7 @@ export class ClubTeamsService {
     filter(([user, { club }, labels]) => !!user.userAccountId && !!club && !!labels),
     map(([user, { addressBookId }, labels = []]) => {
       const own = labels.filter((label) => label.addressBookId === addressBookId && isLive(label));
-      return own.length ? withoutRepeats(this.utils.buildUserTeamList(this.labels, own, user)) : [];
+      return own.length ? withoutRepeats(this.labelUtils.buildUserTeamList(this.labels, own, user)) : [];
     }),
     shareReplay({ bufferSize: 1, refCount: true }),
   );

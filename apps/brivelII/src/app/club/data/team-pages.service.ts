@@ -16,7 +16,7 @@ export class TeamPagesService {
   private readonly labels = inject(ContactLabelService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   async open(contactLabel: ContactLabel): Promise<void> {
     const address = `club/team/${contactLabel.contactLabelId}`;
@@ -27,7 +27,7 @@ export class TeamPagesService {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const label = labels.find((known) => known.contactLabelId === contactLabelId);
     if (label) await this.open(label);
-    else await this.toast.presentToast('clubPage.teamError');
+    else await this.toasts.presentToast('clubPage.teamError');
   }
 
   async openList(): Promise<void> {

@@ -51,7 +51,7 @@ export class HomeClubComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly articles = inject(ArticlesService);
   private readonly competitions = inject(CompUtilsService);
-  private readonly modals = inject(GeneralModalService);
+  private readonly general = inject(GeneralModalService);
   private readonly navigation = inject(NavController);
   private readonly popovers = inject(PopoverController);
   private readonly resolution = inject(ResolutionService);
@@ -168,7 +168,7 @@ export class HomeClubComponent {
       },
       pages: () => this.articles.openPageFinder(this.currentClub(), user),
       competitions: () => this.competitions.manage(user),
-      explainClubDocs: () => this.modals.explainClubDocs(this.currentClub()),
+      explainClubDocs: () => this.general.explainClubDocs(this.currentClub()),
       clubDocs: () => this.navigation.navigateForward('/app/club/documents'),
     };
     await actions[option]();

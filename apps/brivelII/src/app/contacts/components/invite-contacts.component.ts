@@ -51,7 +51,7 @@ import { JoinLinkService } from '../data/join-link.service';
   host: { class: 'card' },
 })
 export class InviteContactsComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly links = inject(JoinLinkService);
 
@@ -78,7 +78,7 @@ export class InviteContactsComponent {
       await popover.dismiss();
       return;
     }
-    if (!this.isTeam()) this.actions.recordOnce('dismissedInviteMorePrompt');
+    if (!this.isTeam()) this.userActions.recordOnce('dismissedInviteMorePrompt');
     this.dismissSharePrompt.emit();
   }
 }

@@ -42,7 +42,7 @@ export type ProfileResult =
 @Injectable({ providedIn: 'root' })
 export class AddressBookService extends AddressBook {
   private readonly alerts = inject(AlertsService);
-  private readonly leaving = inject(LogOutService);
+  private readonly logOut = inject(LogOutService);
   private readonly actions = inject(UserActionService);
   private readonly feedback = inject(FeedbackService);
   private readonly emails = inject(EmailService);
@@ -78,7 +78,7 @@ export class AddressBookService extends AddressBook {
       );
       return false;
     }
-    if (contact.userAccountId === this.user.getCurrentUser().userAccountId) {
+    if (contact.userAccountId === this.account.getCurrentUser().userAccountId) {
       void this.alerts.tell('contacts.inviteNotSent', 'contacts.cantInviteSelf');
       return false;
     }
@@ -145,12 +145,12 @@ export class AddressBookService extends AddressBook {
 
   /** Saves a profile; pass the whole address as the server last gave it. */
   async updateProfile(profile: ProfileUpdate): Promise<ProfileResult> {
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     try {
       const saved = await this.wss.request('updateProfile', withSoundClubData(profile));
       if (saved.userAccountId === userAccountId) {
-        const own = this.user.getCurrentUser();
-        this.user.updateContactIsMe(
+        const own = this.account.getCurrentUser();
+        this.account.updateContactIsMe(
           saved.lastEdited ? { ...own, lastEdited: saved.lastEdited } : own,
           false,
           true,
@@ -187,7 +187,7 @@ export class AddressBookService extends AddressBook {
     const answer = await toastOnError(this.toasts, this.wss.request('updateProfile', update, options));
     if (!answer) return false;
     if (answer.toConfirm) {
-      const isOwn = update.targetUserAccountId === this.user.getCurrentUser().userAccountId;
+      const isOwn = update.targetUserAccountId === this.account.getCurrentUser().userAccountId;
       const number = update.updateFields.mobiles?.[0]?.number ?? '';
       const text = this.language.text(isOwn ? 'contacts.toConfirmNumber' : 'contacts.toConfirm', { number });
       void this.toasts.presentToastWithOptions(text);
@@ -201,7 +201,7 @@ export class AddressBookService extends AddressBook {
   saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
     const change =
       optimise === undefined ? { lastOptimisedChats: reset ? 0 : Date.now() } : { optimiseChats: optimise };
-    const { address, userAccountId: targetUserAccountId } = this.user.getCurrentUser();
+    const { address, userAccountId: targetUserAccountId } = this.account.getCurrentUser();
     if (!address) return Promise.resolve(false);
     const { addressId, addressBookId } = address;
     return this.saveSettings(
@@ -334,7 +334,7 @@ export class AddressBookService extends AddressBook {
     const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
     await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
     // Whose change was refused for another reason is signed in all the same.
-    if (timedOut) await this.leaving.logout();
+    if (timedOut) await this.logOut.logout();
   }
 
   private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {
@@ -401,7 +401,7 @@ export class AddressBookService extends AddressBook {
     send: (settings: BrivelSettings, before: SettingsBefore) => Promise<BrivelSettings | false>,
     isAtOnce = true,
   ): Promise<boolean> {
-    const { brivelSettings: known } = this.user.getCurrentUser();
+    const { brivelSettings: known } = this.account.getCurrentUser();
     // Who blocks somebody for the first time may be doing so on two devices.
     const contactsFilter = { ...defaultContactsFilter, blockedUserAccountIds: [], ...known?.contactsFilter };
     const before = { ...known, contactsFilter };
@@ -410,19 +410,19 @@ export class AddressBookService extends AddressBook {
     if (isAtOnce) this.showSettings(settings);
     const saved = await sending;
     // What was changed since then stays.
-    const now = this.user.getCurrentUser().brivelSettings ?? {};
+    const now = this.account.getCurrentUser().brivelSettings ?? {};
     this.showSettings(mergeChanges(isAtOnce ? settings : before, saved || before, now));
     return !!saved;
   }
 
   private showSettings(brivelSettings: BrivelSettings): void {
-    this.user.updateContactIsMe({ ...this.user.getCurrentUser(), brivelSettings });
+    this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
   }
 
   private switchTo(userAccountId: number, userHash: string): void {
     void this.toasts.presentToast('contacts.switchingAccounts');
     const details = { userAccountId, userHash, lastClubCode: this.currentClub.club, noPushTokens: false };
-    void this.user.switchTo(details);
+    void this.account.switchTo(details);
   }
 }
 

@@ -56,13 +56,13 @@ const framed = () => window.self !== window.top;
 export abstract class AddressBook {
   protected readonly wss = inject(WebsocketService);
   protected readonly store = inject(StoreWorkerAdapterService);
-  protected readonly user = inject(UserAccountService);
+  protected readonly account = inject(UserAccountService);
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
   protected readonly language = inject(LanguageService);
   protected readonly stored = inject(StoredContactsService);
   protected readonly everybody = inject(ClubMembersService);
-  private readonly appState = inject(AppStateService);
+  private readonly state = inject(AppStateService);
   private readonly basics = inject(ClubBasicsService);
   private readonly firstView = inject(FirstViewService);
   private readonly publishing = inject(EventPublishService);
@@ -143,7 +143,7 @@ export abstract class AddressBook {
       .subscribe(() => this.quietly(this.sync(-1)));
     // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
     const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
-    merge(this.appState.resumed, isRefused, this.wss.reconnected)
+    merge(this.state.resumed, isRefused, this.wss.reconnected)
       .pipe(
         throttleTime(LOOK_AGAIN, asyncScheduler, { leading: true, trailing: true }),
         // The sync of the start may have been answered just before.
@@ -176,7 +176,7 @@ export abstract class AddressBook {
 
   /** The signed-in person with their places in the current club, once it has told. Support staff come without any. */
   getCurrentUserAddressLabels(): Observable<CurrentUser> {
-    return combineLatest([this.user.currentUser, this.user.member]).pipe(
+    return combineLatest([this.account.currentUser, this.account.member]).pipe(
       map(([user, member]) => (user.isSupportUser ? user : member)),
       filter((user) => !!user),
       filter(({ isSupportUser, addressLabels }) => !!isSupportUser || !!addressLabels),
@@ -189,7 +189,7 @@ export abstract class AddressBook {
     const contact = this.find(userAccountId);
     if (contact) return contact;
     const usable = this.fullReady.value && this.ready.value && this.stored.list.length > 0;
-    if (userAccountId === this.user.getCurrentUser().userAccountId || (usable && !noFetch)) {
+    if (userAccountId === this.account.getCurrentUser().userAccountId || (usable && !noFetch)) {
       this.fetchLater(userAccountId);
     }
     return undefined;
@@ -315,7 +315,8 @@ export abstract class AddressBook {
   /** Loads somebody whom support staff talk to. Each is asked for once, unless it must be (`force`). */
   async getMissingSupportContact(targetUserAccountId: number, force = false): Promise<void> {
     const few = this.stored.list.length < 5;
-    if (!this.user.isSupportUser() || !this.complete.value || (few && (!this.ready.value || !force))) return;
+    if (!this.account.isSupportUser() || !this.complete.value || (few && (!this.ready.value || !force)))
+      return;
     if (this.askedSupport.has(targetUserAccountId) && !force) return;
     this.askedSupport.add(targetUserAccountId);
     try {
@@ -369,7 +370,7 @@ export abstract class AddressBook {
   private async takeAtOnce(contacts: readonly Contact[]): Promise<void> {
     await this.take(contacts);
     this.ready.next(true);
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     if (contacts.some((contact) => contact.userAccountId === userAccountId)) this.basics.family.next(true);
   }
 
@@ -396,7 +397,7 @@ export abstract class AddressBook {
     if (!contacts.length) return;
     await this.take(contacts);
     this.ready.next(true);
-    if (!this.user.isSupportUser() || framed()) return;
+    if (!this.account.isSupportUser() || framed()) return;
     const [only] = contacts;
     const who = contacts.length > 1 ? contacts.length : `${only?.firstName} ${only?.lastName}`;
     await this.toasts.presentToast(`Added ${who} contacts to address Book`);
@@ -425,24 +426,24 @@ export abstract class AddressBook {
 
   /** Home needs no others of a large club. False when the device doesn't have them all. */
   private async loadFamily(): Promise<boolean> {
-    const me = await this.stored.read(this.user.getCurrentUser().userAccountId);
+    const me = await this.stored.read(this.account.getCurrentUser().userAccountId);
     if (!me) return false;
     const children = relativeIds(me.dependants, this.currentClub.addressBookId);
     const family = [me, ...(await Promise.all(children.map((id) => this.stored.read(id))))];
     if (family.includes(undefined)) return false;
     const known = family.flatMap((one) => (one ? [[one.userAccountId, one] as const] : []));
     this.strangers.next(new Map([...(this.strangers.value ?? []), ...known]));
-    this.user.processContactIsMe([me]);
+    this.account.processContactIsMe([me]);
     this.basics.family.next(true);
     return true;
   }
 
   private async start(since: number): Promise<Contact[] | undefined> {
-    if (this.user.isSupportUser()) {
+    if (this.account.isSupportUser()) {
       this.basics.family.next(true);
       return this.doClubAdmins();
     }
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     if (since === -1 || this.publishing.showPuppet()) {
       if (!userAccountId) return undefined;
       this.quietly(this.askForFamily());
@@ -471,7 +472,7 @@ export abstract class AddressBook {
   }
 
   private familyIds(): number[] {
-    const { userAccountId, dependants } = this.user.getCurrentUser();
+    const { userAccountId, dependants } = this.account.getCurrentUser();
     return [userAccountId, ...relativeIds(dependants, this.currentClub.addressBookId)];
   }
 
@@ -487,7 +488,7 @@ export abstract class AddressBook {
       const contacts = answer.contacts.map(withAddress);
       this.lastSyncTime = sent;
       if (updatedClub) {
-        this.user.updateClub(updatedClub, this.currentClub.club);
+        this.account.updateClub(updatedClub, this.currentClub.club);
         this.clubUpdate.next(updatedClub);
       }
       await this.take(contacts);
@@ -506,7 +507,7 @@ export abstract class AddressBook {
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
       const isOut = error instanceof RequestError && error.serverMessage.includes('no active address link');
-      if (isOut) this.quietly(this.user.getFreshUserDetails());
+      if (isOut) this.quietly(this.account.getFreshUserDetails());
       else if (club === this.currentClub.club && !this.complete.value) this.failures.next(club);
       return this.giveUp(error);
     }
@@ -516,7 +517,7 @@ export abstract class AddressBook {
   private async doClubAdmins(): Promise<undefined> {
     if (this.loadedAdministrators || (this.complete.value && this.stored.list.length > 5)) return;
     this.loadedAdministrators = true;
-    const lastActive = Date.now() - this.user.lastActive * 86_400_000;
+    const lastActive = Date.now() - this.account.lastActive * 86_400_000;
     try {
       const { clubAdministators } = await this.wss.request('allClubAdministrators', { lastActive });
       await this.toasts.presentToast(`${clubAdministators.length} Admins Loaded`);

@@ -41,7 +41,7 @@ export class ClubRolesService {
   private readonly toasts = inject(ToastService);
   private readonly loader = inject(LoaderService);
   private readonly router = inject(Router);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
   private readonly isFramed = inject(MemoryWarningService).inIframe();
@@ -124,7 +124,7 @@ export class ClubRolesService {
   async unLabelUser(targetUserId: number, contactLabelId: number, addressLabelId: number): Promise<boolean> {
     const request = this.wss.request('unLabelUser', { targetUserId, contactLabelId, addressLabelId });
     if (!(await toastOnError(this.toasts, request))) return false;
-    await this.book.changePlaces(targetUserId, (places) =>
+    await this.addressBook.changePlaces(targetUserId, (places) =>
       places.filter((place) => place.addressLabelId !== addressLabelId),
     );
     return true;
@@ -171,7 +171,7 @@ export class ClubRolesService {
     if (guardian) {
       const beside = this.labelForGuardians(label, club);
       const missing = guardianIdsOf(member, addressBookId).filter(
-        (id) => this.book.getContactSync(id) && !this.isOn(id, beside),
+        (id) => this.addressBook.getContactSync(id) && !this.isOn(id, beside),
       );
       await Promise.all(
         missing.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
@@ -182,7 +182,7 @@ export class ClubRolesService {
   }
 
   private isOn(userAccountId: number, labelId: number, { forChild = true } = {}): boolean {
-    const places = this.book.getContactSync(userAccountId)?.addressLabels ?? [];
+    const places = this.addressBook.getContactSync(userAccountId)?.addressLabels ?? [];
     return places.some(
       (place) =>
         place.contactLabelId === labelId && isLive(place) && (forChild || place.clubRole.name !== 'Guardian'),
@@ -230,7 +230,7 @@ export class ClubRolesService {
   /** Puts places on a label into their members' rows. */
   private async place(places: MembersAddressLabel[]): Promise<void> {
     for (const { userAccountId, ...place } of places) {
-      await this.book.changePlaces(userAccountId, (places) => {
+      await this.addressBook.changePlaces(userAccountId, (places) => {
         const isSame = ({ addressLabelId }: AddressLabel) => addressLabelId === place.addressLabelId;
         return places.some(isSame)
           ? places.map((other) => (isSame(other) ? place : other))

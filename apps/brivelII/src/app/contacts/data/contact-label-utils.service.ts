@@ -22,7 +22,7 @@ export class ContactLabelUtilsService {
   private readonly toasts = inject(ToastService);
   private readonly feedback = inject(FeedbackService);
   private readonly members = inject(MembersService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   readonly cmpStringsWithNumbers = cmpStringsWithNumbers;
 
@@ -76,7 +76,7 @@ export class ContactLabelUtilsService {
       .map(entry);
     const ownTeams = labelsById(mine.filter(({ displayTeam }) => displayTeam));
     const dependants = relativeIds(member.dependants, labels[0]?.addressBookId ?? 0)
-      .map((userAccountId) => this.book.getContactSync(userAccountId))
+      .map((userAccountId) => this.addressBook.getContactSync(userAccountId))
       .filter((contact) => contact !== undefined)
       .flatMap((theContact) =>
         labelsOf(theContact)

@@ -58,7 +58,7 @@ export class ContactLabelService extends ContactLabels {
       this.waitingList.pipe(
         filter((held) => !held),
         startWith(undefined),
-        switchMap(() => this.user.member.pipe(first((user) => !!user))),
+        switchMap(() => this.account.member.pipe(first((user) => !!user))),
         switchMap((user) => this.getWaitingRoomUsers(user)),
         startWith([]),
       ),
@@ -100,7 +100,7 @@ export class ContactLabelService extends ContactLabels {
       map((known) => {
         const tree = this.flattenLabelTree(false, false, known);
         if (wholeTree) return tree;
-        const member = userAccountId ? this.book.getContactSync(userAccountId) : undefined;
+        const member = userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
         const managed = managerLabelIds(addressLabels ?? member?.addressLabels);
         if (!managed.size) return [];
         const byId = labelsById(known);
@@ -195,11 +195,11 @@ export class ContactLabelService extends ContactLabels {
     const answer = toastOnError(this.toasts, request).then((reply) => {
       if (!reply) return false;
       const left = reply.waitingUsers.filter(({ userAccountId }) => {
-        const known = this.book.getContactSync(userAccountId, true);
+        const known = this.addressBook.getContactSync(userAccountId, true);
         return known && isDeletedMember(known);
       });
       // Who comes back stands in the address book as they left.
-      if (left.length) this.book.pushContactsToMerge(left);
+      if (left.length) this.addressBook.pushContactsToMerge(left);
       return reply.waitingUsers;
     });
     this.waitingList.next({ at: Date.now(), answer });
@@ -279,11 +279,11 @@ export class ContactLabelService extends ContactLabels {
 
   private waitingInBook(member?: Contact | CurrentUser): Observable<Contact[]> {
     const all: Observable<Contact[] | undefined> = member?.voucherAdministrator
-      ? this.book.linkToAllMembers
+      ? this.addressBook.linkToAllMembers
       : of(undefined);
     return defer(async () => {
-      if (Date.now() - this.book.lastSyncTime > 5000) {
-        await withTimeout(this.book.wsSyncAddressBook(true), 3000);
+      if (Date.now() - this.addressBook.lastSyncTime > 5000) {
+        await withTimeout(this.addressBook.wsSyncAddressBook(true), 3000);
       }
     }).pipe(
       switchMap(() => combineLatest([this.othersKnown(), all])),
@@ -293,7 +293,7 @@ export class ContactLabelService extends ContactLabels {
 
   /** In the first seconds only the person is known, who says nothing of the others. A new club has nobody else. */
   private othersKnown(): Observable<Contact[]> {
-    return combineLatest([this.book.viewAddressBook, this.book.full2022AddressBookReady]).pipe(
+    return combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
       filter(([contacts = [], isWhole]) => isWhole || contacts.length > 1),
       map(([contacts = []]) => contacts),
     );

@@ -23,11 +23,11 @@ import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
 export abstract class ContactLabels {
   protected readonly wss = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
-  protected readonly user = inject(UserAccountService);
+  protected readonly account = inject(UserAccountService);
   protected readonly clubs = inject(ClubService);
-  protected readonly book = inject(AddressBookService);
+  protected readonly addressBook = inject(AddressBookService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly stored = inject(StoredLabelsService);
+  private readonly labels = inject(StoredLabelsService);
   private readonly alerts = inject(AlertsService);
   private readonly sheets = inject(PushToSheetService);
 
@@ -37,9 +37,9 @@ export abstract class ContactLabels {
   private readonly trees = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
 
   /** Of every season, the deleted ones too; undefined until they are known. */
-  readonly allContactLabels: Observable<ContactLabel[] | undefined> = this.stored.labels;
+  readonly allContactLabels: Observable<ContactLabel[] | undefined> = this.labels.labels;
   /** Of this season, the deleted ones too; undefined until they are known. */
-  readonly currentContactLabels: Observable<ContactLabel[] | undefined> = this.stored.labels.pipe(
+  readonly currentContactLabels: Observable<ContactLabel[] | undefined> = this.labels.labels.pipe(
     map((all) => all && this.currentOf(all)),
     distinctUntilChanged(),
   );
@@ -47,10 +47,10 @@ export abstract class ContactLabels {
   constructor() {
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
     this.basics.retry.subscribe(() => {
-      if (!this.stored.list) this.quietly(this.fetch());
+      if (!this.labels.list) this.quietly(this.fetch());
     });
     this.wanted.pipe(debounceTime(500)).subscribe(() => this.quietly(this.fetch()));
-    this.book.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
+    this.addressBook.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
       this.quietly(
         this.isStale(lastEditedTimestamp).then(async (stale) => {
           if (stale) await this.fetch();
@@ -61,7 +61,7 @@ export abstract class ContactLabels {
 
   /** All labels that are known now. */
   protected get known(): ContactLabel[] {
-    return this.stored.list ?? [];
+    return this.labels.list ?? [];
   }
 
   /** Asks the server for the labels, once for calls in a row. */
@@ -70,7 +70,7 @@ export abstract class ContactLabels {
   }
 
   mergeContactLabels(labels: ContactLabel[]): Promise<ContactLabel[]> {
-    return this.stored.merge(labels);
+    return this.labels.merge(labels);
   }
 
   async allContactLabelsAsMap(): Promise<Map<number, ContactLabel>> {
@@ -180,9 +180,9 @@ export abstract class ContactLabels {
 
   private async load(): Promise<void> {
     const stale = await this.isStale(this.clubs.getCurrentClub().lastEditedTimestamp);
-    await this.stored.load();
+    await this.labels.load();
     // Home waits for its first ones.
-    if (!this.stored.list) await this.fetch();
+    if (!this.labels.list) await this.fetch();
     else if (stale) this.getLatestContactLabels();
   }
 
@@ -194,10 +194,10 @@ export abstract class ContactLabels {
   private async fetch(): Promise<void> {
     const sent = Date.now();
     const { lastEditedTimestamp: edited } = this.clubs.getCurrentClub();
-    if (!this.stored.list) this.basics.labels.next(undefined);
+    if (!this.labels.list) this.basics.labels.next(undefined);
     const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
     const { contactLabels } = await asked.catch((error) => {
-      if (!this.stored.list && isWorthReporting(error)) this.basics.labels.next(false);
+      if (!this.labels.list && isWorthReporting(error)) this.basics.labels.next(false);
       throw error;
     });
     await this.mergeContactLabels(contactLabels);
@@ -227,7 +227,7 @@ export abstract class ContactLabels {
         buttons: ['Ok'],
       })
       .then((alert) => alert.present());
-    this.sheets.clubStructureError(this.user.getCurrentUser().email, this.clubs.getCurrentClub().club);
+    this.sheets.clubStructureError(this.account.getCurrentUser().email, this.clubs.getCurrentClub().club);
   }
 }
 

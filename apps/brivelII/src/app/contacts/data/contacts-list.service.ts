@@ -12,10 +12,10 @@ const collator = new Intl.Collator();
 /** The members whom lists show: without those who wait or are inactive. */
 @Injectable({ providedIn: 'root' })
 export class ContactsListService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly account = inject(UserAccountService);
   private readonly known = combineLatest([
-    this.book.viewAddressBook,
+    this.addressBook.viewAddressBook,
     inject(ClubService).currentClub,
     inject(ContactLabelService).currentContactLabels,
   ]);
@@ -42,7 +42,7 @@ export class ContactsListService {
   );
 
   wsSyncAddressBook(): Promise<Contact[] | undefined> {
-    return this.book.wsSyncAddressBook(true);
+    return this.addressBook.wsSyncAddressBook(true);
   }
 
   sortByLastName(a: Contact, b: Contact): number {

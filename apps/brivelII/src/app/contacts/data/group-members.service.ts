@@ -24,7 +24,7 @@ import { ContactLabelService } from './contact-label.service';
 @Injectable({ providedIn: 'root' })
 export class GroupMembersService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly roles = inject(ClubRolesService);
   private readonly toasts = inject(ToastService);
@@ -65,7 +65,7 @@ export class GroupMembersService {
   private staysAsParent(contact: Contact, here: AddressLabel[]): boolean {
     if (here.some(({ clubRole }) => clubRole.name === 'Guardian')) return false;
     const children = dependantIdsOf(contact, contact.addressBookId).flatMap(
-      (id) => this.book.getContactSync(id) ?? [],
+      (id) => this.addressBook.getContactSync(id) ?? [],
     );
     return children.some(
       (child) =>

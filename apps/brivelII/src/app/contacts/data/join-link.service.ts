@@ -16,7 +16,7 @@ const PATIENCE = 3000;
 @Injectable({ providedIn: 'root' })
 export class JoinLinkService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -46,7 +46,7 @@ export class JoinLinkService {
     const url = await this.link(contactLabel);
     if (!url) return;
     const texts = contactLabel ? 'addMember.joinXOnBrivelTeam' : 'addMember.joinXOnBrivel';
-    const names = { clubName: this.book.currentClub.title, teamName: contactLabel?.name ?? '' };
+    const names = { clubName: this.addressBook.currentClub.title, teamName: contactLabel?.name ?? '' };
     const title = this.language.text(`${texts}Heading`, names);
     const description = this.language.text(`${texts}Description`, names);
     await this.sharing.shareWithOptions({ title, description, url }, { url });
@@ -65,7 +65,7 @@ export class JoinLinkService {
       return undefined;
     }
     // By the club's own code people choose their team themselves.
-    const code = label ? joinCode(label) : this.book.currentClub.club;
+    const code = label ? joinCode(label) : this.addressBook.currentClub.club;
     return `${Environment.webHost}/club/team/${code}`;
   }
 

@@ -10,7 +10,7 @@ import { AddressBookService } from './address-book.service';
 @Injectable({ providedIn: 'root' })
 export class PortraitService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cropper = inject(CropperService);
   private readonly loader = inject(LoaderService);
 
@@ -46,7 +46,7 @@ export class PortraitService {
     const { address, userAccountId } = member;
     if (!address) return;
     const save = () =>
-      this.book.updateProfileFields({
+      this.addressBook.updateProfileFields({
         addressId: address.addressId,
         addressBookId: address.addressBookId,
         updateFields: { portraitSource: '' },
@@ -67,7 +67,7 @@ export class PortraitService {
       delete own.localPortraitSource;
       this.account.updateContactIsMe(own, true);
     }
-    const contact = hasProfileImage && this.book.getContactSync(userAccountId);
-    if (contact) await this.book.profilePictureUpdate({ ...contact, portraitSource });
+    const contact = hasProfileImage && this.addressBook.getContactSync(userAccountId);
+    if (contact) await this.addressBook.profilePictureUpdate({ ...contact, portraitSource });
   }
 }

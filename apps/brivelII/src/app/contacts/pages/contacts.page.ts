@@ -73,9 +73,9 @@ const BIG_PULL = 1.8;
 })
 export class ContactsPage {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labelService = inject(ContactLabelService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly groups = inject(GroupMembersService);
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
@@ -122,7 +122,7 @@ export class ContactsPage {
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly everybody = toSignal(inject(ContactsListService).members);
-  private readonly complete = toSignal(this.book.full2022AddressBookReady);
+  private readonly complete = toSignal(this.addressBook.full2022AddressBookReady);
 
   protected readonly adminsOnly = computed(() => this.groupId() === 'contactAdmins');
   protected readonly group = computed(() => {
@@ -142,7 +142,7 @@ export class ContactsPage {
   /** Who brings people into the club where the whole club is listed. */
   protected readonly canInvite = computed(() => !this.groupId() && this.rights().canManageMembers);
 
-  private readonly filter = computed(() => this.utils.setFirstContactsFilter(this.currentUser()));
+  private readonly filter = computed(() => this.contactUtils.setFirstContactsFilter(this.currentUser()));
   /** The members of this list in their order; undefined while they load. */
   protected readonly contacts = computed(() => {
     const everybody = this.everybody();
@@ -162,20 +162,20 @@ export class ContactsPage {
               voucherAdministrator && userAccountId !== this.currentUser().userAccountId,
           )
         : filterMembers(everybody, this.filter());
-    if (group?.displayTeam) return this.utils.sortPlayers(listed, group.contactLabelId);
-    return group || this.adminsOnly() ? this.utils.sortContacts(listed) : listed;
+    if (group?.displayTeam) return this.contactUtils.sortPlayers(listed, group.contactLabelId);
+    return group || this.adminsOnly() ? this.contactUtils.sortContacts(listed) : listed;
   });
   /** The filter stays as it was chosen, perhaps weeks ago: who looks for somebody has to know. */
   protected readonly filteredOut = computed(() =>
     this.groupId() || this.stillLoading() ? 0 : this.everybody()!.length - this.contacts()!.length,
   );
   protected readonly withTeams = computed(() =>
-    this.utils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId, {
+    this.contactUtils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId, {
       byPost: this.adminsOnly(),
     }),
   );
   private readonly finder = computed(() =>
-    memberSearch(this.utils.teamsTeller(this.labels() ?? [], this.currentClub().addressBookId)),
+    memberSearch(this.contactUtils.teamsTeller(this.labels() ?? [], this.currentClub().addressBookId)),
   );
   /** Where the family is found that a role on a team names. */
   protected readonly byId = computed(
@@ -208,8 +208,8 @@ export class ContactsPage {
     effect(() => {
       if (this.viewContacts().length >= 5) actions.recordOnce('hasMembers');
     });
-    this.book.awaited.next(true);
-    inject(DestroyRef).onDestroy(() => this.book.awaited.next(false));
+    this.addressBook.awaited.next(true);
+    inject(DestroyRef).onDestroy(() => this.addressBook.awaited.next(false));
   }
 
   protected readonly byAccount = (_: number, { userAccountId }: Contact) => userAccountId;
@@ -223,7 +223,7 @@ export class ContactsPage {
     const id = text.trim();
     // Support staff know people by their id, whatever club they are in.
     if (this.isSupportUser && /^\d{7,}$/.test(id) && !this.viewContacts().length) {
-      void this.book.getMissingSupportContact(Number(id), true);
+      void this.addressBook.getMissingSupportContact(Number(id), true);
     }
   }
 
@@ -255,11 +255,11 @@ export class ContactsPage {
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
     // After a long pull everybody comes, changed or not.
     const before = new Map(
-      this.book
+      this.addressBook
         .getViewAddressBook()
         .map(({ userAccountId, lastEditedTimestamp }) => [userAccountId, lastEditedTimestamp]),
     );
-    const changed = await withTimeout(this.book.wsSyncAddressBook(!this.doingBigPull()), PATIENCE);
+    const changed = await withTimeout(this.addressBook.wsSyncAddressBook(!this.doingBigPull()), PATIENCE);
     await target.complete();
     this.doingBigPull.set(false);
     if (!changed) return;
@@ -276,12 +276,12 @@ export class ContactsPage {
 
   protected async sortOptions(): Promise<void> {
     const filter = await this.modals.open(contactsFilter, { filter: this.filter() }, bottomSheet);
-    if (filter) await this.book.saveContactsFilter(filter);
+    if (filter) await this.addressBook.saveContactsFilter(filter);
   }
 
   protected async showEverybody(): Promise<void> {
     const everybody = { filterAge: 'All', showInvited: true, showGuardians: true } as const;
-    await this.book.saveContactsFilter({ ...this.filter(), ...everybody });
+    await this.addressBook.saveContactsFilter({ ...this.filter(), ...everybody });
   }
 
   private async allocate({ userAccountId }: Contact): Promise<void> {

@@ -32,7 +32,7 @@ import { JoinLinkService } from '../data/join-link.service';
   styleUrl: './invite-phone-contacts.page.css',
 })
 export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly device = inject(DeviceContactsService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(JoinLinkService);
@@ -44,7 +44,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   /** Where the new members come; without it the group that is open to all. */
   readonly contactLabel = input<ContactLabel>();
 
-  protected readonly country = this.book.currentClub.countryCode;
+  protected readonly country = this.addressBook.currentClub.countryCode;
   protected readonly canRead = this.device.canRead;
   private readonly content = viewChild(IonContent);
   protected readonly people = signal<PhoneContact[]>([]);
@@ -80,7 +80,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     await this.progress.each('contacts.adding', this.chosen(), async (person) => {
       const { firstName, lastName, email, number } = person;
       const said = { message: '', header: '' };
-      const contact = await this.book.inviteUser(
+      const contact = await this.addressBook.inviteUser(
         { firstName, lastName, email, ...(number && { mobileNumber: number }) },
         label?.contactLabelId ?? -1,
         player?.clubRoleId ?? -1,
@@ -162,7 +162,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   /** Children have their parents' address: says how they are added. */
   private familyOf(person: PhoneContact): string {
     const { email, number } = person;
-    const owner = this.book.ownerOf({ email, mobileNumber: number });
+    const owner = this.addressBook.ownerOf({ email, mobileNumber: number });
     const isOther = owner && fullName(owner) !== fullName(person);
     return isOther ? this.language.text('addMember.ofFamily', { name: fullName(owner) }) : '';
   }

@@ -58,9 +58,9 @@ const SHOWN = 30;
 })
 export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
-  private readonly labelService = inject(ContactLabelService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly members = inject(MembersService);
   private readonly rights = inject(RightsService).rights;
   private readonly stack = inject(IonNav, { optional: true });
@@ -78,8 +78,8 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   /** A sync brings the book several times in a row. */
   private readonly known = toSignal(
     combineLatest({
-      contacts: this.book.viewAddressBook,
-      labels: this.labelService.currentContactLabels,
+      contacts: this.addressBook.viewAddressBook,
+      labels: this.labels.currentContactLabels,
       user: this.account.currentUser,
       club: this.account.clubService.currentClub,
     }).pipe(throttleTime(1000, asyncScheduler, { leading: true, trailing: true })),
@@ -117,7 +117,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   private readonly ofSection = computed(() => this.section.value() || undefined);
   private readonly hasFailed = computed(() => !this.section.isLoading() && this.section.value() === false);
 
-  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
+  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
   /** A new device knows a few before the others come: they aren't all. */
   private readonly isSeeking = computed(() => !this.bySection() && !this.isWhole());
   /** What there is to choose from. */
@@ -144,7 +144,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
         labels,
         administrator: this.administrator(),
         excluded: this.excluded(),
-        manages: this.labelService.managedBy(user),
+        manages: this.labels.managedBy(user),
       }),
     );
   });
@@ -183,7 +183,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
 
   constructor() {
     super();
-    void this.book.whole();
+    void this.addressBook.whole();
   }
 
   protected askAgain(): void {
@@ -237,6 +237,8 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
 
   private named(contacts: Contact[]): Contact[] {
     const { labels, club } = untracked(this.known);
-    return this.utils.sortContacts(this.utils.calcAllTeams(contacts, labels ?? [], club.addressBookId));
+    return this.contactUtils.sortContacts(
+      this.contactUtils.calcAllTeams(contacts, labels ?? [], club.addressBookId),
+    );
   }
 }

@@ -30,8 +30,8 @@ import { EventRightsService } from '../data/event-rights.service';
 })
 export class AttendanceSummaryComponent {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
 
   readonly event = input.required<EventFixture>();
   /** Words under the counts, and a tap leads to the invited people. */
@@ -57,8 +57,8 @@ export class AttendanceSummaryComponent {
   private readonly counts = computed(() => {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
-    this.rights.members();
-    const summary = this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+    this.eventRights.members();
+    const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       // As in the list that a tap opens.
       showGuardians: event.eventType === 'Social',
     });
@@ -70,7 +70,7 @@ export class AttendanceSummaryComponent {
     const counts = this.counts();
     if (!counts) return undefined;
     const event = this.event();
-    const isTold = this.isAttendance() || this.rights.manages(event);
+    const isTold = this.isAttendance() || this.eventRights.manages(event);
     return shownCells(event, counts, this.isAttendance(), isTold).map((name) => ({
       name,
       count: counts[name],

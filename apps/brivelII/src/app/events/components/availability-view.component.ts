@@ -57,14 +57,14 @@ const answers: Record<EventFixture['eventType'], ResponseType[]> = {
 })
 export class AvailabilityViewComponent {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly popovers = inject(PopoverController);
   private readonly toasts = inject(ToastService);
 
@@ -89,7 +89,7 @@ export class AvailabilityViewComponent {
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 
   protected readonly isMe = computed(
-    () => this.contact().userAccountId === this.rights.currentUser().userAccountId,
+    () => this.contact().userAccountId === this.eventRights.currentUser().userAccountId,
   );
   protected readonly child = computed(() => ({ name: this.contact().firstName }));
   /** The person's place in the event; undefined for who isn't invited, or while that isn't known. */
@@ -138,7 +138,8 @@ export class AvailabilityViewComponent {
   );
   protected readonly isClosed = computed(
     () =>
-      this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
+      this.cancelled() ||
+      (this.hideIfNotSelected() && !this.inTeam() && !this.eventRights.manages(this.event())),
   );
   /** The person can't answer, or change what they said, any more. Once it has begun, no manager can help either. */
   protected readonly isLate = computed(
@@ -224,7 +225,12 @@ export class AvailabilityViewComponent {
   protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
     keepFromCard(tap);
     const place = this.place();
-    if (!place || this.hasEnded() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
+    if (
+      !place ||
+      this.hasEnded() ||
+      (await this.offlineCheck.checkNow()).offline ||
+      !(await this.mayAnswer())
+    )
       return;
     const isAllowed = responseType || this.answer() === 'Yes' || this.inTeam();
     const isStuck = !isAllowed && (await this.isFull());
@@ -260,7 +266,7 @@ export class AvailabilityViewComponent {
 
   protected async confirmSelection(tap: Event): Promise<void> {
     keepFromCard(tap);
-    if ((await this.offline.checkNow()).offline) return;
+    if ((await this.offlineCheck.checkNow()).offline) return;
     const { eventFixtureId, startDate } = this.event();
     if (!(await this.events.acknowledgeSelection(eventFixtureId, this.contact().userAccountId))) return;
     void this.alerts.tell(
@@ -283,7 +289,7 @@ export class AvailabilityViewComponent {
   /** Whether the signed-in person may act as a manager. Who may not gets the managers to talk to. */
   private async managerCheckAndAlert(forSelection: boolean): Promise<boolean> {
     const event = this.event();
-    if (!this.rights.manages(event)) {
+    if (!this.eventRights.manages(event)) {
       await (await this.popovers.getTop())?.dismiss();
       const child = this.isMe() ? undefined : this.child().name;
       const inputs = { event, managers: await this.managers(), forSelection, child };
@@ -310,19 +316,21 @@ export class AvailabilityViewComponent {
     const event = this.events.find(eventFixtureId) ?? this.event();
     const { eventUsersData } = event;
     if (!eventUsersData) return [];
-    const { invited, missing } = this.utils.checkInviteData(event, eventUsersData, addressBookId, {
+    const { invited, missing } = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, {
       showGuardians: true,
     });
-    const me = this.rights.currentUser().userAccountId;
+    const me = this.eventRights.currentUser().userAccountId;
     const mayHelp = (user: EventUser) => user.userAccountId !== me && isAsked(event, user);
     const strangers = missing.filter(mayHelp).map(async (user) => {
-      const [contact] = await this.book.getMissingContact(user.userAccountId);
+      const [contact] = await this.addressBook.getMissingContact(user.userAccountId);
       return contact ? [{ ...user, contact }] : [];
     });
     const helpers = [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
     // A junior team's captain is a child, whom no parent is sent to.
     const isChild = (person: Partial<Contact> = {}) => ageGroupOf(person) === 'under18';
-    return isChild(this.rights.currentUser()) ? helpers : helpers.filter(({ contact }) => !isChild(contact));
+    return isChild(this.eventRights.currentUser())
+      ? helpers
+      : helpers.filter(({ contact }) => !isChild(contact));
   }
 
   /** Also for who taps before it is known how many come. */
@@ -345,7 +353,7 @@ export class AvailabilityViewComponent {
 
   /** Its day has passed in the club's zone. */
   protected hasEnded(): boolean {
-    return this.utils.hasEnded(this.event());
+    return this.eventUtils.hasEnded(this.event());
   }
 }
 

@@ -26,8 +26,8 @@ import { EventRightsService } from '../data/event-rights.service';
   host: { '[class.cancelled]': 'cancelled()' },
 })
 export class EventHeadComponent {
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly texts = inject(GeneralUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);
   private readonly scores = inject(SimpleScoreService);
   private readonly dates = inject(DateTimeService);
@@ -41,12 +41,12 @@ export class EventHeadComponent {
   protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly teamsSentence = computed(() =>
-    this.texts.invitedSentence(this.event(), this.labels() ?? []),
+    this.generalUtils.invitedSentence(this.event(), this.labels() ?? []),
   );
   /** The home side stands first, whoever writes it down. */
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.event();
-    const team = this.texts.getTeamsSentence(this.teams(), 'Fixture');
+    const team = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture');
     const ours = { name: team || this.club().title, crest: this.club() };
     // Of a match on a day that was only kept free nobody knows yet against whom it is.
     const isOpen = !opponent && title === this.language.text('events.newEvent.multipleFixtures.defaultTitle');

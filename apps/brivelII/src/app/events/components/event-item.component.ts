@@ -73,8 +73,8 @@ const PATIENCE = 5000;
 })
 export class EventItemComponent {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly alerts = inject(AlertsService);
@@ -106,14 +106,14 @@ export class EventItemComponent {
   readonly person = input<Contact | CurrentUser>();
 
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
-  protected readonly labels = this.rights.allLabels;
+  protected readonly labels = this.eventRights.allLabels;
   /** Or deleted, while it is open somewhere. */
   protected readonly cancelled = computed(
     () => isCancelled(this.eventAt()) || !isExistingEvent(this.eventAt()),
   );
   protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
-  protected readonly isPast = computed(() => this.utils.hasEnded(this.eventAt()));
-  protected readonly manages = computed(() => this.rights.manages(this.eventAt()));
+  protected readonly isPast = computed(() => this.eventUtils.hasEnded(this.eventAt()));
+  protected readonly manages = computed(() => this.eventRights.manages(this.eventAt()));
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt(), this.dates.now()));
   protected readonly link = computed(() =>
     this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,
@@ -126,9 +126,9 @@ export class EventItemComponent {
     if (this.isPast() || this.cancelled()) return [];
     if (person) return this.manages() || this.isFamily(person) ? [person] : [];
     if (asked) return asked;
-    this.rights.members();
-    const me = this.rights.currentUser();
-    const views = this.utils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
+    this.eventRights.members();
+    const me = this.eventRights.currentUser();
+    const views = this.eventUtils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
     return invitedAmong(views, event);
   });
   protected readonly only = computed(() => (this.people().length === 1 ? this.people()[0] : undefined));
@@ -206,7 +206,7 @@ export class EventItemComponent {
   constructor() {
     effect(() => {
       const { eventFixtureId, eventUsersData, responseOptions } = this.eventAt();
-      const { dependants } = this.rights.currentUser();
+      const { dependants } = this.eventRights.currentUser();
       const asks =
         relativeIds(dependants, this.currentClub().addressBookId).length || responseOptions?.spaces;
       const isWanted = asks && !eventUsersData && !this.isPast() && !this.cancelled();
@@ -215,12 +215,12 @@ export class EventItemComponent {
   }
 
   private isFamily(person: Contact | CurrentUser): boolean {
-    const children = relativeIds(this.rights.currentUser().dependants, this.currentClub().addressBookId);
+    const children = relativeIds(this.eventRights.currentUser().dependants, this.currentClub().addressBookId);
     return this.isMe(person) || children.includes(person.userAccountId);
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {
-    return userAccountId === this.rights.currentUser().userAccountId;
+    return userAccountId === this.eventRights.currentUser().userAccountId;
   }
 
   protected markOf(answer: ResponseType | undefined): string {

@@ -44,8 +44,8 @@ import { LimitedBannerComponent } from './limited-banner.component';
 })
 export class EventMapCardComponent {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly modals = inject(ModalService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
@@ -58,7 +58,7 @@ export class EventMapCardComponent {
   /** Leads to the event. */
   readonly clickIt = input(false, { transform: booleanAttribute });
 
-  protected readonly labels = this.rights.allLabels;
+  protected readonly labels = this.eventRights.allLabels;
   protected readonly link = computed(() =>
     this.clickIt() ? `${openEvent}/${this.event().eventFixtureId}` : undefined,
   );
@@ -67,7 +67,9 @@ export class EventMapCardComponent {
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );
   /** As on every card, until its day is over. */
-  private readonly isOpen = computed(() => !this.utils.hasEnded(this.event()) && !isCancelled(this.event()));
+  private readonly isOpen = computed(
+    () => !this.eventUtils.hasEnded(this.event()) && !isCancelled(this.event()),
+  );
 
   protected readonly photo = computed(() => {
     const { imageUrl } = this.event();
@@ -75,16 +77,16 @@ export class EventMapCardComponent {
   });
   protected readonly mapUrl = computed(() => {
     const { locationAddress: venue } = this.event();
-    return venue?.latitude && venue.longitude ? this.utils.setUpTheMap(venue) : '';
+    return venue?.latitude && venue.longitude ? this.eventUtils.setUpTheMap(venue) : '';
   });
 
   protected readonly people = computed(() => {
     if (!this.isOpen()) return [];
-    this.rights.members();
-    const me = this.rights.currentUser();
+    this.eventRights.members();
+    const me = this.eventRights.currentUser();
     return (
       this.availabilityViewsRequired() ??
-      this.utils.buildAvailabilityViews(this.event(), me, this.club(), this.labels())
+      this.eventUtils.buildAvailabilityViews(this.event(), me, this.club(), this.labels())
     );
   });
   /** Who is in the team knows it. */
@@ -108,6 +110,6 @@ export class EventMapCardComponent {
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {
-    return userAccountId === this.rights.currentUser().userAccountId;
+    return userAccountId === this.eventRights.currentUser().userAccountId;
   }
 }

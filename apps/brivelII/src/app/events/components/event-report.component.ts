@@ -26,8 +26,8 @@ import { EventViewService } from '../data/event-view.service';
 export class EventReportComponent {
   protected readonly view = inject(EventViewService);
   private readonly rights = inject(RightsService).rights;
-  private readonly book = inject(AddressBookService);
-  private readonly pages = inject(RoPublishService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly readers = inject(RoPublishService);
   private readonly reader = inject(ContentReaderService);
   private readonly reports = inject(EventReportService);
 
@@ -38,7 +38,7 @@ export class EventReportComponent {
       club: this.view.currentClub(),
       visits: this.reports.visits(),
     })),
-    loader: async ({ params: { id, club } }) => (id ? this.pages.loadPage(reportUrl(id), club) : undefined),
+    loader: async ({ params: { id, club } }) => (id ? this.readers.loadPage(reportUrl(id), club) : undefined),
   });
   protected readonly linkedArticle = computed(() => {
     const page = this.page.hasValue() ? this.page.value() : undefined;
@@ -46,7 +46,7 @@ export class EventReportComponent {
   });
   protected readonly author = computed(() => {
     const id = this.linkedArticle()?.data.authorId;
-    const contact = id ? this.book.getContactSync(id) : undefined;
+    const contact = id ? this.addressBook.getContactSync(id) : undefined;
     return contact && fullName(contact);
   });
 

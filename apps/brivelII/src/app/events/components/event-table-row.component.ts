@@ -26,7 +26,7 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   host: { '[class.cancelled]': 'cancelled()', '[class.opens]': '!!link()', '(click)': 'open($event)' },
 })
 export class EventTableRowComponent {
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly router = inject(Router);
   private readonly labels = inject(EventRightsService).allLabels;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });

@@ -93,7 +93,7 @@ interface Loaded {
   `,
 })
 export class EventTicketsComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly service = inject(EventTicketService);
@@ -150,7 +150,7 @@ export class EventTicketsComponent {
     const { state, holders = new Map<number, number>() } = this.loaded() ?? {};
     return (state?.passProducts ?? []).flatMap((product) => {
       const people = [...holders].filter(([, pass]) => pass === product.stripeProductId);
-      const names = people.map(([id]) => this.book.getContactSync(id)?.firstName ?? '').join(', ');
+      const names = people.map(([id]) => this.addressBook.getContactSync(id)?.firstName ?? '').join(', ');
       return names ? [{ product, names }] : [];
     });
   });

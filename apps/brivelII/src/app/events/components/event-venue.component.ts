@@ -24,7 +24,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
   `,
 })
 export class EventVenueComponent {
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly clipboard = inject(ClipboardService);
   private readonly toasts = inject(ToastService);
   private readonly language = inject(LanguageService);
@@ -34,7 +34,7 @@ export class EventVenueComponent {
   protected readonly mapUrl = computed(() => {
     const { latitude, longitude } = this.venue();
     const isKnown = (latitude && longitude) || Environment.googleMapsApiKey;
-    return isKnown ? this.utils.setUpTheMap(this.venue()) : '';
+    return isKnown ? this.eventUtils.setUpTheMap(this.venue()) : '';
   });
   /** Without a connection the address says enough. */
   protected readonly failedMap = signal('');

@@ -34,8 +34,8 @@ const icons = { Fixture: 'shirt', Training: 'stopwatch-outline', Social: 'ticket
 export class FullCalendarComponent {
   private readonly dates = inject(DateTimeService);
   private readonly efus = inject(EventFixtureUtilsService);
-  private readonly goto = inject(GotoPageService);
-  private readonly actions = inject(UserActionService);
+  private readonly pageOpener = inject(GotoPageService);
+  private readonly userActions = inject(UserActionService);
   private readonly modals = inject(ModalService);
   protected readonly calendar = inject(ShownCalendar);
 
@@ -63,7 +63,7 @@ export class FullCalendarComponent {
   );
 
   /** Offered until it was refused once. */
-  private readonly dismissed = toSignal(this.actions.hasAction(SEEN));
+  private readonly dismissed = toSignal(this.userActions.hasAction(SEEN));
   protected readonly isManager = inject(EventRightsService).isManager;
   protected readonly showVimbly = computed(() => this.dismissed() === false && this.isManager());
 
@@ -103,10 +103,10 @@ export class FullCalendarComponent {
   }
 
   protected async doVimbly(): Promise<void> {
-    await this.goto.open(graphics);
+    await this.pageOpener.open(graphics);
   }
 
   protected dismissVimbly(): void {
-    this.actions.record(SEEN);
+    this.userActions.record(SEEN);
   }
 }

@@ -58,7 +58,7 @@ export class KestroCheckInFromEventComponent {
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly event = input.required<EventFixture>();
   readonly availabilityViewsRequired = input.required<Person[]>();
@@ -79,7 +79,7 @@ export class KestroCheckInFromEventComponent {
   protected readonly isToday = computed(() => {
     const event = this.event();
     const [start, today] = [startOf(event), this.dates.startOfToday()];
-    const isOn = start < today ? !this.utils.hasEnded(event) : !this.dates.daysLeft(start);
+    const isOn = start < today ? !this.eventUtils.hasEnded(event) : !this.dates.daysLeft(start);
     return !isCancelled(event) && isOn;
   });
 

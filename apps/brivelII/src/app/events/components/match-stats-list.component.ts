@@ -62,7 +62,7 @@ import { statIcon, statText } from '../data/match-statistics';
   `,
 })
 export class MatchStatsListComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly members = inject(EventRightsService).members;
 
   readonly statistics = input.required<MatchStatistic[]>();
@@ -74,7 +74,9 @@ export class MatchStatsListComponent {
     this.members();
     return this.statistics().map((stat) => {
       const contact =
-        stat.userAccountId && !stat.opposition ? this.book.getContactSync(stat.userAccountId) : undefined;
+        stat.userAccountId && !stat.opposition
+          ? this.addressBook.getContactSync(stat.userAccountId)
+          : undefined;
       const name = stat.opposition ?? (contact ? fullName(contact) : '');
       const key = stat.event?.keyName ?? '';
       const sport = this.sportCodeId();

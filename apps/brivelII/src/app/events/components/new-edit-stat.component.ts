@@ -33,7 +33,7 @@ export type StatOutcome = MatchStatistic | 'delete' | undefined;
   styleUrl: './new-edit-stat.component.css',
 })
 export class NewEditStatComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
   private readonly changes = inject(ChangeDetectorRef);
@@ -54,7 +54,7 @@ export class NewEditStatComponent {
   protected readonly showDescription = linkedSignal(() => !!this.stat().description);
   protected readonly contact = computed(() => {
     const { userAccountId } = this.draft();
-    return userAccountId ? this.book.getContactSync(userAccountId) : undefined;
+    return userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
   });
   /** Something in it isn't confirmed yet. */
   readonly isChanged = computed(() => !isDeepEqual(this.draft(), this.stat()));

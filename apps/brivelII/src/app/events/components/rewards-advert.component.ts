@@ -38,8 +38,8 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class RewardsAdvertComponent {
-  private readonly actions = inject(UserActionService);
-  private readonly opener = inject(OpenRewardsService);
+  private readonly userActions = inject(UserActionService);
+  private readonly rewards = inject(OpenRewardsService);
   private readonly platform = inject(Platform);
 
   private readonly offer = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
@@ -49,11 +49,11 @@ export class RewardsAdvertComponent {
 
   protected async open(): Promise<void> {
     this.brivelRewards.set(false);
-    await this.opener.open();
+    await this.rewards.open();
   }
 
   protected dismiss(): void {
     this.brivelRewards.set(false);
-    this.actions.record('dismissedBrivelRewardsAdvert');
+    this.userActions.record('dismissedBrivelRewardsAdvert');
   }
 }

@@ -42,8 +42,8 @@ export interface ScoreChange {
 export class ScoreHolderComponent {
   private readonly modals = inject(ModalService);
   private readonly scores = inject(SimpleScoreService);
-  private readonly texts = inject(GeneralUtilsService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly event = model.required<EventFixture>();
   readonly currentClub = input.required<ClubRecord>();
@@ -75,7 +75,7 @@ export class ScoreHolderComponent {
   protected readonly sides = computed(() => {
     const { homeFixture, opponent, title, homeScore, awayScore } = this.event();
     const theirs = opponent || title;
-    const ours = this.texts.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
+    const ours = this.generalUtils.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
     const isAway = homeFixture === 'Away';
     const text = (score: typeof homeScore) =>
       this.isCricket() ? inningsText(parseCricketScore(score)) : scoreText(score);

@@ -75,9 +75,9 @@ const HELD = 5000;
 })
 export class SectionEventsListComponent {
   protected readonly section = inject(SectionEventsService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly competitions = inject(CompetitionsService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -108,7 +108,7 @@ export class SectionEventsListComponent {
   });
 
   protected readonly showMatchFees = computed(() =>
-    this.rights.marksMatchFees(this.section.viewEvents() ?? []),
+    this.eventRights.marksMatchFees(this.section.viewEvents() ?? []),
   );
   private readonly list = viewChild(CalendarListComponent);
   protected readonly startOfToday = this.dates.startOfToday;
@@ -151,10 +151,10 @@ export class SectionEventsListComponent {
       untracked(() => void this.loadNow.runLatest());
     });
     effect(() => {
-      const [labels, currentUser] = [this.labels(), this.rights.currentUser()];
+      const [labels, currentUser] = [this.labels(), this.eventRights.currentUser()];
       if (!labels) return;
       const id = this.contactLabelId();
-      const byId = labelsById(this.rights.allLabels() ?? labels);
+      const byId = labelsById(this.eventRights.allLabels() ?? labels);
       this.toolbar.emit({
         title: byId.get(id)?.name ?? '',
         viewIsManager: canManageAllEvents(currentUser) || isLabelManager(currentUser, [id], byId),
@@ -170,7 +170,7 @@ export class SectionEventsListComponent {
       const to = this.dates.fromMillis(days.at(-1)?.millis ?? 0).endOf('day');
       untracked(() => void this.section.reach({ from: days[0]?.millis ?? 0, to: to.toMillis() }));
     });
-    this.utils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
+    this.eventUtils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
       if (!mark || mark.from === 'section' || mark.timestamp === this.currentDate()) return;
       if (this.list()?.isOnScreen()) void this.updateCurrentDate('set', mark.timestamp);
     });
@@ -215,7 +215,7 @@ export class SectionEventsListComponent {
 
   protected setCurrentDay(date: number): void {
     this.currentDate.set(date);
-    this.utils.currentDateSubject.next({ from: 'section', timestamp: date });
+    this.eventUtils.currentDateSubject.next({ from: 'section', timestamp: date });
   }
 
   protected loadEarlier(until?: number): Promise<void> {
@@ -233,17 +233,17 @@ export class SectionEventsListComponent {
   }
 
   async filter(tap: Event): Promise<void> {
-    await this.utils.filterCalendar(this.section.viewEvents() ?? [], tap);
+    await this.eventUtils.filterCalendar(this.section.viewEvents() ?? [], tap);
   }
 
   protected showAll(): void {
-    this.utils.filterEventsSubject.next(undefined);
+    this.eventUtils.filterEventsSubject.next(undefined);
   }
 
   protected readonly download = new Task(async () => {
     const competitions = new Map<number, { title: string }>(await this.competitions.allCompetitionsAsMap());
     competitions.set(-1, { title: this.language.text('events.friendly') });
-    const labels = labelsById(this.rights.allLabels() ?? []);
+    const labels = labelsById(this.eventRights.allLabels() ?? []);
     await this.messages.download(this.section.rows(), labels, competitions);
   });
 

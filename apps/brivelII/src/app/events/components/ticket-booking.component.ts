@@ -80,11 +80,11 @@ const FOR_A_TAP = 1000;
 export class TicketBookingComponent {
   private readonly alerts = inject(AlertsService);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
-  private readonly invoices = inject(InvoiceOptionsService);
+  private readonly options = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
@@ -92,7 +92,7 @@ export class TicketBookingComponent {
   private readonly pus = inject(PaymentUtilsService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly event = input.required<EventFixture>();
   readonly currentUser = input.required<CurrentUser>();
@@ -133,7 +133,7 @@ export class TicketBookingComponent {
   protected readonly free = computed(() => placesLeft(this.event(), this.state().paidCount));
   /** Nobody pays for it any more. */
   protected readonly cancelled = computed(() => isCancelled(this.event()));
-  protected readonly hasEnded = computed(() => this.utils.hasEnded(this.event()) || this.cancelled());
+  protected readonly hasEnded = computed(() => this.eventUtils.hasEnded(this.event()) || this.cancelled());
   protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
   protected readonly subTotal = computed(() =>
     sumOf(this.booked().map(({ ticketProduct }) => ticketProduct.cost)),
@@ -153,7 +153,7 @@ export class TicketBookingComponent {
     return this.plans.describe(terms, this.currency(), true);
   });
 
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   protected readonly typing = signal(0);
   protected readonly filteredContacts = computed<Contact[]>(() => {
     const row = this.rows().find(({ key }) => key === this.typing());
@@ -192,7 +192,7 @@ export class TicketBookingComponent {
   }
 
   protected contactOf(id: number): Contact | undefined {
-    return this.book.getContactSync(id);
+    return this.addressBook.getContactSync(id);
   }
 
   protected nameOf({ userAccountId, name }: CoveredPerson): string {
@@ -369,7 +369,7 @@ export class TicketBookingComponent {
   }
 
   protected async deleteUnPaidInvoice(invoice: Invoice): Promise<void> {
-    await this.invoices.deleteInvoice(invoice);
+    await this.options.deleteInvoice(invoice);
     this.startAnew();
     this.changed.emit();
   }

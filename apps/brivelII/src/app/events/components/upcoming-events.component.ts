@@ -77,11 +77,11 @@ const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddr
 })
 export class UpcomingEventsComponent {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly adding = inject(AddEditEventService);
   private readonly language = inject(LanguageService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly router = inject(Router);
@@ -120,28 +120,29 @@ export class UpcomingEventsComponent {
   protected readonly upcoming = computed(() => {
     const [events, labels, me, club] = [
       this.all(),
-      this.rights.allLabels(),
-      this.rights.currentUser(),
+      this.eventRights.allLabels(),
+      this.eventRights.currentUser(),
       this.currentClub(),
     ];
-    this.rights.members();
+    this.eventRights.members();
     const isEarly = this.knowsFamily() === undefined || (!labels && this.knowsLabels() !== false);
     if (!events || isEarly) return undefined;
     const team = this.contactLabelId();
     const live = events.filter(
       (event) => isExistingEvent(event) && (!team || event.contactLabelIds.includes(team)),
     );
-    const shown = this.utils.filterDraftEvents(live, me);
-    const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
+    const shown = this.eventUtils.filterDraftEvents(live, me);
+    const answersFor = (event: EventFixture) =>
+      this.eventUtils.buildAvailabilityViews(event, me, club, labels);
     // A team's page is about its own people.
-    const always = team ? [] : this.utils.membersOf(me, club);
+    const always = team ? [] : this.eventUtils.membersOf(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, this.daysAhead());
   });
   /** A child may play as a guest of another team, which only the list of who is invited tells. */
   private readonly unclear = computed(() => {
-    const [me, club] = [this.rights.currentUser(), this.currentClub()];
-    const labels = this.rights.allLabels();
+    const [me, club] = [this.eventRights.currentUser(), this.currentClub()];
+    const labels = this.eventRights.allLabels();
     if (!this.upcoming() || !relativeIds(me.dependants, club.addressBookId).length) return [];
     const coming = (this.all() ?? []).filter(
       (event) =>
@@ -153,7 +154,7 @@ export class UpcomingEventsComponent {
       .slice(0, LOOKED_INTO)
       .filter(
         (event) =>
-          !event.eventUsersData && !this.utils.buildAvailabilityViews(event, me, club, labels).length,
+          !event.eventUsersData && !this.eventUtils.buildAvailabilityViews(event, me, club, labels).length,
       );
   });
   /** Whose next days are free, where others of the family have events. */
@@ -176,7 +177,7 @@ export class UpcomingEventsComponent {
     () =>
       !this.isLoading() &&
       !this.hasFailed() &&
-      this.rights.isManager() &&
+      this.eventRights.isManager() &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
       !this.upcoming()?.near.some(({ event }) => !isSample(event)) &&
       !this.ofOthers(),
@@ -185,15 +186,16 @@ export class UpcomingEventsComponent {
     const until = this.today() + (this.daysAhead() ?? NEAR) * DAY;
     const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
     return (this.all() ?? []).filter(
-      (event) => isExistingEvent(event) && isSoon(event) && !isSample(event) && !this.utils.hasEnded(event),
+      (event) =>
+        isExistingEvent(event) && isSoon(event) && !isSample(event) && !this.eventUtils.hasEnded(event),
     );
   });
   /** Who runs a club plans events in which neither they nor their children take part. */
   protected readonly ofOthers = computed(() => this.soon().length);
   /** The head of a section takes no part in the events of its teams. On its page only these count. */
   protected readonly ofManaged = computed(() => {
-    const managed = managerLabelIds(this.rights.currentUser().addressLabels);
-    const labels = labelsById(this.rights.allLabels() ?? []);
+    const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
+    const labels = labelsById(this.eventRights.allLabels() ?? []);
     const page = this.contactLabelId();
     const isHere = (teams: number[]) => !page || managesAnyLabel(new Set([page]), teams, labels);
     return this.soon().filter(
@@ -203,11 +205,11 @@ export class UpcomingEventsComponent {
 
   /** Who runs a club may be on none of its teams. */
   protected readonly isOnTeam = computed(() => {
-    this.rights.members();
-    const me = this.rights.currentUser();
+    this.eventRights.members();
+    const me = this.eventRights.currentUser();
     const children = relativeIds(me.dependants, this.currentClub().addressBookId);
-    const family = [me, ...children.flatMap((id) => this.book.getContactSync(id) ?? [])];
-    return hasTeam(family, this.rights.allLabels() ?? []);
+    const family = [me, ...children.flatMap((id) => this.addressBook.getContactSync(id) ?? [])];
+    return hasTeam(family, this.eventRights.allLabels() ?? []);
   });
 
   /** What waits for an answer stands on a card of its own; what is settled is joined to its neighbours. */
@@ -248,7 +250,7 @@ export class UpcomingEventsComponent {
   protected readonly teams = computed(() => {
     const later = this.upcoming()?.later ?? [];
     const ids = new Set(later.map(({ event }) => event.contactLabelIds[0]));
-    const labels = this.rights.allLabels() ?? [];
+    const labels = this.eventRights.allLabels() ?? [];
     return ids.size > 1 ? labels.filter(({ contactLabelId }) => ids.has(contactLabelId)) : [];
   });
 

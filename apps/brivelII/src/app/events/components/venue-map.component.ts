@@ -38,7 +38,7 @@ interface DrawnMap {
       <div #map></div>
     } @else if (!failed()) {
       <img
-        [src]="utils.setUpTheMap(venue())"
+        [src]="eventUtils.setUpTheMap(venue())"
         [alt]="'events.editEvent.editNewlocation.map' | translate"
         (error)="failed.set(true)"
       />
@@ -60,7 +60,7 @@ interface DrawnMap {
 })
 export class VenueMapComponent {
   private readonly events = inject(EventFixtureService);
-  protected readonly utils = inject(EventFixtureUtilsService);
+  protected readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** With a position. */
   readonly venue = input.required<EventVenue>();

@@ -21,29 +21,29 @@ const centred: ModalStyle = { cssClass: 'modal-fullscreen-center', backdropDismi
 export class AddEditEventService {
   private readonly inClub = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly rights = inject(EventRightsService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly eventRights = inject(EventRightsService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
   /** Asks what kind of event it is to be, and goes on with that. */
   async addEvent(): Promise<void> {
-    this.actions.record('tappedAddEventButton');
-    if (!this.rights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
+    this.userActions.record('tappedAddEventButton');
+    if (!this.eventRights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
     const chosen = await this.modals.open(newEvent, {}, bottomSheet);
     if (!chosen) return;
     const user = this.account.getCurrentUser();
     if (chosen.eventType !== 'Fixture') {
-      if (!(await this.teams.hasTeams(user, chosen.eventType))) return;
+      if (!(await this.teamChooser.hasTeams(user, chosen.eventType))) return;
       return chosen.eventType === 'Training' ? this.startTraining() : this.startSocial();
     }
     const { eventType } = chosen;
     const team =
-      (await this.teams.onlyTeam(user, eventType)) ??
-      (await this.teams.chooseTeam(user, 'event', { eventType }))?.[0];
+      (await this.teamChooser.onlyTeam(user, eventType)) ??
+      (await this.teamChooser.chooseTeam(user, 'event', { eventType }))?.[0];
     if (team) await this.chooseOneOrMany(team);
   }
 
@@ -51,7 +51,7 @@ export class AddEditEventService {
     const voucherAdmin = this.inClub().canManageAllEvents;
     const count = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, bottomSheet);
     if (count === 'one') {
-      this.actions.record('hasViewedCreateSingle');
+      this.userActions.record('hasViewedCreateSingle');
       await this.startFixture(theTeam);
     }
     if (count === 'many') await this.startManyFixtures(theTeam);

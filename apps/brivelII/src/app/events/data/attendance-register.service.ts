@@ -76,8 +76,8 @@ function markIn(request: SocketRequest): [string, boolean][] {
 export class AttendanceRegisterService {
   private readonly events = inject(EventFixtureService);
   private readonly loader = inject(LoaderService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly dates = inject(DateTimeService);
   private readonly checkIns = inject(CheckInService);
   private readonly kestro = inject(KestroCheckInsService);
@@ -136,14 +136,14 @@ export class AttendanceRegisterService {
   );
 
   readonly rows = computed<RegisterRow[]>(() => {
-    this.rights.members();
+    this.eventRights.members();
     const unsent = this.unsent();
     const wanted = new Map([...this.arrived(), ...unsent, ...this.wanted()]);
     return this.all().flatMap((event) => {
       const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
       if (!eventUsersData) return [];
       const showGuardians = this.showGuardians() ?? eventType === 'Social';
-      const { selected, invited } = this.utils.checkInviteData(event, eventUsersData, addressBookId, {
+      const { selected, invited } = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, {
         showGuardians,
       });
       const whichEvent = this.all().length > 1 ? this.labelOf(event) : '';
@@ -325,7 +325,7 @@ export class AttendanceRegisterService {
 
   /** "Skills, U12, U13, 18:00" */
   private labelOf(event: EventFixture): string {
-    const teams = calcEvContactLabels(event, this.rights.allLabels() ?? []);
+    const teams = calcEvContactLabels(event, this.eventRights.allLabels() ?? []);
     const names = teams.map((team) => this.initials.transform(team));
     const time = event.matchTime > 0 ? [this.dates.toFormat(event.matchTime, 'HH:mm')] : [];
     return [event.title, ...names, ...time].join(', ');

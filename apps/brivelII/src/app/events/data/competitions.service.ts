@@ -30,12 +30,12 @@ export class CompetitionsService {
   private readonly wss = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly clubs = inject(ClubService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly toasts = inject(ToastService);
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly eums = inject(EventUserMapService);
 
   /** The deleted ones too. */
@@ -165,7 +165,7 @@ export class CompetitionsService {
     const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
     if (last) this.held.next(stored);
     if (last && Math.abs(Date.now() - last) < FRESH) return;
-    await firstValueFrom(this.book.fullAddressBookReady.pipe(filter(Boolean)));
+    await firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
     await this.fetch();
   }
 
@@ -197,7 +197,7 @@ export class CompetitionsService {
     fields: Request<M>,
   ): Promise<Competition | false> {
     void this.toasts.dismiss(method);
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     try {
       const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
       if (this.held.value) await this.merge([competition]);

@@ -33,7 +33,7 @@ export class EventBatchesService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
-  private readonly pictures = inject(CropDeliveryService);
+  private readonly delivery = inject(CropDeliveryService);
   private readonly toasts = inject(ToastService);
 
   /**
@@ -139,7 +139,7 @@ export class EventBatchesService {
 
   /** Gives a saved event the picture that its form showed. When that fails, which the person is told, the rest stays saved. */
   async withPicture(saved: EventFixture, imageData: string | undefined): Promise<EventFixture> {
-    const imageUrl = imageData && (await this.pictures.sendEventImage(saved.eventFixtureId, imageData));
+    const imageUrl = imageData && (await this.delivery.sendEventImage(saved.eventFixtureId, imageData));
     if (!imageUrl) return saved;
     const pictured = { ...saved, imageUrl };
     await this.events.mergeEvents([pictured], { knownOnly: true });

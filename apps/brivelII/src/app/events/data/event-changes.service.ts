@@ -33,7 +33,7 @@ const sharesTeam = (one: EventFixture, other: EventFixture) =>
 @Injectable({ providedIn: 'root' })
 export class EventChangesService {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly batches = inject(EventBatchesService);
   private readonly fees = inject(EventFeesService);
   private readonly alerts = inject(AlertsService);
@@ -63,7 +63,7 @@ export class EventChangesService {
             await this.batches.create(planned, { sendPrompts, publishICal: true })
           : await this.batches.createMultiple(planned, sendPrompts, left);
       if (!made || made === 'settings') return made ?? false;
-      this.utils.showNew(event, typeof made === 'object' ? made.eventFixtureId : undefined);
+      this.eventUtils.showNew(event, typeof made === 'object' ? made.eventFixtureId : undefined);
       return true;
     }
     const change = this.changeOf(event, names);

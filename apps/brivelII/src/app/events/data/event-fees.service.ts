@@ -55,7 +55,7 @@ export class EventFeesService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
   private readonly eventRights = inject(EventRightsService);
-  private readonly invoiceOptions = inject(InvoiceOptionsService);
+  private readonly options = inject(InvoiceOptionsService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -65,8 +65,8 @@ export class EventFeesService {
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
   private readonly money = inject(MoneyService);
-  private readonly payments = inject(PaymentUtilsService);
-  private readonly quickLinks = inject(QuickLinksService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
+  private readonly links = inject(QuickLinksService);
   private readonly rights = inject(RightsService).rights;
 
   /** Those that were loaded so far, as they are now: another event may show its own. Undefined before. */
@@ -135,7 +135,7 @@ export class EventFeesService {
     if (!products.length) {
       const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
       const admin = isMatch ? 'match-fee-admin' : 'ticket-admin';
-      const isMade = await this.quickLinks.noAccess(this.isAdministrator ? admin : 'product-manager', title);
+      const isMade = await this.links.noAccess(this.isAdministrator ? admin : 'product-manager', title);
       return isMade ? this.openChooseProduct(productTypeId, event, true) : undefined;
     }
     const [only] = wasJustMade && products.length === 1 ? products : [];
@@ -309,7 +309,7 @@ export class EventFeesService {
         stripeProductTypeId === ProductType.Pass && stripeProductIds.includes(stripeProductId),
     );
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
-    return ids.length ? this.payments.whoHasProduct(people, ids) : new Set();
+    return ids.length ? this.paymentUtils.whoHasProduct(people, ids) : new Set();
   }
 
   /**
@@ -392,7 +392,7 @@ export class EventFeesService {
       (invoice) => isOwed(invoice) && concerned(invoice).has(member.userAccountId),
     );
     const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
-    if (due) await this.invoiceOptions.applyCreditNote(due, this.account.getCurrentUser());
+    if (due) await this.options.applyCreditNote(due, this.account.getCurrentUser());
     else {
       void this.toasts.presentToast(
         this.language.text('events.detail.owesNothing', { name: member.firstName }),

@@ -60,7 +60,7 @@ export class EventFixtureUtilsService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly scores = inject(SimpleScoreService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
@@ -259,7 +259,7 @@ export class EventFixtureUtilsService {
   async clearAvailability(event: EventFixture): Promise<boolean> {
     const invited = event.eventUsersData?.data ?? [];
     const choice = await this.askWhatToClear(event, invited);
-    if (!choice || (await this.offline.checkNow()).offline) return false;
+    if (!choice || (await this.offlineCheck.checkNow()).offline) return false;
     // Many requests, one after another: the server decides how long that takes.
     const limit = 60_000 + invited.length * 5000;
     await this.loader.withLoader(() => this.clearAnswers(invited, choice), limit);

@@ -47,7 +47,7 @@ type PlaceMethod =
 
 /** The people invited to events: their answers, and who is picked. */
 export abstract class EventInvitees extends EventSync {
-  protected readonly actions = inject(UserActionService);
+  protected readonly userActions = inject(UserActionService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly news = inject(InviteNewsService);
   private readonly loader = inject(LoaderService);
@@ -214,7 +214,7 @@ export abstract class EventInvitees extends EventSync {
   async confirmTeam(eventFixtureId: number): Promise<EventFixture | false> {
     const answer = await toastOnError(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
     if (!answer) return false;
-    this.actions.recordOnce('selectedTeam');
+    this.userActions.recordOnce('selectedTeam');
     await this.mergeEvents([answer.eventFixture]);
     return this.find(eventFixtureId) ?? answer.eventFixture;
   }
@@ -329,7 +329,7 @@ export abstract class EventInvitees extends EventSync {
     if (!event) return;
     const users = event.eventUsersData?.data;
     if (users) return this.keepUsers([[eventFixtureId, putUser(users, eventUser)]]);
-    if (userAccountId !== this.user.getCurrentUser().userAccountId) return;
+    if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
     await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
   }
 
@@ -375,7 +375,7 @@ export abstract class EventInvitees extends EventSync {
     if (!eventUser) return false;
     if (method === 'selectForEvent') {
       const isMatch = this.known(eventUser.eventFixtureId)?.eventType === 'Fixture';
-      this.actions.recordOnce(isMatch ? 'selectedTeam' : 'markedAttendance');
+      this.userActions.recordOnce(isMatch ? 'selectedTeam' : 'markedAttendance');
     }
     return eventUser;
   }
@@ -407,7 +407,7 @@ export abstract class EventInvitees extends EventSync {
   }
 
   private async keepUsers(lists: [number, EventUser[]][]): Promise<void> {
-    const viewer = this.user.getCurrentUser().userAccountId;
+    const viewer = this.account.getCurrentUser().userAccountId;
     this.eums.updateMap(lists);
     const events = lists.flatMap(([id, users]) => {
       const event = this.known(id);

@@ -36,9 +36,9 @@ export type InviteList =
 @Injectable({ providedIn: 'root' })
 export class EventMessagesService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
-  private readonly opening = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly dates = inject(DateTimeService);
@@ -53,8 +53,8 @@ export class EventMessagesService {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
-  private readonly people = inject(ContactUtilsService);
-  private readonly downloadCVSService = inject(DownloadCVSService);
+  private readonly contactUtils = inject(ContactUtilsService);
+  private readonly downloads = inject(DownloadCVSService);
 
   /** Opens the chat of the players who were picked, for them, their parents and the managers of their team. */
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
@@ -113,7 +113,7 @@ export class EventMessagesService {
   /** Opens a chat from an event. Among the chats, where the event lies over them, it takes its place. */
   async openChat(conversationId: number): Promise<void> {
     if (!location.pathname.includes('app/chats'))
-      return this.opening.navToParamFake({ chatId: conversationId });
+      return this.chatOpener.navToParamFake({ chatId: conversationId });
     await this.pickers.closeTop();
     const suffix = this.resolution.isMobileResolution ? '' : '-md';
     await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);
@@ -181,12 +181,12 @@ export class EventMessagesService {
       teams:
         event.eventType === 'Fixture'
           ? undefined
-          : this.people.calcTeams(contact, this.contactLabels() ?? [], addressBookId),
+          : this.contactUtils.calcTeams(contact, this.contactLabels() ?? [], addressBookId),
     }));
     const count = rows.length;
     void this.toasts.presentToast(this.language.text(`eventDownload.downloadAll.${list}`, { count }));
     const { header, cells } = inviteTable(rows, event.eventType, list === 'invited');
-    await this.downloadCVSService.makeCVS(header, cells, `inviteData_${list}`);
+    await this.downloads.makeCVS(header, cells, `inviteData_${list}`);
   }
 
   /** A table of events. -1 may stand among the competitions for friendlies. */
@@ -201,13 +201,13 @@ export class EventMessagesService {
       format: (time, format) => this.dates.toFormat(time, format),
       score: (event) => this.scores.text(event),
     });
-    await this.downloadCVSService.makeCVS(header, cells, 'events');
+    await this.downloads.makeCVS(header, cells, 'events');
   }
 
   /** Whom nobody knows is left out. */
   private membersOf(invitees: readonly EventUser[]): { contact: Contact; eventUser: EventUser }[] {
     return invitees.flatMap((eventUser) => {
-      const contact = eventUser.contact ?? this.book.getContactSync(eventUser.userAccountId);
+      const contact = eventUser.contact ?? this.addressBook.getContactSync(eventUser.userAccountId);
       return contact ? [{ contact, eventUser }] : [];
     });
   }

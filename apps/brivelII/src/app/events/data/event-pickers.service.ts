@@ -55,7 +55,7 @@ export interface VenueOptions {
 @Injectable({ providedIn: 'root' })
 export class EventPickersService {
   private readonly events = inject(EventFixtureService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly contactLabels = toSignal(this.labels.currentContactLabels);
   private readonly clubs = inject(ClubService);
@@ -65,11 +65,11 @@ export class EventPickersService {
   private readonly alerts = inject(AlertsService);
   private readonly toasts = inject(ToastService);
   private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
   private readonly navigation = inject(NavController);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly popovers = inject(PopoverController);
   private readonly sheets = inject(SheetsService);
 
@@ -140,7 +140,7 @@ export class EventPickersService {
     if (picked === undefined) return undefined;
     if (picked === 'selectedNew') return [];
     if (typeof picked === 'object') return picked.contacts;
-    const contact = this.book.getContactSync(picked);
+    const contact = this.addressBook.getContactSync(picked);
     return contact && [contact];
   }
 
@@ -152,8 +152,8 @@ export class EventPickersService {
 
   /** What an invited person does in this event, as `setEventUserType` takes it. */
   async editEventRoleMenu(eventUser: EventUser, event: EventFixture): Promise<EventRole | undefined> {
-    if ((await this.offline.checkNow()).offline) return undefined;
-    const contact = this.book.getContactSync(eventUser.userAccountId);
+    if ((await this.offlineCheck.checkNow()).offline) return undefined;
+    const contact = this.addressBook.getContactSync(eventUser.userAccountId);
     const access = contact ? this.accessOf(contact, eventUser, event) : noAccess;
     const inputs = { event, eventUser: { ...eventUser, contact: contact ?? eventUser.contact }, ...access };
     return this.modals.open(eventRole, inputs, { cssClass: 'modal-fullscreen-center' });
@@ -231,7 +231,7 @@ export class EventPickersService {
 
   /** Tells the team that it stands. True once that was sent. */
   async confirmTeam(eventFixtureId: number): Promise<boolean> {
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     const confirmed = this.loader.withLoader(() => this.events.confirmTeam(eventFixtureId));
     void confirmed.then(async (event) => {
       if (!event) return;
@@ -261,7 +261,7 @@ export class EventPickersService {
 
   /** Closes the modal on top. False when none was open. */
   async closeTop(): Promise<boolean> {
-    const top = await this.overlays.getTop();
+    const top = await this.modalController.getTop();
     await top?.dismiss();
     return !!top;
   }

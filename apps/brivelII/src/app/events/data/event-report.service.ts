@@ -22,8 +22,8 @@ export class EventReportService {
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
-  private readonly pages = inject(RoPublishService);
+  private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly readers = inject(RoPublishService);
 
   private readonly count = signal(0);
   /** Changes with every visit to the editor: who shows a report looks again. */
@@ -63,8 +63,8 @@ export class EventReportService {
   /** Nothing while there is none, "error" when nobody could say, which the person is told. */
   private async find(url: string): Promise<SitePage | 'error' | undefined> {
     // Without a network the question would wait, and open the editor over something else later.
-    const { offline } = await this.offline.checkNow({ tells: false });
-    const ask = () => this.pages.loadPage(url, this.clubs.getCurrentClub());
+    const { offline } = await this.offlineCheck.checkNow({ tells: false });
+    const ask = () => this.readers.loadPage(url, this.clubs.getCurrentClub());
     const page = offline ? 'error' : await this.loader.withLoader(ask);
     if (page !== 'error') return page;
     void this.alerts.tell('event.write.offline', 'event.write.offlineText');

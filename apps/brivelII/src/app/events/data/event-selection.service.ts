@@ -38,7 +38,7 @@ export class EventSelectionService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly news = inject(InviteNewsService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
 
@@ -132,7 +132,7 @@ export class EventSelectionService {
       'events.detail.yes',
       'events.detail.no',
     );
-    if (!isSure || (await this.offline.checkNow()).offline) return;
+    if (!isSure || (await this.offlineCheck.checkNow()).offline) return;
     await this.work(userAccountId, () => this.events.removeEventFixtureUser(eventFixtureId, userAccountId));
   }
 

@@ -67,14 +67,14 @@ export abstract class EventSync {
   protected readonly wss = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
   protected readonly clubs = inject(ClubService);
-  protected readonly book = inject(AddressBookService);
+  protected readonly addressBook = inject(AddressBookService);
   protected readonly eums = inject(EventUserMapService);
   protected readonly stored = inject(StoredEventsService);
   protected readonly pending = inject(PendingAnswersService);
   protected readonly confirmed = inject(ConfirmedPlacesService);
   protected readonly bsms = inject(SocketSubjectCacheService);
   protected readonly store = inject(StoreWorkerAdapterService);
-  protected readonly user = inject(UserAccountService);
+  protected readonly account = inject(UserAccountService);
   private readonly crs = inject(ClubRegisterService);
   private readonly firstView = inject(FirstViewService);
   protected readonly headless = inject(EventPublishService).showPuppet();
@@ -259,7 +259,7 @@ export abstract class EventSync {
 
   /** The members go before the events, which name them. */
   protected bookIsReady(): Promise<boolean> {
-    return firstValueFrom(this.book.fullAddressBookReady.pipe(filter(Boolean)));
+    return firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
   }
 
   /** Nothing is wrong when a club was left before an answer came. */
@@ -337,7 +337,7 @@ export abstract class EventSync {
       const { club } = this.clubs.getCurrentClub();
       if (this.headless || this.crs.isRegForm()) return false;
       // Who waits to be let in has none.
-      if (isWaiting(this.user.getCurrentUser())) {
+      if (isWaiting(this.account.getCurrentUser())) {
         if (!this.stored.isKnown) await this.stored.replace([]);
         return false;
       }
@@ -376,7 +376,7 @@ export abstract class EventSync {
   /** Whom the club has yet to accept has no events; of others' events nobody could say anything. */
   private async explainRefusal(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const person = await firstValueFrom(this.user.currentUser.pipe(filter(({ address }) => !!address)));
+    const person = await firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
     if (club !== this.clubs.getCurrentClub().club) return;
     if (isWaiting(person)) await this.stored.replace([]);
     else this.failed.next(true);

@@ -12,7 +12,7 @@ import { type TicketState, ticketStateOf } from './event-tickets';
 export class EventTicketService {
   private readonly events = inject(EventFixtureService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
 
   /** False when that can't be found out, which the person is told. */

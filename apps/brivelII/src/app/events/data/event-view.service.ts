@@ -34,14 +34,14 @@ import { followNewcomers } from './newcomers';
 export class EventViewService {
   private readonly events = inject(EventFixtureService);
   private readonly dates = inject(DateTimeService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly competitions = inject(CompetitionsService);
   private readonly elsewhere = inject(EventElsewhereService);
   private readonly loader = inject(LoaderService);
-  private readonly book = inject(AddressBookService);
-  private readonly addressBookReady = toSignal(this.book.addressBookReady);
-  private readonly isBookWhole = toSignal(this.book.full2022AddressBookReady);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly addressBookReady = toSignal(this.addressBook.addressBookReady);
+  private readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
   readonly eventFixtureId = signal(0);
   /** For who holds the event already. */
@@ -80,13 +80,13 @@ export class EventViewService {
   /** Looks for a missing event once more. */
   readonly lookAgain = () => this.tries.update((tries) => tries + 1);
 
-  readonly currentUser = this.rights.currentUser;
+  readonly currentUser = this.eventRights.currentUser;
   /** The club has yet to let the person in, and shows them no event. */
   readonly waits = computed(() => isWaiting(this.currentUser()));
   readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   /** Of this season. */
   readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
-  readonly oldAndNewContactLabels = computed(() => this.rights.allLabels() ?? []);
+  readonly oldAndNewContactLabels = computed(() => this.eventRights.allLabels() ?? []);
   readonly eventContactLabels = computed(() => {
     const event = this.event();
     return event ? calcEvContactLabels(event, this.oldAndNewContactLabels()) : [];
@@ -100,11 +100,11 @@ export class EventViewService {
   });
   readonly isManager = computed(() => {
     const event = this.event();
-    return !!event && !this.isGone() && this.rights.manages(event);
+    return !!event && !this.isGone() && this.eventRights.manages(event);
   });
   readonly collects = computed(() => {
     const event = this.event();
-    return !!event && this.isManager() && this.rights.collects(event);
+    return !!event && this.isManager() && this.eventRights.collects(event);
   });
   /** Manages one of the teams, whom the event may keep out all the same. */
   readonly mightOfBeenManager = computed(() => {
@@ -116,9 +116,14 @@ export class EventViewService {
   readonly availabilityViewsRequired = computed(() => {
     const event = this.event();
     if (!event) return [];
-    this.rights.members();
+    this.eventRights.members();
     const labels = this.oldAndNewContactLabels();
-    const family = this.utils.buildAvailabilityViews(event, this.currentUser(), this.currentClub(), labels);
+    const family = this.eventUtils.buildAvailabilityViews(
+      event,
+      this.currentUser(),
+      this.currentClub(),
+      labels,
+    );
     return invitedAmong(family, event);
   });
 
@@ -129,11 +134,11 @@ export class EventViewService {
   readonly summary = computed(() => {
     const event = this.event();
     if (!event?.eventUsersData || !this.addressBookReady()) return undefined;
-    this.rights.members();
+    this.eventRights.members();
     // The list of members may be told a moment after the book is whole.
     this.isBookWhole();
     this.contactLabels();
-    return this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+    return this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: event.eventType === 'Social' || this.showGuardians(),
     });
   });
@@ -215,7 +220,7 @@ export class EventViewService {
     if (!this.isKnown()) {
       const isTold = await this.loader.withLoader(async () => {
         if (!this.summary() && !(await this.askWho(this.eventFixtureId(), false))) return false;
-        await Promise.all([firstDefinedValue(this.summaries), this.book.whole()]);
+        await Promise.all([firstDefinedValue(this.summaries), this.addressBook.whole()]);
         return true;
       });
       if (!isTold) return undefined;

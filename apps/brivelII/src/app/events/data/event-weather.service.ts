@@ -31,7 +31,7 @@ export class EventWeatherService {
   private readonly geocoding = inject(GeocodingService);
   private readonly http = inject(HttpService);
   private readonly events = inject(EventFixtureService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly clubs = inject(ClubService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
@@ -80,7 +80,7 @@ export class EventWeatherService {
     const place = { ...venue, ...position };
     await this.events.keepWithEvent(event.eventFixtureId, { locationAddress: place });
     const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
-    if (isOurs && this.rights.manages(event)) {
+    if (isOurs && this.eventRights.manages(event)) {
       const kept = await this.events.getEventFixtureAddresses();
       // The club may have deleted it since.
       const known = kept && kept.find(({ addressId }) => addressId === venue.addressId);

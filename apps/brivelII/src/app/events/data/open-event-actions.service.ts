@@ -49,8 +49,8 @@ const PATIENCE_WITH_RESULT = 8000;
 export class OpenEventActionsService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);
-  private readonly rights = inject(EventRightsService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
   private readonly batches = inject(EventBatchesService);
   private readonly alerts = inject(AlertsService);
@@ -63,15 +63,15 @@ export class OpenEventActionsService {
   private readonly products = inject(ClubProductsService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
-  private readonly texts = inject(GeneralUtilsService);
-  private readonly actions = inject(UserActionService);
-  private readonly goto = inject(GotoPageService);
+  private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly userActions = inject(UserActionService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly newsfeed = inject(NewsfeedService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly reports = inject(EventReportService);
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
 
-  private readonly usedVimbly = toSignal(this.actions.hasAction('vimblyUsedButtons'));
+  private readonly usedVimbly = toSignal(this.userActions.hasAction('vimblyUsedButtons'));
   /** Who manages a match can make graphics of it. */
   readonly showVimbly = computed(() => {
     if (this.view.event()?.eventType !== 'Fixture' || !this.view.isManager()) return false;
@@ -120,7 +120,7 @@ export class OpenEventActionsService {
 
   /** Opens what can be made of the event for the club's social media. */
   doVimbly(event: EventFixture): Promise<void> {
-    return this.goto.open({ funcName: 'makeGraphic', funcData: { event } });
+    return this.pageOpener.open({ funcName: 'makeGraphic', funcData: { event } });
   }
 
   /** Asks the webmaster to show the event on the first page of the club's website. */
@@ -132,7 +132,7 @@ export class OpenEventActionsService {
       { event, eventContactlabels, currentClub, currentUser },
       { backdropDismiss: false },
     );
-    this.actions.record('clickedPromote');
+    this.userActions.record('clickedPromote');
   }
 
   writeReport(event: EventFixture): Promise<void> {
@@ -280,14 +280,14 @@ export class OpenEventActionsService {
     const { eventFixtureId, matchTime, startDate } = event;
     if (!isPublicEvent(event)) return this.toasts.presentToast('event.shareDraft');
     // Otherwise the dialog would open whenever the network comes back.
-    if ((await this.offline.checkNow()).offline) return;
+    if ((await this.offlineCheck.checkNow()).offline) return;
     const published = await this.publish(event);
     const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
     if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');
     const { club } = this.view.currentClub();
     const isPage = htmlUrl.includes('events/event') && /^https?:/.test(toExternalUrl(htmlUrl) ?? '');
     const url = isPage ? htmlUrl : `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
-    const teams = this.texts.getTeamsSentence(this.view.eventContactLabels(), event.eventType);
+    const teams = this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), event.eventType);
     const title = `${teams} ${event.title}`.trim();
     const when =
       matchTime > 0
@@ -305,7 +305,7 @@ export class OpenEventActionsService {
     this.addPreview(alert, url);
     if ((await alert.onDidDismiss()).role !== 'share') return;
     await this.sharing.shareWithOptions({ title, description: `${title}, ${when}`, url }, { url }, () =>
-      this.actions.recordOnce('hasSharedFixture'),
+      this.userActions.recordOnce('hasSharedFixture'),
     );
   }
 
@@ -353,7 +353,7 @@ export class OpenEventActionsService {
     delete copy.publishOptions?.reportUrl;
     return {
       ...copy,
-      contactLabelIds: this.rights.plannedFor(event),
+      contactLabelIds: this.eventRights.plannedFor(event),
       eventFixtureId: -1,
       // A training can be copied to several days, which then belong together.
       series: crypto.randomUUID(),

@@ -73,8 +73,8 @@ export class PlayCricketService {
   private readonly http = inject(HttpService);
   private readonly events = inject(EventFixtureService);
   private readonly changes = inject(EventChangesService);
-  private readonly rights = inject(EventRightsService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly pickers = inject(EventPickersService);
   private readonly files = inject(SiteFilesReader);
   private readonly saveJson = inject(SaveJsonService);
@@ -208,7 +208,7 @@ export class PlayCricketService {
         match_details?: CricketScorecard[];
       };
       const scorecard = answer.match_details?.[0];
-      if (!noSave && scorecard?.result_description && this.rights.manages(event)) {
+      if (!noSave && scorecard?.result_description && this.eventRights.manages(event)) {
         await this.saveMatchDetail(scorecard, event.eventFixtureId);
       }
       return scorecard;
@@ -242,7 +242,7 @@ export class PlayCricketService {
     };
     await Promise.all(fixtures.map(read));
     const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && hasScorecard(event));
-    const open = missing.filter((event) => this.rights.manages(event));
+    const open = missing.filter((event) => this.eventRights.manages(event));
     let answers = 0;
     const fetch = async (event: EventFixture) => {
       const card = await this.fetchScorecard(event);
@@ -302,7 +302,7 @@ export class PlayCricketService {
     fetched: CricketScorecard | FullTimeFixtureDetail,
     event: EventFixture,
   ): Promise<void> {
-    if (!this.rights.manages(event)) return;
+    if (!this.eventRights.manages(event)) return;
     // The person may have been asked about changes for a while, and others have written notes.
     const known = this.events.find(event.eventFixtureId) ?? event;
     const result = newResult(known, fetched);
@@ -431,7 +431,7 @@ export class PlayCricketService {
     const choice = await this.pickers.selectLocation(undefined, event, { suggestion: { value } });
     if (!choice) return {};
     const locationAddress = cleanVenue(choice.venue);
-    page.setMap?.(this.utils.setUpTheMap(locationAddress));
+    page.setMap?.(this.eventUtils.setUpTheMap(locationAddress));
     return { locationAddress };
   }
 

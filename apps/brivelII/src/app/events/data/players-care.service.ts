@@ -17,7 +17,7 @@ const NEAR = 2 * 86_400_000;
 @Injectable({ providedIn: 'root' })
 export class PlayersCareService {
   private readonly dates = inject(DateTimeService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly questions = inject(ClubRegistrationOptionsService);
   private readonly events = toSignal(inject(EventFixtureService).comingEvents);
 
@@ -56,10 +56,10 @@ export class PlayersCareService {
 
   /** Who looks after all of the club's events stands beside few of them. */
   private leads({ contactLabelIds, eventUserStatus }: EventFixture): boolean {
-    const managed = managerLabelIds(this.rights.currentUser().addressLabels);
+    const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
     return (
       /manager/i.test(eventUserStatus?.userType ?? '') ||
-      managesAnyLabel(managed, contactLabelIds, labelsById(this.rights.allLabels() ?? []))
+      managesAnyLabel(managed, contactLabelIds, labelsById(this.eventRights.allLabels() ?? []))
     );
   }
 }

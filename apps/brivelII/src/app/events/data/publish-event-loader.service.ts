@@ -9,7 +9,7 @@ const id = 'publish-event';
 /** Shows an event as the club's website tells of it, where a browser that nobody sees takes a picture of it. */
 @Injectable({ providedIn: 'root' })
 export class PublishEventLoaderService {
-  private readonly controller = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly modals = inject(ModalService);
   private readonly publishing = inject(EventPublishService);
   private shown?: Promise<void>;
@@ -20,7 +20,7 @@ export class PublishEventLoaderService {
 
   async loadPublishEvent(openEvent: OpenEvent): Promise<void> {
     if (this.shown) {
-      await this.controller.dismiss(undefined, undefined, id);
+      await this.modalController.dismiss(undefined, undefined, id);
       await this.shown;
     }
     if (!this.showPuppet()) return;

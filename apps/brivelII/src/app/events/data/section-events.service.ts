@@ -25,8 +25,8 @@ const FRESH = 1_800_000;
 @Injectable()
 export class SectionEventsService {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly loader = inject(LoaderService);
@@ -47,18 +47,18 @@ export class SectionEventsService {
   });
   private readonly pending = inject(PendingAnswersService);
   private readonly pendingAnswers = toSignal(this.pending.answers);
-  private readonly evFilters = toSignal(this.utils.filterEvents);
+  private readonly evFilters = toSignal(this.eventUtils.filterEvents);
   /** A phone has no room to say what was left out, so nothing is. */
   readonly usesFilter = signal(true);
   readonly filter = computed(() => (this.usesFilter() ? this.evFilters() : undefined));
   /** Those labels and all below them, of every season. */
   private readonly teams = computed(() =>
-    withDescendantLabels(this.contactLabelIds(), labelsById(this.rights.allLabels() ?? [])),
+    withDescendantLabels(this.contactLabelIds(), labelsById(this.eventRights.allLabels() ?? [])),
   );
   /** Undefined until they were loaded, and the teams are known. */
   readonly viewEvents = computed(() => {
     const window = this.window();
-    if (!window || !this.rights.allLabels()) return undefined;
+    if (!window || !this.eventRights.allLabels()) return undefined;
     const [teams, types] = [this.teams(), this.eventTypes()];
     const { from, to } = window;
     const shown = [...this.known().values()].filter(
@@ -71,7 +71,7 @@ export class SectionEventsService {
     );
     this.pendingAnswers();
     const withAnswers = shown.map((event) => this.pending.inEvent(event));
-    return inCalendarOrder(this.utils.filterDraftEvents(withAnswers, this.rights.currentUser()));
+    return inCalendarOrder(this.eventUtils.filterDraftEvents(withAnswers, this.eventRights.currentUser()));
   });
   /** Without what the person's filter leaves out. */
   readonly rows = computed(() => filterEvents(this.viewEvents(), this.filter()));

@@ -56,14 +56,14 @@ const kinds = { Fixture: 0, Training: 1, Social: 2 };
 /** The teams of the club's sections on their days, and the changes that wait to be saved. Each page has its own. */
 @Injectable()
 export class SelectionBoardService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly memberships = inject(MembershipStatusService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly section = inject(SectionEventsService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly isBookReady = toSignal(this.book.addressBookReady);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly isBookReady = toSignal(this.addressBook.addressBookReady);
 
   readonly currentSections = signal<ContactLabel[]>([]);
   readonly window = this.section.window;
@@ -115,7 +115,7 @@ export class SelectionBoardService {
       })) ?? [],
   );
 
-  private readonly labels = computed(() => this.rights.allLabels() ?? []);
+  private readonly labels = computed(() => this.eventRights.allLabels() ?? []);
   /** The teams below the chosen sections, or all of the club. */
   private readonly teams = computed(() => {
     const found = new Set(this.currentSections().map(({ contactLabelId }) => contactLabelId));
@@ -206,7 +206,7 @@ export class SelectionBoardService {
 
   /** Undefined while they load. */
   rowsOf(column: SelectionColumn): SelectionRow[] | undefined {
-    this.rights.members();
+    this.eventRights.members();
     if (!this.isBookReady()) return undefined;
     const rows = column.event ? this.invitees(column.event) : this.squad(column);
     if (!rows) return undefined;
@@ -304,7 +304,7 @@ export class SelectionBoardService {
           contactLabel,
           title: event.title,
           fakeFixture: false,
-          readOnly: isCancelled(event) || !this.rights.manages(event),
+          readOnly: isCancelled(event) || !this.eventRights.manages(event),
         };
       });
     const squads = this.teams()
@@ -321,7 +321,7 @@ export class SelectionBoardService {
 
   private invitees(event: EventFixture): SelectionRow[] | undefined {
     if (!event.eventUsersData) return undefined;
-    const summary = this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+    const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: this.showGuardians(),
       withAges: true,
     });
@@ -333,7 +333,7 @@ export class SelectionBoardService {
   }
 
   private squad({ contactLabel }: SelectionColumn): SelectionRow[] {
-    const members = (this.rights.members() ?? []).filter(
+    const members = (this.eventRights.members() ?? []).filter(
       (member) =>
         !isDeletedMember(member) &&
         !isWaiting(member) &&

@@ -14,7 +14,7 @@ import { isPlayer } from './invitee-lists';
 export class TeamsheetService {
   private readonly events = inject(EventFixtureService);
   private readonly alerts = inject(AlertsService);
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
 
@@ -78,7 +78,7 @@ export class TeamsheetService {
       // A team that stands is worth a post.
       const way = {
         text: 'events.detail.makePost',
-        go: () => this.goto.open({ ...graphics, funcData: { event } }),
+        go: () => this.pageOpener.open({ ...graphics, funcData: { event } }),
       };
       void this.toasts.presentToast(done, undefined, way);
     }

@@ -45,7 +45,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
   private readonly dates = inject(DateTimeService);
   private readonly forwarding = inject(ForwardService);
   private readonly language = inject(LanguageService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly toasts = inject(ToastService);
   protected readonly currentUser = inject(EventRightsService).currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -92,7 +92,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
         (!!term || atHand.has(contact.userAccountId)),
     );
     const isFar = ({ userAccountId }: Contact) => (atHand.has(userAccountId) ? 0 : 1);
-    return this.people
+    return this.contactUtils
       .sortContacts(found)
       .sort((one, other) => isFar(one) - isFar(other))
       .slice(0, term ? SHOWN : SUGGESTED);

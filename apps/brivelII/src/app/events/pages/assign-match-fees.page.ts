@@ -60,11 +60,11 @@ interface FeeRow extends InviteeRow {
 })
 export class AssignMatchFeesPage extends FormScreen<void> {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly fees = inject(EventFeesService);
   private readonly memberships = inject(MembershipStatusService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
@@ -73,7 +73,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private readonly sheets = inject(SheetsService);
   private readonly navigation = inject(NavController);
   private readonly clubs = inject(ClubService);
-  protected readonly rights = inject(EventRightsService);
+  protected readonly eventRights = inject(EventRightsService);
 
   readonly eventFixtureId = input.required<number>();
   readonly clubSeasonId = input.required<number>();
@@ -171,7 +171,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   constructor() {
     super();
     const ready = effect(() => {
-      if (!this.event() || !this.rights.members() || !this.rights.allLabels()) return;
+      if (!this.event() || !this.eventRights.members() || !this.eventRights.allLabels()) return;
       ready.destroy();
       untracked(() => void this.findPeople());
     });
@@ -182,7 +182,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     // Who has no name yet would pay nothing, and another manager may have changed the team since.
     const [isTold] = await Promise.all([
       this.events.getInviteData(this.eventFixtureId(), true),
-      this.book.whole(),
+      this.addressBook.whole(),
     ]);
     this.lacksPeople.set(!isTold || !(await this.setUpView()));
   }
@@ -271,7 +271,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const { addressBookId } = this.clubs.getCurrentClub();
     const isMatch = event.eventType === 'Fixture';
     const targets = this.targetUserAccountIds();
-    const summary = this.utils.checkInviteData(event, event.eventUsersData, addressBookId, {
+    const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, addressBookId, {
       withAges: !isMatch,
       // Parents go to socials, too.
       showGuardians: event.eventType === 'Social' || targets.length > 0,
@@ -283,7 +283,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     // What is chosen only now, the event doesn't sell.
     const sold = new Set(event.stripeProductIds);
     const isSold = isMatch || this.products().every(({ stripeProductId }) => sold.has(stripeProductId));
-    const mayPay = ({ contact }: EventUser) => isSold || !contact || this.rights.collectsFrom(contact);
+    const mayPay = ({ contact }: EventUser) => isSold || !contact || this.eventRights.collectsFrom(contact);
     const guests = people.filter((one) => !mayPay(one)).length;
     if (guests) {
       void this.toasts.presentToast(this.language.text('events.assignMatchFees.guests', { count: guests }));
@@ -298,7 +298,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       void this.toasts.presentToast(this.language.text(text, { count: left }));
     }
     const rows = charged.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
-    this.selectedTeam.set(rows.sort(this.utils.sortListData));
+    this.selectedTeam.set(rows.sort(this.eventUtils.sortListData));
     if (rows.length) void this.predict.run();
     if (isMatch) void this.checkMemberships(rows);
     if (targets.length && rows.length) void this.fees.howTo(event);

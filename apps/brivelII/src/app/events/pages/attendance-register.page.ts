@@ -83,7 +83,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly pickers = inject(EventPickersService);
   private readonly products = inject(ClubProductsService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly money = inject(MoneyService);
@@ -93,9 +93,9 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly toasts = inject(ToastService);
   private readonly navigation = inject(NavController);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
-  private readonly rights = inject(EventRightsService);
-  protected readonly labels = this.rights.allLabels;
-  private readonly isBookWhole = toSignal(this.book.full2022AddressBookReady);
+  private readonly eventRights = inject(EventRightsService);
+  protected readonly labels = this.eventRights.allLabels;
+  private readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
   /** Also from the address, which a helper has from a message. */
   readonly eventFixtureId = input<string | number>();
@@ -113,7 +113,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   /** A helper only marks who is there. */
   protected readonly isManager = computed(() => {
     const event = this.only();
-    return !!event && this.rights.manages(event);
+    return !!event && this.eventRights.manages(event);
   });
   /** Who has no part in the event isn't told who comes. */
   protected readonly isWithheld = computed(() =>
@@ -127,9 +127,9 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly isKestroLocation = computed(() => hasCheckIn(this.only() ?? {}));
   /** Before everybody has a name, rows still come in between others, under the thumb. */
   protected readonly isListed = computed(() => {
-    this.rights.members();
+    this.eventRights.members();
     const people = this.register.all().flatMap(({ eventUsersData }) => eventUsersData?.data ?? []);
-    const isNamed = ({ userAccountId: id }: EventUser) => id < 0 || !!this.book.getContactSync(id);
+    const isNamed = ({ userAccountId: id }: EventUser) => id < 0 || !!this.addressBook.getContactSync(id);
     return this.register.isReady() && (!!this.isBookWhole() || people.every(isNamed));
   });
   protected readonly limit = linkedSignal({ source: this.register.isSignOuts, computation: () => BLOCK });
@@ -146,7 +146,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   /** An event that sells places, once its people are known. Who only helps to mark isn't told who has paid. */
   private readonly ticketed = computed(() => {
     const event = this.only();
-    const isTold = event?.eventUsersData && sellsTickets(event) && this.rights.collects(event);
+    const isTold = event?.eventUsersData && sellsTickets(event) && this.eventRights.collects(event);
     return isTold ? event.eventFixtureId : undefined;
   });
   /** Who has a pass for it needs no ticket. */
@@ -175,18 +175,19 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       : [],
   );
 
-  protected readonly currentUser = this.rights.currentUser;
+  protected readonly currentUser = this.eventRights.currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.currentUser()));
   /** Whether the people are members as their teams require it, for who manages these. */
   protected readonly checked = resource({
     params: shallowEqualComputed(() => {
-      const isAsked = this.isBookWhole() && this.register.all().every((event) => this.rights.manages(event));
+      const isAsked =
+        this.isBookWhole() && this.register.all().every((event) => this.eventRights.manages(event));
       const ids = isAsked ? this.register.rows().map(({ eventUser }) => eventUser.userAccountId) : [];
       return [...new Set(ids)].sort().join() || undefined;
     }),
     loader: async ({ params }) => {
-      const people = params.split(',').flatMap((id) => this.book.getContactSync(Number(id)) ?? []);
+      const people = params.split(',').flatMap((id) => this.addressBook.getContactSync(Number(id)) ?? []);
       const contactLabelIds = untracked(this.register.all).flatMap((event) => event.contactLabelIds);
       const checked = await this.memberships.checkTeamListMemberships(people, { contactLabelIds });
       const isKnown = checked.every(({ checkedMembership }) => checkedMembership);
@@ -229,7 +230,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   constructor() {
     super();
     inject(DestroyRef).onDestroy(() => clearTimeout(this.secondLook));
-    void this.book.whole();
+    void this.addressBook.whole();
     effect(() => {
       const id = Number(this.eventFixtureId());
       const ids = this.multiEvents()?.map(({ eventFixtureId }) => eventFixtureId) ?? (id ? [id] : []);
@@ -450,7 +451,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const event = this.only();
     if (!event) return;
     const known = extras.flatMap(({ userAccountId }) =>
-      userAccountId ? (this.book.getContactSync(userAccountId) ?? []) : [],
+      userAccountId ? (this.addressBook.getContactSync(userAccountId) ?? []) : [],
     );
     await this.add(event, known);
     const names = extras.filter(({ userAccountId }) => !userAccountId).map(({ name }) => name);

@@ -25,7 +25,7 @@ const badges: [EventType, string][] = [
   styleUrl: './calendar-filter.page.css',
 })
 export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   /** A phone filters by what takes place, and where. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -79,6 +79,6 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
 
   protected async teamsInfo(tap: Event): Promise<void> {
     const heading = this.language.text('event.filter.noTeams');
-    await this.info.moreInfo(tap, { heading, message: this.language.text('event.filter.noTeamsInfo') });
+    await this.moreInfo.moreInfo(tap, { heading, message: this.language.text('event.filter.noTeamsInfo') });
   }
 }

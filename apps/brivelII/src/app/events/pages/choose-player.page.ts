@@ -45,7 +45,7 @@ export type Scorer = { userAccountId: number } | { opposition: string };
   `,
 })
 export class ChoosePlayerComponent extends ModalScreen<Scorer> {
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   readonly eventUsers = input.required<EventUser[]>();
   /** The match's teams: while nobody can say who was invited, their players are offered. */
@@ -64,7 +64,7 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
         .filter((id) => !team.has(id)),
     );
     const among = (isOne: (contact: Contact) => boolean) =>
-      this.utils.sortContacts((this.book() ?? []).filter(isOne));
+      this.contactUtils.sortContacts((this.book() ?? []).filter(isOne));
     const isKnown = !!this.eventUsers().length;
     return [
       { heading: 'team', contacts: among((contact) => team.has(idOf(contact))) },

@@ -27,7 +27,7 @@ import type { ImportedCell } from '../events.screens';
 })
 export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   private readonly competitions = inject(CompetitionsService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly alerts = inject(AlertsService);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 

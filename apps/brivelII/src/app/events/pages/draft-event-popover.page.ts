@@ -53,7 +53,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class DraftEventPopoverComponent extends ModalScreen<{ makeDraft: boolean }> {
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
 
   readonly alreadyDraft = input(false);
 
@@ -63,6 +63,6 @@ export class DraftEventPopoverComponent extends ModalScreen<{ makeDraft: boolean
 
   protected draftInfo(tap: Event): void {
     const heading = 'events.settings.draftEvent';
-    void this.info.moreInfo(tap, { heading, message: `${heading}Explain` });
+    void this.moreInfo.moreInfo(tap, { heading, message: `${heading}Explain` });
   }
 }

@@ -106,14 +106,14 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
   private readonly events = inject(EventFixtureService);
-  protected readonly utils = inject(EventFixtureUtilsService);
+  protected readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
   private readonly changes = inject(EventChangesService);
   private readonly inClub = inject(RightsService).rights;
-  protected readonly rights = inject(EventRightsService);
-  private readonly teams = inject(ChooseTeamService);
-  private readonly texts = inject(GeneralUtilsService);
+  protected readonly eventRights = inject(EventRightsService);
+  private readonly teamChooser = inject(ChooseTeamService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly cropper = inject(CropperService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -122,7 +122,7 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly onDevice = inject(PlatformService).isNative;
   private readonly keyboard = inject(KeyboardService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 
   protected readonly symbol = computed(() => currencySymbol(this.club().currency || 'gbp'));
@@ -146,7 +146,7 @@ export class EditEventComponent extends FormScreen<void> {
     const given = this.externalEvent() ?? (this.stored() || undefined);
     const [team] = given && !given.contactLabelIds.length ? this.onlyTeam() : [];
     const event = given && team ? { ...given, contactLabelIds: [team.contactLabelId] } : given;
-    return event && withDurations(withOptions(event, this.rights.currentUser(), this.club()));
+    return event && withDurations(withOptions(event, this.eventRights.currentUser(), this.club()));
   });
   private readonly edits = signal<EventEdits>({});
   protected readonly event = computed(() => {
@@ -176,15 +176,15 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected readonly eventContactLabels = computed(() => {
     const ids = this.event()?.contactLabelIds ?? [];
-    const labels = this.rights.allLabels() ?? [];
+    const labels = this.eventRights.allLabels() ?? [];
     return ids.flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id) ?? []);
   });
   protected readonly teamsSentence = computed(() => {
     const event = this.event();
     const isForAll =
-      event?.eventType === 'Social' && this.texts.isForAll(event, this.rights.allLabels() ?? []);
+      event?.eventType === 'Social' && this.generalUtils.isForAll(event, this.eventRights.allLabels() ?? []);
     if (isForAll) return this.language.text('event.everyone');
-    return this.texts.getTeamsSentence(this.eventContactLabels(), 'Training');
+    return this.generalUtils.getTeamsSentence(this.eventContactLabels(), 'Training');
   });
   private readonly allCompetitions = toSignal(inject(CompetitionsService).watchCompetitions);
   protected readonly competitions = computed(() => {
@@ -210,7 +210,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly staysManager = computed(() => {
     const event = this.event();
     const limited = event && { ...event, responseOptions: { ...event.responseOptions, limitManagers: true } };
-    return this.isNew() || !limited || this.rights.manages(limited);
+    return this.isNew() || !limited || this.eventRights.manages(limited);
   });
   /** As it was typed: a field that is given back a tidied text loses the space before the next word. */
   private readonly typed = signal<{ kit?: string; notes?: string }>({});
@@ -236,17 +236,17 @@ export class EditEventComponent extends FormScreen<void> {
   });
   /** Who is invited and won't hear of it, having never opened the app. */
   protected readonly unheard = computed(() => {
-    const [event, members] = [this.event(), this.rights.members()];
+    const [event, members] = [this.event(), this.eventRights.members()];
     if (!this.showNotificationTextHolder() || !event || !members) {
       return { count: 0, isAll: false, isNobody: false };
     }
-    const { userAccountId } = this.rights.currentUser();
-    const unheard = unheardOf(event, members, this.rights.allLabels() ?? [], userAccountId);
+    const { userAccountId } = this.eventRights.currentUser();
+    const unheard = unheardOf(event, members, this.eventRights.allLabels() ?? [], userAccountId);
     // Of an event that is there already, those invited by name may not be known yet.
     return { ...unheard, isNobody: unheard.isNobody && this.isNew() };
   });
   protected readonly mayDelete = computed(() => {
-    const { userAccountId } = this.rights.currentUser();
+    const { userAccountId } = this.eventRights.currentUser();
     const { clubAdmin } = this.inClub();
     const event = this.event();
     return !!event && canDeleteEvent(event, { userAccountId, clubAdmin }, this.club());
@@ -262,7 +262,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly save = new Task(async () => {
     const event = this.event();
     if (!event || !this.isComplete(event)) return;
-    if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
+    if ((await this.offlineCheck.checkNow()).offline) return this.unsaved.set(true);
     // Whoever gives it another day mostly means that it takes place then.
     const isMoved = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
     if (isMoved && (await this.changes.askToRestore(event, true))) return this.bringBack(event);
@@ -275,7 +275,7 @@ export class EditEventComponent extends FormScreen<void> {
   });
 
   protected readonly send = new Task(async () => {
-    if ((await this.offline.checkNow()).offline) return this.unsaved.set(true);
+    if ((await this.offlineCheck.checkNow()).offline) return this.unsaved.set(true);
     await this.doSave(this.notify());
   });
   protected readonly ending = new Task((what: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
@@ -357,7 +357,7 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     if (!event) return;
     const time = firstTime(event, field, this.dates);
-    this.change({ [field]: this.utils.fixTimes({ ...event, [field]: time }, true)[field] });
+    this.change({ [field]: this.eventUtils.fixTimes({ ...event, [field]: time }, true)[field] });
   }
 
   protected updateTime(field: EventTime, text: string): void {
@@ -390,13 +390,15 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     if (!event) return;
     const { eventType, contactLabelIds } = event;
-    const user = this.rights.currentUser();
-    const chosen = await this.teams.chooseTeam(user, 'event', { eventType, contactLabelIds }, true);
+    const user = this.eventRights.currentUser();
+    const chosen = await this.teamChooser.chooseTeam(user, 'event', { eventType, contactLabelIds }, true);
     if (!chosen) return;
     const ids = chosen.map(({ contactLabelId }) => contactLabelId);
     const isSocial = eventType === 'Social';
     this.change({
-      contactLabelIds: isSocial ? withNewMembers(ids, contactLabelIds, this.rights.allLabels() ?? []) : ids,
+      contactLabelIds: isSocial
+        ? withNewMembers(ids, contactLabelIds, this.eventRights.allLabels() ?? [])
+        : ids,
     });
   }
 
@@ -522,8 +524,8 @@ export class EditEventComponent extends FormScreen<void> {
   private begin(event: EventFixture): void {
     const { matchTime, meetTime, endDate, eventType, contactLabelIds } = event;
     if (eventType === 'Training' && !contactLabelIds.length) {
-      const user = this.rights.currentUser();
-      void this.teams.onlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
+      const user = this.eventRights.currentUser();
+      void this.teamChooser.onlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
     }
     const moved = movedTo(event, event.startDate, this.dates);
     if (Object.keys(moved).length > 1) this.change({ matchTime, meetTime, endDate, ...moved });
@@ -613,7 +615,7 @@ export class EditEventComponent extends FormScreen<void> {
   }
 
   private async callOff(event: EventFixture, reason: string): Promise<boolean> {
-    if ((await this.offline.checkNow({ tells: false })).offline) return false;
+    if ((await this.offlineCheck.checkNow({ tells: false })).offline) return false;
     return !!(await this.loader.withLoader(() => this.changes.cancel(event, reason)));
   }
 
@@ -667,7 +669,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   private async deleteEvent(): Promise<void> {
     // Else it would go whenever there is a network again.
-    if ((await this.offline.checkNow()).offline) return;
+    if ((await this.offlineCheck.checkNow()).offline) return;
     const event = this.event();
     this.deleting.set(true);
     try {

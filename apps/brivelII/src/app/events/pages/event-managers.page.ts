@@ -47,7 +47,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class EventManagersComponent extends ModalScreen<void> {
-  private readonly chats = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   protected readonly roles = inject(RoleNamesService);
 
   readonly event = input.required<EventFixture>();
@@ -59,6 +59,6 @@ export class EventManagersComponent extends ModalScreen<void> {
 
   protected async write({ userAccountId }: EventUser): Promise<void> {
     await this.close();
-    await this.chats.findAndOpenStandardChat(userAccountId, true);
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 }

@@ -101,8 +101,8 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
@@ -115,7 +115,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   protected readonly options = inject(InvoiceOptionsService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly router = inject(Router);
@@ -134,9 +134,9 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   /** On a new device the members come seconds after the invoices. */
-  protected readonly isBookWhole = toSignal(this.book.full2022AddressBookReady);
+  protected readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
   protected readonly sections = sections;
   protected readonly ways = ways;
@@ -157,7 +157,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly currency = computed(() => this.club().currency || 'gbp');
   protected readonly isTreasurer = computed(() => this.rights().canManagePayments);
 
-  private readonly find = (userAccountId: number) => this.book.getContactSync(userAccountId);
+  private readonly find = (userAccountId: number) => this.addressBook.getContactSync(userAccountId);
   protected readonly rows = computed(() => {
     const summary = this.summary();
     // Names may arrive after the invoices.
@@ -223,7 +223,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   protected async setUpView(refresh = false): Promise<void> {
     const [id, club] = [this.id(), this.club()];
-    const { offline } = await this.offline.checkNow();
+    const { offline } = await this.offlineCheck.checkNow();
     this.showOffline.set(offline);
     if (offline) return;
     // After a failure it is loading again.
@@ -279,7 +279,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   protected startChat({ userAccountId }: Contact): Promise<void> {
-    return this.chats.findAndOpenStandardChat(userAccountId, true);
+    return this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 
   /** Writes to everybody of the section. */
@@ -358,7 +358,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (!event || !this.eventRights.manages(event) || this.hasLookedForMissing) return;
     this.hasLookedForMissing = true;
     // On a new device the members come seconds after the event.
-    await Promise.all([this.book.whole(), this.events.getInviteData(event.eventFixtureId)]);
+    await Promise.all([this.addressBook.whole(), this.events.getInviteData(event.eventFixtureId)]);
     const invited = this.peopleOf(event);
     // Without them nothing can be said yet.
     if (!invited.length) this.hasLookedForMissing = false;

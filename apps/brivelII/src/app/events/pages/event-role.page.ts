@@ -26,10 +26,10 @@ const INVITED = 'invited';
   styleUrl: './event-role.page.css',
 })
 export class EventRoleComponent extends ModalScreen<EventRole> {
-  protected readonly rights = inject(EventRightsService);
+  protected readonly eventRights = inject(EventRightsService);
   protected readonly roles = inject(RoleNamesService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly explanations = inject(MoreInfoService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
 
   readonly event = input.required<EventFixture>();
@@ -41,7 +41,7 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
   protected readonly invited = INVITED;
   protected readonly inviteRole = computed(() => inviteRole(this.eventUser(), this.defaultManager()));
   protected readonly options = computed(() =>
-    roleOptions.map((option) => ({ ...option, readableName: this.utils.partName(option.name) })),
+    roleOptions.map((option) => ({ ...option, readableName: this.eventUtils.partName(option.name) })),
   );
   private readonly before = computed(() => fromUserType(this.eventUser().userType));
   protected readonly chosen = linkedSignal(() => this.before()?.name ?? INVITED);
@@ -76,7 +76,7 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
             : teamManager
               ? 'limited'
               : 'none';
-    void this.explanations.moreInfo(event, {
+    void this.moreInfo.moreInfo(event, {
       heading: this.language.text('events.role.access'),
       message: this.language.text(`events.role.because.${reason}`),
     });

@@ -65,11 +65,11 @@ import { EventReportService } from '../data/event-report.service';
   `,
 })
 export class EventSelectorComponent extends ModalScreen<void> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly navigation = inject(NavController);
   private readonly rights = inject(RightsService).rights;
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
   private readonly reports = inject(EventReportService);
   private readonly calendar = toSignal(this.events.viewEvents);
@@ -135,10 +135,13 @@ export class EventSelectorComponent extends ModalScreen<void> {
   /** One of those who played, or else of all who were invited. */
   private async fine(event: EventFixture): Promise<void> {
     // On a new device the members come late.
-    const [invited] = await Promise.all([this.events.invitedTo(event.eventFixtureId), this.book.whole()]);
+    const [invited] = await Promise.all([
+      this.events.invitedTo(event.eventFixtureId),
+      this.addressBook.whole(),
+    ]);
     const played = invited.filter(isSelected);
     const members = (played.length ? played : invited).flatMap(
-      ({ userAccountId }) => this.book.getContactSync(userAccountId) ?? [],
+      ({ userAccountId }) => this.addressBook.getContactSync(userAccountId) ?? [],
     );
     await this.fees.assignFine(undefined, event, members.length ? members : this.onTeam());
   }
@@ -146,6 +149,6 @@ export class EventSelectorComponent extends ModalScreen<void> {
   /** Only managers are told who was invited. */
   private onTeam(): Contact[] {
     const team = new Set([this.myTeam().contactLabelId]);
-    return this.book.getViewAddressBook().filter((contact) => isOnTeam(contact, team));
+    return this.addressBook.getViewAddressBook().filter((contact) => isOnTeam(contact, team));
   }
 }

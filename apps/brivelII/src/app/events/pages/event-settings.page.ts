@@ -39,9 +39,9 @@ const heardOf = {
 })
 export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   private readonly dates = inject(DateTimeService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly language = inject(LanguageService);
-  private readonly explanations = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 
   readonly event = input.required<EventFixture>();
@@ -112,7 +112,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   }
 
   protected explainDeadline(event: Event): void {
-    void this.explanations.moreInfo(event, {
+    void this.moreInfo.moreInfo(event, {
       heading: this.language.text('events.settings.deadline'),
       message: this.language.text('events.settings.deadlineExplain'),
     });

@@ -64,7 +64,7 @@ type Side = 'homeScore' | 'awayScore';
 })
 export class FixtureResultComponent extends FormScreen<MatchResult> {
   private readonly events = inject(EventFixtureService);
-  private readonly texts = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly scores = inject(SimpleScoreService);
   private readonly labels = inject(EventRightsService).allLabels;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -113,7 +113,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.draft();
     const theirs = opponent || title;
-    const ours = this.texts.getTeamsSentence(this.teams(), 'Fixture') || this.club().title;
+    const ours = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture') || this.club().title;
     const [home, away] = homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
     return [
       { name: home, key: 'homeScore' as const },

@@ -153,12 +153,12 @@ export class ImportFixturesPage {
   private readonly fees = inject(EventFeesService);
   private readonly importService = inject(ImportFixturesService);
   private readonly language = inject(LanguageService);
-  private readonly making = inject(AddEditEventService);
+  private readonly adding = inject(AddEditEventService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly questions = inject(ImportQuestionsService);
-  private readonly rights = inject(EventRightsService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly eventRights = inject(EventRightsService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
   private readonly batches = inject(EventBatchesService);
@@ -194,7 +194,7 @@ export class ImportFixturesPage {
   protected readonly platformName = signal('');
   /** Stays chosen when the club's teams are loaded anew. */
   protected readonly team = linkedSignal<ContactLabel[] | undefined, ContactLabel | undefined>({
-    source: () => this.rights.allLabels(),
+    source: () => this.eventRights.allLabels(),
     computation: (labels, before) => {
       const chosen = before?.value;
       const id = chosen?.contactLabelId ?? Number(this.teamId());
@@ -261,7 +261,7 @@ export class ImportFixturesPage {
   protected readonly savedRows = computed(() => this.own().flatMap(({ event }) => event ?? []));
   protected readonly latest = computed(() => [...new Set(this.savedRows())].slice(-SHOWN).reverse());
   protected readonly open = computed(() => this.own().length - this.ready().length - this.savedRows().length);
-  protected readonly labels = this.rights.allLabels;
+  protected readonly labels = this.eventRights.allLabels;
   protected readonly keyOf = (_: number, { key }: ImportRow) => key;
   protected readonly preview = computed(() => {
     const row = this.fixsData().find(({ key }) => key === this.previewed());
@@ -401,7 +401,7 @@ export class ImportFixturesPage {
     };
     const prompts = { firstPromptDuration: 0, finalPromptDuration: 0 };
     // Each match has its own date in the table.
-    this.baseEvent.set({ ...this.making.baseFixture(this.team()), dates: [], ...prompts, responseOptions });
+    this.baseEvent.set({ ...this.adding.baseFixture(this.team()), dates: [], ...prompts, responseOptions });
   }
 
   protected async makeRowHeader(at: number): Promise<void> {
@@ -417,12 +417,12 @@ export class ImportFixturesPage {
   }
 
   private checkValid(table = this.table()): void {
-    const teams = (this.rights.allLabels() ?? []).filter(
+    const teams = (this.eventRights.allLabels() ?? []).filter(
       (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
     const contactLabelIds = teams.map(({ contactLabelId }) => contactLabelId);
     // The server refuses matches of other people's teams.
-    const ownIds = new Set(this.rights.plannedFor({ eventType: 'Fixture', contactLabelIds }));
+    const ownIds = new Set(this.eventRights.plannedFor({ eventType: 'Fixture', contactLabelIds }));
     const known = {
       teams: teams.filter(({ contactLabelId }) => ownIds.has(contactLabelId)),
       competitions: this.live() ?? [],
@@ -554,7 +554,7 @@ export class ImportFixturesPage {
 
   private async askForTeam(): Promise<ContactLabel | undefined> {
     const user = this.account.getCurrentUser();
-    return (await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' }))?.[0];
+    return (await this.teamChooser.chooseTeam(user, 'event', { eventType: 'Fixture' }))?.[0];
   }
 
   /** Leads to what is still to be matched, once there was time to see the last match. */

@@ -57,11 +57,11 @@ const CHOOSING = 84;
 })
 export class LongTermAvailabilityComponent extends FormScreen<void> {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
-  private readonly requirements = inject(TeamRequirementsService);
+  private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly contacts = toSignal(inject(AddressBookService).viewAddressBook);
 
   readonly contactLabels = input.required<ContactLabel[]>();
@@ -101,7 +101,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const [contacts, ticked] = [this.contacts() ?? [], this.preliminarySelection()];
     const members = membersByDate(contacts, this.theDates(), this.invited(), event, ticked);
     const byId = new Map(members.map((member) => [member.contact.userAccountId, member]));
-    return this.people
+    return this.contactUtils
       .sortContacts(members.map(({ contact }) => contact))
       .flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
   });
@@ -146,7 +146,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
         : undefined,
     ),
     loader: () =>
-      this.requirements.find(
+      this.teamRequirements.find(
         this.contactLabels().map(({ contactLabelId }) => contactLabelId),
         untracked(this.teamMembers).map(({ contact }) => contact),
       ),
@@ -244,7 +244,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const others = (found || []).filter(
       (other) => !isCancelled(other) && other.eventFixtureId !== event.eventFixtureId,
     );
-    const dates = this.utils.eventSort([...others, event]);
+    const dates = this.eventUtils.eventSort([...others, event]);
     const ids = dates.map(({ eventFixtureId }) => eventFixtureId);
     const invited = found && (await this.events.getEventFixturesUsers(ids).catch(() => false as const));
     // Meanwhile the person asked for more weeks.

@@ -103,11 +103,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly rewards = inject(PlayerRewardsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
-  private readonly chats = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
@@ -432,7 +432,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       reminder: `RE ${link(`${name}: `)} ${text}`,
       quickChat: `RE ${link(`${name} `)} ${text}`,
     }[kind];
-    await this.chats.findAndOpenStandardChat(eventUser.userAccountId, true, message);
+    await this.chatOpener.findAndOpenStandardChat(eventUser.userAccountId, true, message);
   }
 
   private async editEventRole({ eventUser }: InviteeRow): Promise<void> {
@@ -487,7 +487,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       kestro: () => this.attendance(),
       download: () => this.download(event),
       resetInvites: () => this.resetInvites(event),
-      clearAvailability: () => this.utils.clearAvailability(event),
+      clearAvailability: () => this.eventUtils.clearAvailability(event),
     };
     if (data) await does[data]?.();
   }
@@ -538,7 +538,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   /** The team's members on many days, from where some can be picked. */
   protected async longTermAvailability(selectMode = false): Promise<void> {
-    await this.utils.longTermAvailability({
+    await this.eventUtils.longTermAvailability({
       contactLabels: this.view.eventContactLabels(),
       event: this.view.event(),
       selectMode,

@@ -35,9 +35,9 @@ const lists = {
 })
 export class MultiSelectComponent {
   private readonly paneMessages = inject(PaneMessagesService);
-  private readonly info = inject(MoreInfoService);
-  private readonly rights = inject(EventRightsService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly moreInfo = inject(MoreInfoService);
+  private readonly eventRights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly selectedInviteUsers = input.required<SelectedInvitee[]>();
 
@@ -89,7 +89,7 @@ export class MultiSelectComponent {
 
   protected explainAction(tap: Event): void {
     const heading = `selectionManager.multiSelect.${this.action()}`;
-    void this.info.moreInfo(tap, { heading, message: `${heading}Explain` });
+    void this.moreInfo.moreInfo(tap, { heading, message: `${heading}Explain` });
   }
 
   protected confirmChanges(): void {
@@ -126,7 +126,7 @@ export class MultiSelectComponent {
     };
     const left =
       this.action() === 'moveTo'
-        ? othersPicked(selections, event).filter((other) => this.rights.manages(other.event))
+        ? othersPicked(selections, event).filter((other) => this.eventRights.manages(other.event))
         : [];
     return {
       unselected: left.map(({ event: other, eventUser }) => {
@@ -138,7 +138,7 @@ export class MultiSelectComponent {
   }
 
   private titleOf(event: EventFixture): string {
-    const [team] = calcEvContactLabels(event, this.rights.allLabels() ?? []);
+    const [team] = calcEvContactLabels(event, this.eventRights.allLabels() ?? []);
     return [team?.name, event.title].filter(Boolean).join(' ');
   }
 }

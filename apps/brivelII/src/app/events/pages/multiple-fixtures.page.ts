@@ -58,7 +58,7 @@ import { EventPickersService } from '../data/event-pickers.service';
   `,
 })
 export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly batches = inject(EventBatchesService);
   private readonly pickers = inject(EventPickersService);
 
@@ -80,7 +80,7 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
     const made = await this.batches.createMultiple(event, 'late', left);
     if (made === 'settings') await this.settings();
     if (made !== 'complete') return;
-    this.utils.showNew(event);
+    this.eventUtils.showNew(event);
     await this.close();
   });
 

@@ -57,7 +57,7 @@ const ROOM = 768;
 })
 export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly pages = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly toasts = inject(ToastService);
 
   readonly theTeam = input.required<ContactLabel>();
@@ -70,6 +70,6 @@ export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
     }
     await this.close();
     const { contactLabelId } = this.theTeam();
-    await this.pages.open({ appPath: `/app/manage/fixtures?teamId=${contactLabelId}` });
+    await this.pageOpener.open({ appPath: `/app/manage/fixtures?teamId=${contactLabelId}` });
   }
 }

@@ -116,8 +116,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly fees = inject(EventFeesService);
   private readonly leagues = inject(PlayCricketService);
   private readonly forecasts = inject(EventWeatherService);
-  private readonly book = inject(AddressBookService);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   private readonly loader = inject(LoaderService);
   private readonly alerts = inject(AlertsService);
   private readonly browser = inject(SafariViewControllerService);
@@ -125,10 +125,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly popovers = inject(PopoverController);
   private readonly statusBar = inject(StatusBarService);
-  private readonly texts = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly tips = inject(ToolTipService);
   private readonly toasts = inject(ToastService);
   private readonly publishing = inject(EventPublishService);
@@ -178,9 +178,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly getTeamsSentence = computed(() => {
     const event = this.view.event();
-    const sentence = event && this.texts.invitedSentence(event, this.view.oldAndNewContactLabels());
+    const sentence = event && this.generalUtils.invitedSentence(event, this.view.oldAndNewContactLabels());
     // Here is room for all of them.
-    return sentence || this.texts.getTeamsSentence(this.view.eventContactLabels(), '');
+    return sentence || this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), '');
   });
   protected readonly managerOptions = signal(false);
   /** What people can make of a match, for who has made nothing yet. */
@@ -228,7 +228,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     if (!cancelledById || !this.view.isCancelled()) return undefined;
     // On a new device the members come later.
     this.members();
-    const contact = this.book.getContactSync(cancelledById);
+    const contact = this.addressBook.getContactSync(cancelledById);
     return { name: contact ? fullName(contact) : '' };
   });
   /** What others answered is to be seen, by who takes part or manages it. */
@@ -405,7 +405,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       if (!invited || !this.view.eventContactLabels().length) return;
       once.destroy();
       const team = invited.filter(isSelected);
-      const named = Promise.all(team.map((user) => this.book.getMissingContact(user.userAccountId)));
+      const named = Promise.all(team.map((user) => this.addressBook.getMissingContact(user.userAccountId)));
       void named.then(() => this.loadPublishEvent());
     });
   }
@@ -538,7 +538,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected async explainLimitManagers(tap: Event): Promise<void> {
     const [heading, message] = ['event.limited.title', 'event.limited.text'];
-    await this.info.moreInfo(tap, {
+    await this.moreInfo.moreInfo(tap, {
       heading: this.language.text(heading),
       message: this.language.text(message),
     });

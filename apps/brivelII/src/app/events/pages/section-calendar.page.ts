@@ -31,7 +31,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly pickers = inject(EventPickersService);
   private readonly resolution = inject(ResolutionService);
 

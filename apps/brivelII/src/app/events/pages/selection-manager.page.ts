@@ -75,7 +75,7 @@ export type PaneStop = 'size_small' | 'size_medium' | 'size_big';
 })
 export class SelectionManagerPage {
   protected readonly board = inject(SelectionBoardService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
@@ -90,7 +90,7 @@ export class SelectionManagerPage {
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly messages = inject(EventMessagesService);
 
   /** The pages of the pane. */
@@ -388,7 +388,7 @@ export class SelectionManagerPage {
 
   /** Shows what waits, to save it or to let it go. */
   protected async saveReview(): Promise<void> {
-    this.actions.record('hasUsedSelectionManager');
+    this.userActions.record('hasUsedSelectionManager');
     const pendingUpdates = this.board.pendingUpdates();
     const { result, left } = (await this.modals.open(saveReview, { pendingUpdates })) ?? {};
     // What was saved before the person turned back waits no more.

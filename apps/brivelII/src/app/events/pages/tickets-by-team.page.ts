@@ -97,7 +97,7 @@ import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../d
 })
 export class TicketsByTeamPage extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
   readonly event = input.required<EventFixture>();
@@ -106,7 +106,7 @@ export class TicketsByTeamPage extends ModalScreen<void> {
 
   protected readonly groups = computed(() =>
     ticketsByTeam(this.event(), this.invited(), this.rows(), this.labels.flattenLabelTree(), (id) =>
-      this.book.getContactSync(id),
+      this.addressBook.getContactSync(id),
     ),
   );
   /** -1 while all teams are listed. */

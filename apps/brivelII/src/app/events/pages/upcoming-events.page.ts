@@ -43,8 +43,8 @@ import { upcoming } from '../data/upcoming';
   `,
 })
 export class UpcomingEventsPage extends LinkedModalScreen {
-  private readonly utils = inject(EventFixtureUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly dates = inject(DateTimeService);
   private readonly events = toSignal(inject(EventFixtureService).viewEvents);
@@ -54,10 +54,15 @@ export class UpcomingEventsPage extends LinkedModalScreen {
 
   protected readonly selected = linkedSignal(this.selection);
   private readonly upcoming = computed(() => {
-    const [me, club, labels] = [this.rights.currentUser(), this.currentClub(), this.rights.allLabels() ?? []];
-    const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
-    const shown = this.utils.filterDraftEvents((this.events() ?? []).filter(isExistingEvent), me);
-    const always = this.utils.membersOf(me, club);
+    const [me, club, labels] = [
+      this.eventRights.currentUser(),
+      this.currentClub(),
+      this.eventRights.allLabels() ?? [],
+    ];
+    const answersFor = (event: EventFixture) =>
+      this.eventUtils.buildAvailabilityViews(event, me, club, labels);
+    const shown = this.eventUtils.filterDraftEvents((this.events() ?? []).filter(isExistingEvent), me);
+    const always = this.eventUtils.membersOf(me, club);
     const clock = { today: this.dates.startOfToday(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, 365);
   });

@@ -41,7 +41,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   protected readonly isBrowser = !inject(PlatformService).isNative;
   private readonly webDataService = inject(WebDataService);
 
@@ -112,7 +112,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     if (now - this.lastOpened < BURST) return;
     this.lastOpened = now;
     if (key === 'muchMore') {
-      this.utils.openTab(`${Environment.oldWebApp}/bweb/features/index.jsp`);
+      this.generalUtils.openTab(`${Environment.oldWebApp}/bweb/features/index.jsp`);
       return;
     }
     const path = [

@@ -28,8 +28,8 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class ContactAdminsComponent {
-  private readonly chats = inject(OpenChatService);
-  private readonly modals = inject(ModalController);
+  private readonly chatOpener = inject(OpenChatService);
+  private readonly modalController = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly popovers = inject(PopoverController);
 
@@ -43,12 +43,12 @@ export class ContactAdminsComponent {
 
   protected async toSupport(): Promise<void> {
     await this.leave();
-    await this.chats.openSupportChat();
+    await this.chatOpener.openSupportChat();
   }
 
   /** The view that asked may lie over the page, too. */
   private async leave(): Promise<void> {
     await this.popovers.dismiss();
-    await (await this.modals.getTop())?.dismiss();
+    await (await this.modalController.getTop())?.dismiss();
   }
 }

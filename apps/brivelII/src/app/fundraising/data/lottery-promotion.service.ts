@@ -50,7 +50,7 @@ export class LotteryPromotionService {
   private readonly siteSettings = inject(SiteSettingsService);
   private readonly sponsors = inject(SponsorsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   async genPoster(club: ClubRecord, code: string): Promise<void> {
     await this.makePaper('LotteryPoster.pdf', 'Lottery_Poster.pdf', club, (template, own) =>
@@ -201,7 +201,7 @@ export class LotteryPromotionService {
     if (!(await this.settings.saveLottery(club.club, { emailFooterLive, ...banner }))) return false;
     // What the club has chosen about its sponsors stays.
     if (emailFooterLive && club.sitesData?.sponsorsInEmail === undefined) {
-      const folder = this.utils.getDirectoryFromId(club.dravoVoucherId);
+      const folder = this.generalUtils.getDirectoryFromId(club.dravoVoucherId);
       if (folder) await this.siteSettings.saveSiteSponsorsInEmail(folder);
     }
     await this.publishSponsors(user, club);

@@ -11,7 +11,7 @@ import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
 @Injectable({ providedIn: 'root' })
 export class RewardsOfferService {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
 
@@ -40,7 +40,7 @@ export class RewardsOfferService {
     this.inMenu,
     this.account.clubService.currentClub.pipe(map(({ club }) => club)),
     this.account.member.pipe(map((member) => member?.userAccountId ?? 0)),
-    this.actions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),
+    this.userActions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),
   ]).pipe(
     distinctUntilChanged((one, other) => String(one) === String(other)),
     switchMap(([inMenu, , userAccountId, isNew]) =>

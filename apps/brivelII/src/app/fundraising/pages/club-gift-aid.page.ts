@@ -87,7 +87,7 @@ import { SwiftAidApiService } from '../data/swift-aid-api.service';
 })
 export class ClubSignUpComponent {
   private readonly api = inject(SwiftAidApiService);
-  private readonly opener = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly toasts = inject(ToastService);
 
   protected readonly login = Environment.giftAid.login;
@@ -126,6 +126,6 @@ export class ClubSignUpComponent {
   });
 
   protected openLogin(): void {
-    void this.opener.openUrl(this.login);
+    void this.browser.openUrl(this.login);
   }
 }

@@ -55,7 +55,7 @@ interface Resource {
 })
 export class LotteryHubComponent extends LinkedModalScreen {
   private readonly rights = inject(RightsService).rights;
-  private readonly attributes = inject(ClubAttributesService);
+  private readonly clubAttributes = inject(ClubAttributesService);
   private readonly promotion = inject(LotteryPromotionService);
   private readonly toasts = inject(ToastService);
   private readonly fundraising = inject(FundraisingService);
@@ -119,8 +119,8 @@ export class LotteryHubComponent extends LinkedModalScreen {
   protected readonly includeEmailBanner = linkedSignal(() => !!lotteryOf(this.club())?.emailFooterLive);
   private readonly sentNow = signal<Partial<Record<LotteryMail, UserAttribute>>>({});
   private readonly sentBefore = {
-    club: toSignal(this.attributes.hasAttribute(sentNames.club)),
-    marketing: toSignal(this.attributes.hasAttribute(sentNames.marketing)),
+    club: toSignal(this.clubAttributes.hasAttribute(sentNames.club)),
+    marketing: toSignal(this.clubAttributes.hasAttribute(sentNames.marketing)),
   };
   protected readonly lastSent = computed(() => ({
     club: this.sentNow().club ?? this.sentBefore.club()?.[0],

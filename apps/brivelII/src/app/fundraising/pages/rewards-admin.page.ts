@@ -68,7 +68,7 @@ export class RewardsAdminPage {
   private readonly currency = inject(ClubCurrencyService);
   private readonly dates = inject(DateTimeService);
   private readonly destroyRef = inject(DestroyRef);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -318,7 +318,7 @@ export class RewardsAdminPage {
 
   protected explain(event: Event, what: 'boost' | 'active' | 'unregistered'): void {
     const heading = `rewardsAdmin.explain.${what}`;
-    void this.info.moreInfo(event, { heading, message: `${heading}Text` });
+    void this.moreInfo.moreInfo(event, { heading, message: `${heading}Text` });
   }
 
   /** Over the tabs, as a card that can be swiped away. */

@@ -55,7 +55,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   private readonly device = inject(PlatformService);
   private readonly ids = inject(RewardsUserIdService);
   private readonly modals = inject(ModalService);
-  private readonly opener = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly platform = inject(Platform);
   private readonly popovers = inject(PopoverController);
   private readonly rewards = inject(RewardsService);
@@ -129,7 +129,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
       return;
     }
     const { activate } = Environment.rewards;
-    await this.opener.openUrl(`${activate}?user=${this.ids.getCvId(userAccountId, dravoVoucherId)}`);
+    await this.browser.openUrl(`${activate}?user=${this.ids.getCvId(userAccountId, dravoVoucherId)}`);
   }
 
   protected async seeAllRetailers(): Promise<void> {

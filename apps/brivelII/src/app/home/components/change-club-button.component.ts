@@ -17,7 +17,7 @@ import { changeClub } from '../home.screens';
   templateUrl: './change-club-button.component.html',
 })
 export class ChangeClubButtonComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
 
@@ -26,13 +26,13 @@ export class ChangeClubButtonComponent {
 
   protected readonly clubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
   protected readonly notSeenSwitchPrompt = toSignal(
-    this.actions.hasAction('seenSwitchClubPrompt').pipe(map((seen) => seen === false)),
+    this.userActions.hasAction('seenSwitchClubPrompt').pipe(map((seen) => seen === false)),
     { initialValue: false },
   );
 
   protected async changeClub(event: Event): Promise<void> {
     event.stopPropagation();
-    if (this.notSeenSwitchPrompt()) this.actions.record('seenSwitchClubPrompt');
+    if (this.notSeenSwitchPrompt()) this.userActions.record('seenSwitchClubPrompt');
     await this.menu.close();
     await this.modals.open(changeClub, {});
   }

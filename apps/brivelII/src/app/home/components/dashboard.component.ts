@@ -77,12 +77,12 @@ import { WelcomeCardComponent } from './welcome-card.component';
   host: { class: 'ion-page' },
 })
 export class DashboardComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly dashboard = inject(DashboardService);
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
   private readonly firstView = inject(FirstViewService);
-  private readonly openRewards = inject(OpenRewardsService);
+  private readonly rewards = inject(OpenRewardsService);
   private readonly registration = inject(RegistrationDeskService);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
 
@@ -164,8 +164,8 @@ export class DashboardComponent {
   /** Who dismissed the offer never sees it again; who took it, not now. */
   protected async updateRewards(answer: 'clicked' | 'dismissed'): Promise<void> {
     this.showRewards.set(false);
-    if (answer === 'clicked') await this.openRewards.open();
-    else this.actions.record('dismissedBrivelRewardsAdvert');
+    if (answer === 'clicked') await this.rewards.open();
+    else this.userActions.record('dismissedBrivelRewardsAdvert');
   }
 
   private load(panels: Panel[], turn = Promise.resolve()) {

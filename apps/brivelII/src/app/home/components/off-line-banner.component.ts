@@ -34,7 +34,7 @@ export class OffLineBannerComponent {
   private readonly banner = inject(ConnectionBannerService);
   private readonly badges = inject(BadgesService);
 
-  private readonly leaving = inject(LogOutService);
+  private readonly logOut = inject(LogOutService);
   private readonly account = inject(UserAccountService);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
   /** As whom an administrator sees the app in this window, or who followed somebody else's link. */
@@ -98,7 +98,7 @@ export class OffLineBannerComponent {
   }
 
   protected async endVisit(): Promise<void> {
-    await this.leaving.logout();
+    await this.logOut.logout();
   }
 
   protected reload(): void {

@@ -14,21 +14,21 @@ import { GotoPageService } from '../data/goto-page.service';
   styleUrl: './welcome-card.component.css',
 })
 export class WelcomeCardComponent {
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
 
   protected readonly waiting = toSignal(this.labels.whoWaits, { initialValue: [] });
 
   protected async letIn(): Promise<void> {
-    await this.goto.open({ funcName: 'waitingRoom' });
+    await this.pageOpener.open({ funcName: 'waitingRoom' });
     this.labels.forgetWaiting();
   }
 
   protected async shareClubLink(): Promise<void> {
-    await this.goto.open({ funcName: 'shareClub' });
+    await this.pageOpener.open({ funcName: 'shareClub' });
   }
 
   protected async customise(): Promise<void> {
-    await this.goto.open({ funcName: 'appDesign' });
+    await this.pageOpener.open({ funcName: 'appDesign' });
   }
 }

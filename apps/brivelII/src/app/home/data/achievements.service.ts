@@ -43,19 +43,19 @@ const all: Achievement[] = [
 
 @Injectable({ providedIn: 'root' })
 export class AchievementsService {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
 
   constructor() {
     // An account may have come from elsewhere, or long ago.
     inject(ClubService).currentClub.subscribe(({ stripeConnectedAccountId = 0, goCardlessAccountId = 0 }) => {
       const hasAccount = stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
-      if (hasAccount) this.actions.recordOnce('hasConnectedPaymentAccount');
+      if (hasAccount) this.userActions.recordOnce('hasConnectedPaymentAccount');
     });
   }
 
   readonly achievements: Observable<Achievement[]> = combineLatest(
     all.map((achievement) =>
-      this.actions
+      this.userActions
         .hasAction(achievement.type)
         .pipe(
           map((done) => ({ ...achievement, completed: done ? true : done === false ? false : undefined })),

@@ -15,12 +15,12 @@ export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number 
 @Injectable({ providedIn: 'root' })
 export class ClubSwitchService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly handOver = inject(ChangeClubService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly isLarge = inject(ResolutionService).isLarge;
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   async switchTo(club: ClubRecord, target: ClubTarget): Promise<void> {
     // A page may hold who has something unsaved there.
@@ -41,7 +41,7 @@ export class ClubSwitchService {
       if (!changed) throw new Error(`${club.title} could not be opened`);
     } catch (error) {
       console.warn(error);
-      await this.toast.presentToast('changeClub.failed');
+      await this.toasts.presentToast('changeClub.failed');
       await this.navigation.navigateRoot('/app/dashboard', { replaceUrl: true });
       return;
     }
@@ -60,7 +60,7 @@ export class ClubSwitchService {
     const { address, userAccountId } = await firstDefinedValue(this.account.member);
     // Another may have been chosen meanwhile.
     if (address?.addressBookId !== addressBookId || !dravoVoucherId) return;
-    await this.book.updateProfileFields({
+    await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,

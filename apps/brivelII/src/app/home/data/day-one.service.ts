@@ -9,9 +9,9 @@ import { ModalController } from '@ionic/angular/modal-controller';
 /** Opens the quick links by themselves on an administrator's first day, once nothing else lies on the screen. */
 @Injectable()
 export class DayOneService {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly injector = inject(Injector);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly slots = inject(AREA_SLOTS);
 
   async open(): Promise<void> {
@@ -19,14 +19,14 @@ export class DayOneService {
     if (!pressesItself) return;
     await wait(5000);
     if (!(await pressesItself(this.injector))) return;
-    for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
+    for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
       await top.onDidDismiss();
       await wait(2000);
     }
     const button = document.getElementById('quickLinksBut');
     // Who has gone on to another page meanwhile, or has begun something, is shown them the next time.
     if (!button || !isElementVisible(button) || isUserBusy()) return;
-    this.actions.record('openedQuickLinksDayOne');
+    this.userActions.record('openedQuickLinksDayOne');
     button.click();
   }
 }

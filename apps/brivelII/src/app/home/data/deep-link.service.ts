@@ -36,8 +36,8 @@ export class DeepLinkService {
   private readonly rewards = inject(OpenRewardsService);
   private readonly router = inject(Router);
   private readonly sharing = inject(ShareToService);
-  private readonly team = inject(TeamDataService);
-  private readonly toast = inject(ToastService);
+  private readonly teams = inject(TeamDataService);
+  private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
 
   private readonly teamLink = new BehaviorSubject('');
@@ -88,7 +88,7 @@ export class DeepLinkService {
   async openPage(path: string | undefined): Promise<void> {
     if (path === '/kestro/') {
       await this.router.navigateByUrl('/app/dashboard');
-      void this.toast.presentToast('home.noCheckInLocation');
+      void this.toasts.presentToast('home.noCheckInLocation');
       return this.tutorials.openTutorial('kestro', '');
     }
     if (!path) return;
@@ -96,7 +96,7 @@ export class DeepLinkService {
     // The app reads such a link only while it starts.
     if (parseRegistrationLink(path)) return location.assign(path);
     if (!(await this.enterClubOf(path))) return;
-    this.team.teamData = undefined;
+    this.teams.teamData = undefined;
     await this.router.navigateByUrl(path);
   }
 

@@ -15,7 +15,7 @@ export type Person = Contact | CurrentUser;
 @Injectable({ providedIn: 'root' })
 export class FamilyService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
   /** Without who has no place in the club's address book. Who isn't in the device's copy yet is asked for. */
@@ -23,10 +23,10 @@ export class FamilyService {
     filter((user) => !!user),
     switchMap((user) => {
       const dependants = relativeIds(user.dependants, user.addressBookId ?? 0);
-      const fetched = Promise.all(dependants.map((id) => this.book.getMissingContact(id)));
+      const fetched = Promise.all(dependants.map((id) => this.addressBook.getMissingContact(id)));
       return from(fetched).pipe(
         switchMap((first) =>
-          this.book.watchViewAddressBook().pipe(
+          this.addressBook.watchViewAddressBook().pipe(
             map((members = []) => {
               const known = new Map([...first.flat(), ...members].map((one) => [one.userAccountId, one]));
               return [user, ...dependants.flatMap((id) => known.get(id) ?? [])];

@@ -12,13 +12,13 @@ const TWO_WEEKS = 14 * 24 * 3_600_000;
 /** What helps an administrator while a club is young or empty. */
 @Injectable({ providedIn: 'root' })
 export class FirstStepsService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   /** Who dismisses the invitation records the action "dismissedInviteMorePrompt", and never sees it again. */
   readonly steps: Observable<{ isNewClub: boolean; invite: boolean }> = combineLatest([
     inject(ClubService).currentClub,
-    this.book.full2022AddressBookReady,
-    this.book.watchViewAddressBook(),
+    this.addressBook.full2022AddressBookReady,
+    this.addressBook.watchViewAddressBook(),
     inject(UserActionService).hasAction('dismissedInviteMorePrompt'),
     inject(RightsService).changes,
   ]).pipe(

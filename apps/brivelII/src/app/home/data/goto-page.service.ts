@@ -32,7 +32,7 @@ export class GotoPageService {
   private readonly members = inject(MemberPageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly leaving = inject(LogOutService);
+  private readonly logOut = inject(LogOutService);
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
@@ -41,7 +41,7 @@ export class GotoPageService {
     achievements: () => this.modals.open(achievements, {}),
     doRefresh: () => this.account.reinit(),
     switchClub: (club) => this.modals.open(changeClub, typeof club === 'string' ? { newClub: club } : {}),
-    logout: () => this.leaving.logout(),
+    logout: () => this.logOut.logout(),
     myProfile: () => this.members.open(this.account.getCurrentUser().userAccountId),
   };
 

@@ -24,18 +24,18 @@ import { SeasonQuestionService } from './season-question.service';
 @Injectable()
 export class HomeChecksService {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly clubSetup = inject(NewClubSetupService);
   private readonly firstView = inject(FirstViewService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly playCricket = inject(PlayCricketCheckService);
   private readonly router = inject(Router);
   private readonly registration = inject(RegistrationDeskService);
   private readonly season = inject(SeasonQuestionService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   private haveCalledCheckedProfile = false;
@@ -71,12 +71,12 @@ export class HomeChecksService {
     if (user.hasCheckedProfile && !isContactAccount) return;
     if (didReload) return this.account.updateContactIsMe(user, false, true);
 
-    if (this.isNative) this.actions.record('phoneVerified');
+    if (this.isNative) this.userActions.record('phoneVerified');
     // What asks them is much to load: they see their club first.
     await this.firstView.shown;
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
-    const completed = await firstDefinedValue(this.actions.hasAction('hasCompletedProfile'));
+    const completed = await firstDefinedValue(this.userActions.hasAction('hasCompletedProfile'));
     if (!completed || isContactAccount) {
       await this.afterOtherQuestions(lacksGuardian(user, club.addressBookId));
     }
@@ -105,7 +105,7 @@ export class HomeChecksService {
       await this.wss.request('activateUser', { targetUserAccountId, active: true, notifyAll: true });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      await this.toast.presentToast(error.message);
+      await this.toasts.presentToast(error.message);
     }
   }
 
@@ -117,7 +117,7 @@ export class HomeChecksService {
     do {
       await wait(500);
       await this.modals.whenAllOpened();
-      question = (await this.alerts.getTop()) ?? (await this.overlays.getTop());
+      question = (await this.alerts.getTop()) ?? (await this.modalController.getTop());
       await question?.onDidDismiss();
       patience = question ? 1 : patience - 1;
     } while (patience && !this.onWelcome());

@@ -12,7 +12,7 @@ import { filter, map, type Observable, startWith, switchMap, takeUntil, timer } 
 export class LoginTimeOutService {
   private readonly account = inject(UserAccountService);
   private readonly analytics = inject(AnalyticsService);
-  private readonly leaving = inject(LogOutService);
+  private readonly logOut = inject(LogOutService);
 
   /** The device knows for whom it waits, and they don't arrive. */
   readonly waitsLong = signal(false);
@@ -29,13 +29,13 @@ export class LoginTimeOutService {
     console.warn('failed 666 to setup on loggedInTimeout');
     this.analytics.emitEvent('loginError', 'loggedInTimeout', String(new Date().getUTCDate()));
     if (isKnown) this.waitsLong.set(true);
-    else await this.leaving.leave(false);
+    else await this.logOut.leave(false);
   }
 
   /** For who doesn't want to wait. */
   async leave(): Promise<void> {
-    if (!(await this.leaving.confirmDataLoss())) return;
+    if (!(await this.logOut.confirmDataLoss())) return;
     this.waitsLong.set(false);
-    await this.leaving.leave(false);
+    await this.logOut.leave(false);
   }
 }

@@ -32,7 +32,7 @@ export class PlayCricketCheckService {
   private readonly folders = inject(ClubFolderService);
   private readonly injector = inject(Injector);
   private readonly modals = inject(ModalService);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
 
   private ecbAdminDone = false;
 
@@ -47,7 +47,7 @@ export class PlayCricketCheckService {
     if (whom === 'club' && (await this.isBeingSetUp())) return;
     await this.modals.whenAllOpened();
     // With another question on the screen it waits for the next time.
-    if (whom && !(await this.overlays.getTop())) await this.ecbAdmin(whom === 'member', user, latest);
+    if (whom && !(await this.modalController.getTop())) await this.ecbAdmin(whom === 'member', user, latest);
   }
 
   /** That comes first, and its own question may still be on its way. */

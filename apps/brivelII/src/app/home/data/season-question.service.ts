@@ -13,11 +13,11 @@ import { membersToAsk, withoutAnswer } from './season-opt-in';
 /** Asks who of a family stays for the season that the club has begun. */
 @Injectable({ providedIn: 'root' })
 export class SeasonQuestionService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly family = inject(FamilyService);
   private readonly modals = inject(ModalService);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly wss = inject(WebsocketService);
 
   /** The seasons for which somebody chose "Not now". They are asked again after the next start of the app. */
@@ -36,7 +36,7 @@ export class SeasonQuestionService {
     const known = await firstValueFrom(this.family.people);
     if (!withoutAnswer(known, currentClub).length) return true;
     // They may have answered on another device, or just before this start.
-    const fresh = await Promise.all(known.map((one) => this.book.readContact(one.userAccountId)));
+    const fresh = await Promise.all(known.map((one) => this.addressBook.readContact(one.userAccountId)));
     const people = fresh.filter((one) => !!one);
     if (!withoutAnswer(people, currentClub).length) return true;
     const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
@@ -44,7 +44,7 @@ export class SeasonQuestionService {
     if (!season) return true;
     // The club may have taken the family out meanwhile.
     const isThere = this.clubs.getCurrentClub().club === currentClub.club;
-    if (!isThere || (await this.overlays.getTop())) return false;
+    if (!isThere || (await this.modalController.getTop())) return false;
     const peopleNeedingOptIn = membersToAsk(people, currentClub);
     const isAnswered = await this.modals.open(
       seasonOptIn,

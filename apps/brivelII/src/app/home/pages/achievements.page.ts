@@ -20,7 +20,7 @@ import { GotoPageService } from '../data/goto-page.service';
   styleUrl: './achievements.page.css',
 })
 export class AchievementsComponent extends ModalScreen<void> {
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly tutorials = inject(TutorialOpenerService);
   private readonly popovers = inject(PopoverController);
@@ -38,7 +38,7 @@ export class AchievementsComponent extends ModalScreen<void> {
     const { data, role = '' } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
     if (!data) return;
     await this.close();
-    if (data === 'takeMe') await this.goto.open(link);
+    if (data === 'takeMe') await this.pageOpener.open(link);
     else await this.tutorials.openTutorial(help, role);
   }
 }

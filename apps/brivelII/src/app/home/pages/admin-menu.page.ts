@@ -47,7 +47,7 @@ const more: Entry[] = [
   styleUrl: './admin-menu.page.css',
 })
 export class AdminMenuModalComponent extends ModalScreen<void> {
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
 
   protected readonly club = toSignal(inject(UserAccountService).clubService.currentClub, {
     requireSync: true,
@@ -62,6 +62,6 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
 
   protected async open(link: PageLink): Promise<void> {
     await this.close();
-    await this.goto.open(link);
+    await this.pageOpener.open(link);
   }
 }

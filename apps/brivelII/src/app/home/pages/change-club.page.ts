@@ -42,8 +42,8 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
   private readonly handOver = inject(ChangeClubService);
   private readonly clubSwitch = inject(ClubSwitchService);
   private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
-  private readonly toast = inject(ToastService);
+  private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly toasts = inject(ToastService);
 
   readonly newClub = input<string>();
 
@@ -59,10 +59,10 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
   protected readonly expandedEvents = signal('');
 
   protected readonly refresh = new Task(async () => {
-    if ((await this.offline.checkNow()).offline) return;
+    if ((await this.offlineCheck.checkNow()).offline) return;
     await this.account.getFreshUserDetails();
     await this.getEvents();
-    await this.toast.presentToast('changeClub.refreshed');
+    await this.toasts.presentToast('changeClub.refreshed');
   });
 
   ngOnInit(): void {
@@ -81,7 +81,7 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     if (!(await this.loader.isConnected())) {
       withoutEvents();
       // Else it looks as if there were none.
-      void this.offline.checkNow();
+      void this.offlineCheck.checkNow();
     }
     await asking;
   }

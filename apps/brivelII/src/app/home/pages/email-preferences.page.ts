@@ -36,7 +36,7 @@ const PATIENCE = 2000;
   `,
 })
 export class EmailPreferencesComponent extends ModalScreen<boolean> implements OnInit {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly mail = inject(BrivelMailService);
   private readonly toasts = inject(ToastService);
@@ -94,7 +94,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     // It waits on the device for a connection, and so does the news of it.
     if (saved === 'late') {
       void saving.then(async (arrived) => {
-        if (arrived) await this.book.getMissingContact(userAccountId, true);
+        if (arrived) await this.addressBook.getMissingContact(userAccountId, true);
         else await this.toasts.presentToast(failed);
       });
     }

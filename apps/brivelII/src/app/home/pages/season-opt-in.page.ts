@@ -20,7 +20,7 @@ import { answerFields, answerGiven, type OptIn } from '../data/season-opt-in';
   styleUrl: './season-opt-in.page.css',
 })
 export class SeasonOptInModalComponent extends ModalScreen<boolean> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   readonly currentUser = input.required<CurrentUser>();
   readonly peopleNeedingOptIn = input.required<Person[]>();
@@ -57,7 +57,7 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
     const saved = await Promise.all(
       this.peopleNeedingOptIn().flatMap(({ userAccountId, address }) =>
         address
-          ? this.book.updateProfileFields({
+          ? this.addressBook.updateProfileFields({
               addressId: address.addressId,
               addressBookId: address.addressBookId,
               targetUserAccountId: userAccountId,

@@ -25,7 +25,7 @@ import { ManageService } from '../data/manage.service';
 export class ClubOverviewComponent {
   private readonly dates = inject(DateTimeService);
   private readonly manage = inject(ManageService);
-  private readonly pages = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   protected readonly rights = inject(RightsService).rights;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -69,6 +69,6 @@ export class ClubOverviewComponent {
   }
 
   protected async open(link: PageLink): Promise<void> {
-    await this.pages.open(link);
+    await this.pageOpener.open(link);
   }
 }

@@ -77,7 +77,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class TeamMigrationContactComponent {
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   protected readonly roles = inject(RoleNamesService);
 
   readonly contact = input.required<Contact>();
@@ -89,5 +89,5 @@ export class TeamMigrationContactComponent {
   readonly selectionChange = output<true>();
 
   protected readonly born = computed(() => birthdayOrEmpty(this.contact().dob));
-  protected readonly calculatedAge = computed(() => this.utils.calculatedAge(this.contact().dob));
+  protected readonly calculatedAge = computed(() => this.contactUtils.calculatedAge(this.contact().dob));
 }

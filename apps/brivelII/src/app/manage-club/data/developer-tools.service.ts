@@ -19,11 +19,11 @@ interface LotteryFields {
 @Injectable({ providedIn: 'root' })
 export class DeveloperToolsService {
   private readonly alerts = inject(AlertsService);
-  private readonly chooser = inject(CameraService);
+  private readonly camera = inject(CameraService);
   private readonly clubs = inject(ClubService);
   private readonly files = inject(FilesService);
   private readonly language = inject(LanguageService);
-  private readonly rewards = inject(ClubRewardsService);
+  private readonly settings = inject(ClubRewardsService);
   private readonly toasts = inject(ToastService);
 
   /** Where the club's lottery is, how it goes, and whether it has one. */
@@ -56,7 +56,7 @@ export class DeveloperToolsService {
     const { role, data } = await alert.onDidDismiss<{ values: LotteryFields }>();
     if (role !== 'go' || !data) return;
     const { values } = data;
-    await this.rewards.saveLottery(club, {
+    await this.settings.saveLottery(club, {
       live: values.live === 'true',
       tickets: Number(values.tickets),
       microSiteUrl: toWebUrl(values.microSiteUrl) ?? '',
@@ -65,7 +65,7 @@ export class DeveloperToolsService {
 
   /** Gives a list of exercises back without its markup. */
   async cleanJSONHTML(): Promise<void> {
-    const [file] = await this.chooser.chooseFiles({ accept: '.json,application/json' });
+    const [file] = await this.camera.chooseFiles({ accept: '.json,application/json' });
     if (!file) return;
     const clean = cleanRecords(await file.text());
     if (clean === undefined) return this.toasts.presentToast('clubTools.developer.noList');

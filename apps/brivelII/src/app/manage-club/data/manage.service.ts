@@ -15,7 +15,7 @@ export class ManageService {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly http = inject(HttpService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly wss = inject(WebsocketService);
 
   private readonly childOpen = new BehaviorSubject('');
@@ -69,7 +69,7 @@ export class ManageService {
     club,
     dravoVoucherId,
   }: Pick<ClubRecord, 'club' | 'dravoVoucherId'>): Promise<void> {
-    const address = `/brivel/overview${this.utils.getDirectoryFromId(dravoVoucherId)}/data.json`;
+    const address = `/brivel/overview${this.generalUtils.getDirectoryFromId(dravoVoucherId)}/data.json`;
     const { userHash } = this.account.getCurrentUser();
     let overview: ClubOverview | undefined;
     try {

@@ -20,7 +20,7 @@ type Post = Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>;
 export class SpecialRolesService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -93,7 +93,7 @@ export class SpecialRolesService {
    * Fails when nobody can say.
    */
   async latest(userAccountId: number): Promise<Contact | undefined> {
-    const contact = await this.loader.withLoader(() => this.book.readContact(userAccountId));
+    const contact = await this.loader.withLoader(() => this.addressBook.readContact(userAccountId));
     if (contact && !isDeletedMember(contact)) return contact;
     await this.toasts.presentToast('clubTools.roles.gone');
     return undefined;
@@ -117,7 +117,7 @@ export class SpecialRolesService {
     }
     const isAdmin = this.language.text('clubTools.roles.isAdmin', { name: fullName(contact) });
     void this.toasts.presentToast(isAdmin);
-    return this.book.getContactSync(userAccountId);
+    return this.addressBook.getContactSync(userAccountId);
   }
 
   private mayRevoke(contact: Contact): Promise<boolean> {
@@ -149,7 +149,7 @@ export class SpecialRolesService {
       return undefined;
     }
     void this.toasts.presentToast(this.language.text('clubTools.roles.notAdmin', { name }));
-    return this.book.getContactSync(userAccountId);
+    return this.addressBook.getContactSync(userAccountId);
   }
 
   /** A full administrator gets a post with fewer rights. */
@@ -167,7 +167,7 @@ export class SpecialRolesService {
 
   /** A refusal was told already. */
   private async change(userAccountId: number, action: 'add' | 'remove'): Promise<boolean> {
-    return !!(await this.loader.withLoader(() => this.book.clubAdmin(userAccountId, action)));
+    return !!(await this.loader.withLoader(() => this.addressBook.clubAdmin(userAccountId, action)));
   }
 
   private finishSave(
@@ -188,7 +188,7 @@ export class SpecialRolesService {
       targetUserAccountId: userAccountId,
       updateFields: { address },
     };
-    const contacts = await this.loader.withLoader(() => this.book.updateProfileFields(update));
+    const contacts = await this.loader.withLoader(() => this.addressBook.updateProfileFields(update));
     return (contacts || []).find((one) => one.userAccountId === userAccountId);
   }
 }

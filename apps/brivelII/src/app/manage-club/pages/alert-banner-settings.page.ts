@@ -31,7 +31,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService).rights;
-  private readonly sites = inject(RoPublishService);
+  private readonly readers = inject(RoPublishService);
   private readonly toasts = inject(ToastService);
 
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
@@ -103,7 +103,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   /** The notice stands at the foot of all pages. Those who don't edit the website can't publish it. */
   private async showOnSite(): Promise<void> {
     if (!this.allowWebsite() || !this.rights().canEditWebsite) return;
-    const isDone = await this.sites.publishRoutes(['partial=partials/footer.ejs']);
+    const isDone = await this.readers.publishRoutes(['partial=partials/footer.ejs']);
     await this.toasts.presentToast(isDone ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');
   }
 }

@@ -44,7 +44,7 @@ export class ClubAdvertsPage {
   private readonly dates = inject(DateTimeService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly manage = inject(ManageService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly toasts = inject(ToastService);
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
@@ -93,7 +93,7 @@ export class ClubAdvertsPage {
       .pipe(skip(1), takeUntilDestroyed())
       .subscribe(() => this.editingAdvert.set(false));
     // The server goes on working at a file that has arrived.
-    this.media
+    this.clubMedia
       .getMediaUpdater()
       .pipe(
         filter((item) => !!item && item.clubMediaId === this.currentAdvert().clubMedia?.clubMediaId),
@@ -148,13 +148,13 @@ export class ClubAdvertsPage {
     this.uploading.set(0);
     try {
       const upload = file.type.startsWith('image')
-        ? await this.media.uploadImgSelected(file)
-        : await this.media.uploadVideoSelected(file);
+        ? await this.clubMedia.uploadImgSelected(file)
+        : await this.clubMedia.uploadVideoSelected(file);
       const watching = upload
         ?.getUploadProgress()
         .pipe(filter(isStillIt), takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
-      const clubMedia = upload && (await this.media.untilArrived(upload));
+      const clubMedia = upload && (await this.clubMedia.untilArrived(upload));
       watching?.unsubscribe();
       if (!clubMedia) void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
       else if (isStillIt()) this.change({ clubMedia });

@@ -32,13 +32,13 @@ export class ClubOfficersPage {
   private readonly adding = inject(AddContactService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly roles = inject(SpecialRolesService);
 
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   /** In the first seconds of a start, the person alone is known: nobody else could be chosen then. */
   private readonly members = toSignal(
-    combineLatest([this.book.viewAddressBook, this.book.full2022AddressBookReady]).pipe(
+    combineLatest([this.addressBook.viewAddressBook, this.addressBook.full2022AddressBookReady]).pipe(
       map(([members, isComplete]) => (isComplete ? members : undefined)),
     ),
   );
@@ -50,18 +50,18 @@ export class ClubOfficersPage {
   );
   protected readonly clubOfficers = computed(() => {
     const officers = this.current().filter((one) => one.address.clubAccesses?.title || rolesOf(one).length);
-    return this.members() && this.people.sortContacts(officers);
+    return this.members() && this.contactUtils.sortContacts(officers);
   });
   protected readonly rolesOf = rolesOf;
 
   constructor() {
-    this.book.awaited.next(true);
-    inject(DestroyRef).onDestroy(() => this.book.awaited.next(false));
+    this.addressBook.awaited.next(true);
+    inject(DestroyRef).onDestroy(() => this.addressBook.awaited.next(false));
   }
 
   /** Another administrator may have given or taken rights while this device was open. */
   ionViewWillEnter(): void {
-    void this.book.wsSyncAddressBook(true);
+    void this.addressBook.wsSyncAddressBook(true);
   }
 
   protected titleOf({ address }: Contact): string {

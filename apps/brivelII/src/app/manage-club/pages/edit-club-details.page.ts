@@ -37,12 +37,12 @@ type Consent = 'photo' | 'publication';
 })
 export class EditClubDetailsPage {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
-  private readonly currencies = inject(CurrencyUtilsService);
+  private readonly currencyUtils = inject(CurrencyUtilsService);
   private readonly dates = inject(DateTimeService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
   private readonly loader = inject(LoaderService);
@@ -64,7 +64,7 @@ export class EditClubDetailsPage {
     params: shallowEqualComputed(() => this.currentClub().club),
     loader: () => this.cps.getAllClubSeasons({ emptyOffline: true }),
   });
-  private readonly specs = resource({ loader: () => this.currencies.getOtherCountrySpecs() });
+  private readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
   protected readonly currencyList = computed(() => {
     const specs = this.specs.hasValue() ? this.specs.value() : [];
     const codes = new Set(specs.flatMap(({ currency }) => currency));
@@ -140,12 +140,12 @@ export class EditClubDetailsPage {
 
   protected showMoreInfoConsent(tap: Event, kind: Consent): void {
     const heading = `clubTools.details.${kind}Consent`;
-    void this.info.moreInfo(tap, { heading, message: `clubTools.details.${kind}ConsentInfo` });
+    void this.moreInfo.moreInfo(tap, { heading, message: `clubTools.details.${kind}ConsentInfo` });
   }
 
   protected showMoreInfoTeamNews(tap: Event): void {
     const heading = 'clubTools.details.teamNews';
-    void this.info.moreInfo(tap, { heading, message: 'clubTools.details.teamNewsInfo' });
+    void this.moreInfo.moreInfo(tap, { heading, message: 'clubTools.details.teamNewsInfo' });
   }
 
   protected async ecbAdmin(): Promise<void> {
@@ -188,7 +188,7 @@ export class EditClubDetailsPage {
     }
     const saved = await this.loader.withLoader(() => this.send(), undefined, { spinner: 'bubbles' });
     if (!saved) return;
-    this.actions.record('savedEditClubDetails');
+    this.userActions.record('savedEditClubDetails');
     this.changeProps.set({});
     await this.leave();
   });

@@ -77,11 +77,11 @@ const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as
   styleUrl: './edit-team-detail.page.css',
 })
 export class EditTeamDetailPage extends NoAlertBannerPage {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly events = inject(EventFixtureService);
   private readonly edited = inject(EditTeamsService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -90,7 +90,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(ContactLabelUtilsService);
+  private readonly labelUtils = inject(ContactLabelUtilsService);
 
   /** From the address; "new" for one that isn't there yet. */
   readonly contactLabelId = input.required<string>();
@@ -148,7 +148,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
   constructor() {
     super();
-    this.actions.record('editGroup/Team');
+    this.userActions.record('editGroup/Team');
     guardUnsavedChanges(() => !this.notChanged(), this);
   }
 
@@ -208,7 +208,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   }
 
   protected explain(tap: Event, name: string): void {
-    void this.info.moreInfo(tap, {
+    void this.moreInfo.moreInfo(tap, {
       heading: `clubTools.team.kinds.${name}`,
       message: `clubTools.team.about.${name}`,
     });
@@ -270,7 +270,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     if (!(await this.alerts.confirm('clubTools.team.delete', question.filter(Boolean).join(' '), 'Delete')))
       return;
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const members = await this.loader.withLoader(() => this.utils.checkEmpty(this.id(), labels));
+    const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.id(), labels));
     // Nobody may fall out of the club because the list of its members was missing.
     if (!members) return;
     if (members.length) return this.alerts.tell(undefined, this.nobodyElse(members));

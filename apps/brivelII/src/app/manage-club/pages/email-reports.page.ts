@@ -56,9 +56,9 @@ const PAGE = 50;
   styleUrl: './email-reports.page.css',
 })
 export class EmailReportsPage {
-  private readonly brivelMailService = inject(BrivelMailService);
-  private readonly chats = inject(OpenChatService);
-  private readonly info = inject(MoreInfoService);
+  private readonly mail = inject(BrivelMailService);
+  private readonly chatOpener = inject(OpenChatService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly manage = inject(ManageService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
@@ -168,7 +168,7 @@ export class EmailReportsPage {
     for (let round = NaN; round !== this.round;) {
       round = this.round;
       const known = this.emails() ?? [];
-      const page = await this.brivelMailService.getForwardedEmailsReports(known.length);
+      const page = await this.mail.getForwardedEmailsReports(known.length);
       if (!page && known.length) void this.toasts.presentToast('clubTools.mail.failed');
       // Another club is there now, and waits for its own.
       if (!page || round !== this.round) continue;
@@ -193,7 +193,7 @@ export class EmailReportsPage {
   /** Another e-mail may have been opened meanwhile: its detail isn't that of this one. */
   protected async readStats(email: ForwardedEmail): Promise<void> {
     this.reading.set(true);
-    const answer = await this.brivelMailService.getEmailEventStats(email);
+    const answer = await this.mail.getEmailEventStats(email);
     const [entry] = answer ?? [];
     // The time of the reading stands on the e-mail itself.
     this.emails.update((emails) => emails && [...emails]);
@@ -225,8 +225,8 @@ export class EmailReportsPage {
     tap.stopPropagation();
     const heading = 'clubTools.mail.' + (item ? 'reason' : 'stats');
     const said = item?.deliveryStatus?.description || item?.deliveryStatus?.message;
-    const word = item?.reason && this.brivelMailService.convertNoSendReason(item.reason);
-    void this.info.moreInfo(tap, {
+    const word = item?.reason && this.mail.convertNoSendReason(item.reason);
+    void this.moreInfo.moreInfo(tap, {
       heading,
       message: item ? said || word || 'clubTools.mail.noReason' : 'clubTools.mail.statsInfo',
     });
@@ -235,7 +235,7 @@ export class EmailReportsPage {
   protected explainNotSent(tap: Event): void {
     tap.stopPropagation();
     const heading = 'clubTools.mail.lists.NotSent';
-    void this.info.moreInfo(tap, { heading, message: 'clubTools.mail.notSentInfo' });
+    void this.moreInfo.moreInfo(tap, { heading, message: 'clubTools.mail.notSentInfo' });
   }
 
   protected async checkUser(tap: Event, item: MailEventItem): Promise<void> {
@@ -251,7 +251,7 @@ export class EmailReportsPage {
     if (!member) return;
     const { userAccountId: contactId } = member;
     if (way === 'view') await this.modals.open(contactDetail, { contactId }, sidePanel);
-    if (way === 'chat') await this.chats.findAndOpenStandardChat(contactId, true);
+    if (way === 'chat') await this.chatOpener.findAndOpenStandardChat(contactId, true);
   }
 
   protected isChosen({ id }: MailEventItem): boolean {
@@ -297,7 +297,7 @@ export class EmailReportsPage {
 
   protected async readContent(email: ForwardedEmail): Promise<void> {
     this.processedStoredContentUrl.set(undefined);
-    const url = await this.brivelMailService.getMailContent(email.forwardedEmailId);
+    const url = await this.mail.getMailContent(email.forwardedEmailId);
     if (this.previewed() === email) this.processedStoredContentUrl.set(url);
   }
 

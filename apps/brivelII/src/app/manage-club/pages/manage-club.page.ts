@@ -68,15 +68,15 @@ const BEFORE_PEOPLE = 1000;
 })
 export class ManageClubPage {
   private readonly paySetup = inject(PaySetupService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly articles = inject(ArticlesService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly manage = inject(ManageService);
   private readonly modals = inject(ModalService);
-  private readonly pages = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly products = inject(ClubProductsService);
-  private readonly share = inject(ShareService);
+  private readonly sharing = inject(ShareService);
   private readonly account = inject(UserAccountService);
 
   /** The tool that stands beside it, on a wide window. */
@@ -154,7 +154,7 @@ export class ManageClubPage {
   }
 
   protected readonly open = new Task(async ({ name, link }: ClubTool) => {
-    if (link) return this.pages.open(link);
+    if (link) return this.pageOpener.open(link);
     const own: Partial<Record<ToolName, () => Promise<unknown>>> = {
       brivelPay: async () => (await this.paySetup.open()) || this.manage.setChildOpen(''),
       pages: () => this.articles.openPageFinder(this.club(), this.account.getCurrentUser()),
@@ -177,11 +177,11 @@ export class ManageClubPage {
   }
 
   protected dismiss(what: 'welcome' | 'rewards'): void {
-    this.actions.record(what === 'welcome' ? seenWelcome : noRewardsBanner);
+    this.userActions.record(what === 'welcome' ? seenWelcome : noRewardsBanner);
   }
 
   protected async activateRewards(): Promise<void> {
-    await this.pages.open({ appPath: '/app/manage/fundraising' });
+    await this.pageOpener.open({ appPath: '/app/manage/fundraising' });
   }
 
   protected async adminOptions(tap: Event): Promise<void> {
@@ -191,12 +191,12 @@ export class ManageClubPage {
   }
 
   protected async support(): Promise<void> {
-    await this.pages.open({ funcName: 'support' });
+    await this.pageOpener.open({ funcName: 'support' });
   }
 
   protected async openAdmins(): Promise<void> {
     await this.explainAdmins();
-    await this.pages.open({ appPath: '/app/contacts/contactAdmins' });
+    await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
   }
 
   private async explainAdmins(): Promise<void> {
@@ -205,15 +205,15 @@ export class ManageClubPage {
   }
 
   protected explain(tap: Event): void {
-    void this.info.moreInfo(tap, { heading: 'clubTools.reels', message: 'home.newsfeed.reelsInfo' });
+    void this.moreInfo.moreInfo(tap, { heading: 'clubTools.reels', message: 'home.newsfeed.reelsInfo' });
   }
 
   protected recordViewed({ customPracticeId }: Reel): void {
-    this.actions.recordOnce(`${watchedReel}${customPracticeId}`);
+    this.userActions.recordOnce(`${watchedReel}${customPracticeId}`);
   }
 
   protected async shareThis({ title, helpLink }: Reel): Promise<void> {
     const { href } = new URL(helpLink || Environment.publicSite || '', Environment.webHost);
-    await this.share.shareWithOptions({ title, url: href });
+    await this.sharing.shareWithOptions({ title, url: href });
   }
 }

@@ -40,7 +40,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   private readonly account = inject(UserAccountService);
   private readonly language = inject(LanguageService);
   private readonly roles = inject(ClubRolesService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
@@ -74,7 +74,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
 
   protected async selectTeam(side: Side): Promise<void> {
     const options = { allSections: true, notMultiple: true };
-    const chosen = await this.teams.chooseTeam(this.account.getCurrentUser(), 'event', options);
+    const chosen = await this.teamChooser.chooseTeam(this.account.getCurrentUser(), 'event', options);
     const team = this.contactLabels().find(
       ({ contactLabelId }) => contactLabelId === chosen?.[0]?.contactLabelId,
     );

@@ -19,7 +19,7 @@ import { availabilityByTeam, availabilityWindow } from '../data/member-page';
   styleUrl: './member-availability.component.css',
 })
 export class MemberAvailabilityComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
 
   readonly contact = input.required<Contact>();
@@ -31,7 +31,7 @@ export class MemberAvailabilityComponent {
     params: this.id,
     loader: async ({ params: id }) => {
       const { from, to } = availabilityWindow(this.dates.getLocal());
-      return this.book.getContactsAttendance(id, from, to);
+      return this.addressBook.getContactsAttendance(id, from, to);
     },
   });
   protected readonly kinds = computed(() => {

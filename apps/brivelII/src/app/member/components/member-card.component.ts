@@ -42,12 +42,12 @@ const PATIENCE = 3000;
 })
 export class MemberCardComponent {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly groups = inject(GroupMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly roles = inject(ClubRolesService);
-  private readonly utils = inject(ContactUtilsService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly contactUtils = inject(ContactUtilsService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly wss = inject(WebsocketService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
@@ -66,13 +66,13 @@ export class MemberCardComponent {
   readonly headless = input(false);
   readonly openMember = output<Contact>();
 
-  private readonly contacts = toSignal(this.book.viewAddressBook);
+  private readonly contacts = toSignal(this.addressBook.viewAddressBook);
   /** As the address book knows the member now. */
   protected readonly member = computed(() => {
     const given = this.contact();
-    return (this.contacts() && this.book.getContactSync(given.userAccountId, true)) ?? given;
+    return (this.contacts() && this.addressBook.getContactSync(given.userAccountId, true)) ?? given;
   });
-  protected readonly age = computed(() => this.utils.calculatedAge(this.member().dob));
+  protected readonly age = computed(() => this.contactUtils.calculatedAge(this.member().dob));
   protected readonly waiting = computed(() => this.member().address.waitingData);
   private readonly places = computed(() => this.member().addressLabels.filter(isLive));
   protected readonly rolesOn = computed(() => {
@@ -87,7 +87,7 @@ export class MemberCardComponent {
   private readonly settled = linkedSignal({ source: this.active, computation: () => false });
 
   protected readonly change = new Task(async (label: ContactLabel, work: () => Promise<unknown>) => {
-    if (!this.active() || (await this.offline.checkNow()).offline) return;
+    if (!this.active() || (await this.offlineCheck.checkNow()).offline) return;
     const { addressLabels } = this.currentUser();
     if (!this.labels.isContactLabelManager(addressLabels, [label.contactLabelId], this.currentUser())) {
       void this.toasts.presentToastWithOptions(
@@ -152,7 +152,7 @@ export class MemberCardComponent {
   }
 
   protected readonly removeLabel = new Task(async ({ contactLabelId }: ContactLabel) => {
-    if (!this.active() || (await this.offline.checkNow()).offline) return;
+    if (!this.active() || (await this.offlineCheck.checkNow()).offline) return;
     await this.groups.remove(this.member(), contactLabelId);
   });
 }

@@ -32,7 +32,7 @@ const PATIENCE = 2000;
   styleUrl: './member-data.component.css',
 })
 export class MemberDataComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly registration = inject(ClubRegistrationOptionsService);
@@ -113,7 +113,7 @@ export class MemberDataComponent {
     }
     if (type === 'DECLARATION') {
       if (!value.booleanValue) return text('memberData.unconfirmed');
-      const by = this.book.getContactSync(value.userValue ?? 0);
+      const by = this.addressBook.getContactSync(value.userValue ?? 0);
       const date = this.dates.toLocaleString(value.answered ?? 0);
       return text('memberData.confirmed', { name: by ? fullName(by) : '', date });
     }

@@ -37,7 +37,7 @@ export class MemberDetailsComponent {
   protected readonly contacting = inject(MemberContactService);
   private readonly profiles = inject(MemberProfileService);
   private readonly attributes = inject(UserAttributesService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
@@ -133,7 +133,7 @@ export class MemberDetailsComponent {
     if (!(await saving)) await this.toasts.presentToast('contactDetail.wentWrong');
   });
   protected readonly saveNotes = new Task(async (contact: Contact) => {
-    const latest = await this.book.readContact(contact.userAccountId);
+    const latest = await this.addressBook.readContact(contact.userAccountId);
     const notes = joinNotes(this.known, this.notes().trim(), latest?.address.notes ?? '');
     if (await this.profiles.saveNotes(contact, notes)) this.editingNotes.set(false);
   });
@@ -170,7 +170,7 @@ export class MemberDetailsComponent {
     const { notes = '' } = address;
     this.write(address, notes);
     // Another administrator may have added to them.
-    const [fresh] = await this.book.getMissingContact(userAccountId, true);
+    const [fresh] = await this.addressBook.getMissingContact(userAccountId, true);
     if (fresh && this.editingNotes() && this.notes() === notes) {
       this.write(fresh.address, fresh.address.notes ?? '');
     }

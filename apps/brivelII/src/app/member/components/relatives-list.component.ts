@@ -56,7 +56,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class RelativesListComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   protected readonly roles = inject(RoleNamesService);
 
@@ -71,7 +71,7 @@ export class RelativesListComponent {
   /** For a child who has nobody to answer for them. */
   readonly addGuardian = output<Contact>();
 
-  private readonly everybody = toSignal(this.book.viewAddressBook);
+  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
   protected readonly rows = computed(() => {
     if (!this.everybody()) return [];
     const links = this.contact()[this.kind()];
@@ -79,7 +79,7 @@ export class RelativesListComponent {
     // It says what the guardian is to the child: a son would read "Mother".
     const isGuardian = this.kind() === 'guardians';
     return relativeIds(links, this.addressBookId()).flatMap((id) => {
-      const contact = this.book.getContactSync(id);
+      const contact = this.addressBook.getContactSync(id);
       if (!contact) return [];
       const plays = contact.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);
       return {

@@ -38,7 +38,7 @@ import { MemberProfileService } from '../data/member-profile.service';
 export class SeasonChoiceComponent {
   private readonly profiles = inject(MemberProfileService);
   private readonly products = inject(ClubProductsService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
 
   readonly contact = input.required<Contact>();
   readonly seasonId = input.required<number>();
@@ -62,7 +62,7 @@ export class SeasonChoiceComponent {
 
   protected explain(event: Event): void {
     event.stopPropagation();
-    void this.info.moreInfo(event, {
+    void this.moreInfo.moreInfo(event, {
       heading: 'contactDetail.season.heading',
       message: 'contactDetail.season.meaning',
     });

@@ -26,9 +26,9 @@ const MANY = 30;
   styleUrl: './user-timeline.component.css',
 })
 export class UserTimelineComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly loader = inject(LoaderService);
-  private readonly mails = inject(BrivelMailService);
+  private readonly mail = inject(BrivelMailService);
   protected readonly roles = inject(RoleNamesService);
 
   readonly contact = input.required<Contact>();
@@ -36,7 +36,7 @@ export class UserTimelineComponent {
   private readonly id = computed(() => this.contact().userAccountId);
   protected readonly timeline = resource({
     params: this.id,
-    loader: ({ params: id }) => this.mails.getBrivelEmailEvents(id),
+    loader: ({ params: id }) => this.mail.getBrivelEmailEvents(id),
   });
   private readonly items = computed(() => (this.timeline.hasValue() && this.timeline.value()) || []);
   protected readonly hasFilters = computed(() => this.items().length > MANY);
@@ -44,7 +44,7 @@ export class UserTimelineComponent {
   protected readonly timelineFilters = signal<ReadonlySet<TimelineKind>>(new Set());
   protected readonly shown = computed(() => timelineFilter(this.items(), this.timelineFilters()));
 
-  private readonly everybody = toSignal(this.book.viewAddressBook);
+  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
   private readonly contactMap = computed(
     () => new Map(this.everybody()?.map((contact) => [contact.userAccountId, contact])),
   );
@@ -69,7 +69,7 @@ export class UserTimelineComponent {
   protected isThere = (time: number) => time > 0;
 
   protected reasonOf({ noSendReason }: MailState): string {
-    return this.mails.convertNoSendReason(noSendReason);
+    return this.mail.convertNoSendReason(noSendReason);
   }
 
   protected filterToggle(kind: TimelineKind): void {
@@ -83,7 +83,7 @@ export class UserTimelineComponent {
     if (!forwardedEmailId) return;
     let url: string | false = false;
     try {
-      url = await this.loader.withLoader(() => this.mails.getMailContent(forwardedEmailId), 5000);
+      url = await this.loader.withLoader(() => this.mail.getMailContent(forwardedEmailId), 5000);
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }

@@ -24,7 +24,7 @@ export interface Kept {
 @Injectable({ providedIn: 'root' })
 export class MassDeleteService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly plans = inject(OpenPlanService);
@@ -63,7 +63,7 @@ export class MassDeleteService {
     const chosenIds = new Set(members.map(({ userAccountId }) => userAccountId));
     const parents = members
       .filter(({ userAccountId }) => !keptIds.has(userAccountId))
-      .flatMap((child) => leftWithoutChildren(child, (id) => this.book.getContactSync(id)))
+      .flatMap((child) => leftWithoutChildren(child, (id) => this.addressBook.getContactSync(id)))
       .filter(({ userAccountId }) => !chosenIds.has(userAccountId));
     return [...new Map(parents.map((parent) => [parent.userAccountId, parent])).values()];
   }
@@ -94,7 +94,7 @@ export class MassDeleteService {
     const due = await this.invoices.getLeftUnpaid(userAccountId);
     if (!due) return 'unknown';
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
-    if (!(await this.book.markAsDeleted(userAccountId))) return 'refused';
+    if (!(await this.addressBook.markAsDeleted(userAccountId))) return 'refused';
     await this.plans.offerEnd(member, due);
     return undefined;
   }
@@ -104,12 +104,12 @@ export class MassDeleteService {
     userAccountId: number,
     gone: ReadonlySet<number>,
   ): Promise<'onlyGuardian' | 'unknown' | undefined> {
-    const { addressBookId } = this.book.currentClub;
-    const [member] = await this.book.getMissingContact(userAccountId, true);
+    const { addressBookId } = this.addressBook.currentClub;
+    const [member] = await this.addressBook.getMissingContact(userAccountId, true);
     if (!member) return 'unknown';
     for (const id of dependantIdsOf(member, addressBookId)) {
       if (gone.has(id)) continue;
-      const [child] = await this.book.getMissingContact(id, true);
+      const [child] = await this.addressBook.getMissingContact(id, true);
       if (!child) return 'unknown';
       if (isDeletedMember(child)) continue;
       const others = guardianIdsOf(child, addressBookId).filter(
@@ -122,7 +122,7 @@ export class MassDeleteService {
 
   private async isAnyThere(userAccountIds: readonly number[]): Promise<boolean> {
     for (const id of userAccountIds) {
-      const [contact] = await this.book.getMissingContact(id, true);
+      const [contact] = await this.addressBook.getMissingContact(id, true);
       if (contact && !isDeletedMember(contact)) return true;
     }
     return false;

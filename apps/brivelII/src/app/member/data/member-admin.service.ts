@@ -23,7 +23,7 @@ import { leftAlone, leftWithoutChildren } from './member-page';
 @Injectable({ providedIn: 'root' })
 export class MemberAdminService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -38,9 +38,9 @@ export class MemberAdminService {
   /** Asks all that has to be asked first. True once the member is gone. */
   async deleteMember(contact: Contact, labels: ContactLabel[]): Promise<boolean> {
     // On a new device their family may still be on its way.
-    const isWhole = await firstValueFrom(this.book.full2022AddressBookReady);
-    if (!isWhole) await this.working(() => this.book.whole());
-    if (leftAlone(contact, (id) => this.book.getContactSync(id)).length) {
+    const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
+    if (!isWhole) await this.working(() => this.addressBook.whole());
+    if (leftAlone(contact, (id) => this.addressBook.getContactSync(id)).length) {
       await this.say('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
       return false;
     }
@@ -58,9 +58,9 @@ export class MemberAdminService {
     // Without an answer nobody knows what they owe, so the member stays.
     const due = await this.invoices.getLeftUnpaid(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
-    if (!(await this.working(() => this.book.markAsDeleted(contact.userAccountId)))) return false;
+    if (!(await this.working(() => this.addressBook.markAsDeleted(contact.userAccountId)))) return false;
     await this.plans.offerEnd(contact, due);
-    for (const guardian of leftWithoutChildren(contact, (id) => this.book.getContactSync(id))) {
+    for (const guardian of leftWithoutChildren(contact, (id) => this.addressBook.getContactSync(id))) {
       await this.offerDeleteGuardian(guardian, contact);
     }
     return true;
@@ -78,7 +78,7 @@ export class MemberAdminService {
 
   /** Its page shows a code: an administrator's phone that scans it signs the browser in as the member. */
   async loginLink(userAccountId: number): Promise<string | undefined> {
-    const userHash = await this.book.credentialFor(userAccountId, 'link');
+    const userHash = await this.addressBook.credentialFor(userAccountId, 'link');
     return userHash && `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
   }
 
@@ -91,9 +91,9 @@ export class MemberAdminService {
 
   /** Opens the app as the member in a second window. */
   async assume({ userAccountId }: Contact): Promise<void> {
-    const userHash = await this.book.credentialFor(userAccountId, 'assume');
+    const userHash = await this.addressBook.credentialFor(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
-    const lastClubCode = this.book.currentClub.club;
+    const lastClubCode = this.addressBook.currentClub.club;
     const plain = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
     const open = (features: string) => {
       window.open(assumeLink({ userAccountId, userHash, lastClubCode }), 'BRIVEL_assume', features);
@@ -124,7 +124,7 @@ export class MemberAdminService {
   }
 
   private async deleteGuardian(guardian: Contact, due: Invoice[]): Promise<void> {
-    const deleted = await this.working(() => this.book.markAsDeleted(guardian.userAccountId));
+    const deleted = await this.working(() => this.addressBook.markAsDeleted(guardian.userAccountId));
     if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
     const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: fullName(guardian) });
     await this.toasts.presentToast(text);

@@ -30,14 +30,14 @@ function mailObstacleOf({ email, mobiles, address }: Contact): 'neverOpened' | '
 export class MemberContactService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly composer = inject(EmailComposerService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly opener = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly toasts = inject(ToastService);
 
   /** A phone's browser calls as the app does; elsewhere a number is copied. */
@@ -46,7 +46,7 @@ export class MemberContactService {
   }
 
   chat({ userAccountId }: Contact, outside: boolean): Promise<void> {
-    return this.chats.findAndOpenStandardChat(userAccountId, outside);
+    return this.chatOpener.findAndOpenStandardChat(userAccountId, outside);
   }
 
   /** Answers whether a mail of the club was sent to the member. */
@@ -74,7 +74,7 @@ export class MemberContactService {
 
   /** Writes a mail of the club to the member, or to who answers for them. Answers whether the member was written to. */
   async doEmailTracked(contact: Contact): Promise<boolean> {
-    const recipients = mailRecipients(contact, (id) => this.book.getContactSync(id));
+    const recipients = mailRecipients(contact, (id) => this.addressBook.getContactSync(id));
     const [usual = contact, ...others] = recipients;
     // One parent may have given only a phone number, or never opened the club. A child isn't written to in their place.
     const isForParents = usual !== contact;
@@ -96,7 +96,7 @@ export class MemberContactService {
     const composed = await this.modals.open(composeEmail, {
       to: [first],
       from: this.account.getCurrentUser(),
-      currentClub: this.book.currentClub,
+      currentClub: this.addressBook.currentClub,
       subject: ageGroupOf(contact) === 'under18' ? `RE: ${fullName(contact)}` : '',
     });
     if (!composed?.sent || routed) return false;
@@ -107,7 +107,7 @@ export class MemberContactService {
   async call(contact: Contact, number = contact.mobiles[0]?.number ?? ''): Promise<void> {
     const digits = number.replace(/[^\d+]/g, '');
     if (!digits) return;
-    if (this.isNative) this.opener.sysOpenUrl(`tel:${digits}`);
+    if (this.isNative) this.browser.sysOpenUrl(`tel:${digits}`);
     else if (this.canCall) location.href = `tel:${digits}`;
     else await this.copy(number, 'Mobile');
   }
@@ -121,7 +121,7 @@ export class MemberContactService {
     const [place] = addressLabels;
     if (Date.now() - address.invitationDateTimestamp > HOUR) {
       const { contactLabelId = -1, clubRole } = place ?? {};
-      return this.book.resendInvite(userAccountId, contactLabelId, clubRole?.clubRoleId ?? -1);
+      return this.addressBook.resendInvite(userAccountId, contactLabelId, clubRole?.clubRoleId ?? -1);
     }
     void this.alerts.tell(
       'contactDetail.resendInviteMsg.pleaseWait',

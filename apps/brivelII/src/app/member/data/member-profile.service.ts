@@ -16,7 +16,7 @@ import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page
 /** Saves single facts about a member. Each answers false when it could not, which the person was told. */
 @Injectable({ providedIn: 'root' })
 export class MemberProfileService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly everybody = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly loader = inject(LoaderService);
@@ -60,7 +60,7 @@ export class MemberProfileService {
    * can say, so that no older ones come back.
    */
   private async latest(contact: Contact): Promise<Contact> {
-    return (await this.book.readContact(contact.userAccountId)) ?? contact;
+    return (await this.addressBook.readContact(contact.userAccountId)) ?? contact;
   }
 
   saveNotes(contact: Contact, notes: string): Promise<boolean> {
@@ -83,7 +83,7 @@ export class MemberProfileService {
 
   private async save(contact: Contact, updateFields: ProfileFields): Promise<boolean> {
     const { address, userAccountId } = contact;
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,

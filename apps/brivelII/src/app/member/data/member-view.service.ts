@@ -33,12 +33,12 @@ export type AdminSource =
 /** One member as the signed-in person may see them. A member's page provides it for all its parts. */
 @Injectable()
 export class MemberViewService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
   private readonly registration = inject(ClubRegistrationOptionsService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   // The page fills these in.
   readonly contactId = signal(0);
@@ -51,10 +51,12 @@ export class MemberViewService {
   readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
   readonly contactLabels = toSignal(this.labels.allContactLabels);
   private readonly currentLabels = toSignal(this.labels.currentContactLabels);
-  private readonly everybody = toSignal(this.book.viewAddressBook);
+  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
 
   private readonly known = toSignal(
-    toObservable(this.contactId).pipe(switchMap((id) => (id ? this.book.getContact(id) : of(undefined)))),
+    toObservable(this.contactId).pipe(
+      switchMap((id) => (id ? this.addressBook.getContact(id) : of(undefined))),
+    ),
   );
   readonly contact = computed(() => this.known() ?? this.given());
   readonly fullName = computed(() => {
@@ -138,14 +140,14 @@ export class MemberViewService {
 
   readonly hasLabels = computed(() => !!this.currentLabels());
   readonly usersContactLabels = computed(() =>
-    this.utils
+    this.contactUtils
       .getUserContactLabels(this.contact() ?? {}, this.currentLabels() ?? [])
       .filter(({ contactLabel }) => isLive(contactLabel)),
   );
   readonly teams = computed(() => {
     const contact = this.contact();
     return contact
-      ? this.utils.calcTeams(contact, this.currentLabels() ?? [], this.currentClub().addressBookId)
+      ? this.contactUtils.calcTeams(contact, this.currentLabels() ?? [], this.currentClub().addressBookId)
       : '';
   });
   readonly seasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
@@ -221,7 +223,7 @@ export class MemberViewService {
     // Who isn't known yet is fetched, and comes with the list.
     if (!this.everybody()) return [];
     const ids = relativeIds(this.contact()?.[kind], this.currentClub().addressBookId);
-    return ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+    return ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
 }
 

@@ -35,7 +35,7 @@ import { contactDetail } from '../member.screens';
 })
 export class AllocateUserComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly toasts = inject(ToastService);
   private readonly contacting = inject(MemberContactService);
@@ -58,7 +58,9 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   private readonly unplaced = toSignal(
     toObservable(computed(() => !this.userAccountId() && !this.users())).pipe(
-      switchMap((wanted) => (wanted ? this.labels.getUnAllocated(this.book.currentClub) : of(undefined))),
+      switchMap((wanted) =>
+        wanted ? this.labels.getUnAllocated(this.addressBook.currentClub) : of(undefined),
+      ),
     ),
   );
   /** Who was shown once stays, so that nobody slips away while being put on a team. */
@@ -70,15 +72,15 @@ export class AllocateUserComponent extends ModalScreen<void> {
       return now && [...shown, ...now.filter(({ userAccountId }) => !ids.has(userAccountId))];
     },
   });
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
   /** Undefined while they load. */
   protected readonly viewRelatedContacts = computed(() => {
     const id = this.userAccountId();
     if (!id) return this.users() ?? this.everUnplaced();
-    const member = this.known() && this.book.getContactSync(id);
+    const member = this.known() && this.addressBook.getContactSync(id);
     if (!member) return undefined;
     const children = relativeIds(member.dependants, member.addressBookId);
-    return [member, ...children.flatMap((child) => this.book.getContactSync(child) ?? [])];
+    return [member, ...children.flatMap((child) => this.addressBook.getContactSync(child) ?? [])];
   });
 
   protected readonly activeSlideIndex = signal(0);

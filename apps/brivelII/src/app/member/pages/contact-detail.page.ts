@@ -105,7 +105,7 @@ const openedFor: Partial<Record<AdminSource, Section>> = {
 })
 export class ContactDetailPage extends ModalScreen<void> {
   protected readonly view = inject(MemberViewService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   protected readonly roles = inject(RoleNamesService);
   private readonly contacting = inject(MemberContactService);
   private readonly administration = inject(MemberAdminService);
@@ -233,11 +233,11 @@ export class ContactDetailPage extends ModalScreen<void> {
     return byRight && view.isVoucherAdministrator() && (view.canManagePayments() || view.isOwner());
   });
 
-  private readonly labelService = inject(ContactLabelService);
+  private readonly labels = inject(ContactLabelService);
   protected readonly clubRoles = toSignal(inject(ClubRolesService).watchClubRoles());
   protected readonly labelTree = toSignal(
-    this.labelService.currentContactLabels.pipe(
-      map((labels) => labels && this.labelService.flattenLabelTree(false, false, labels)),
+    this.labels.currentContactLabels.pipe(
+      map((labels) => labels && this.labels.flattenLabelTree(false, false, labels)),
     ),
   );
 
@@ -331,7 +331,7 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   protected async load(id = this.view.contactId()): Promise<void> {
     this.loaded.set(undefined);
-    const asked = this.book.getContactSync(id, true) ?? this.book.readContact(id);
+    const asked = this.addressBook.getContactSync(id, true) ?? this.addressBook.readContact(id);
     const member = await Promise.resolve(asked).catch((error) => {
       if (!(error instanceof RequestError)) throw error;
       return false as const;
@@ -340,7 +340,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     // The address book takes them in a moment later.
     if (member) this.view.given.set(member);
     this.loaded.set(member !== false);
-    void this.book.updateUserActivity([id]);
+    void this.addressBook.updateUserActivity([id]);
   }
 
   protected segmentChanged(tab: unknown): void {
@@ -421,7 +421,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       { targetContact: contact, isAdmin: true },
       { backdropDismiss: false },
     );
-    if (changed) await this.book.getMissingContact(contact.userAccountId, true);
+    if (changed) await this.addressBook.getMissingContact(contact.userAccountId, true);
   }
 
   /** Beside the table of all members, who runs the club links any of them. */
@@ -449,7 +449,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     } else if (this.inModal || this.view.adminSource() === 'allocate') {
       await this.modals.open(contactDetail, { contactId });
       // What was changed there may concern this member, too.
-      void this.book.getMissingContact(this.view.contactId(), true);
+      void this.addressBook.getMissingContact(this.view.contactId(), true);
     } else {
       const [, list = '/app/contacts'] =
         /^(.*\/contacts(?:\/[^/]+)?)\/open(?:-md)?\//.exec(this.router.url) ?? [];

@@ -58,7 +58,7 @@ const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSum
   styleUrl: './edit-contact.page.css',
 })
 export class EditContactComponent extends FormScreen<void> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -78,16 +78,18 @@ export class EditContactComponent extends FormScreen<void> {
   protected readonly fetched = resource({
     params: this.contactId,
     loader: async ({ params: id }) => {
-      const [contact] = await this.book.getMissingContact(id, true);
+      const [contact] = await this.addressBook.getMissingContact(id, true);
       if (contact) this.fill(contact);
       return contact;
     },
   });
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
   /** With a new portrait as soon as there is one. */
   protected readonly contact = computed(() => {
     const fetched = this.fetched.hasValue() ? this.fetched.value() : undefined;
-    return (this.known() && fetched && this.book.getContactSync(fetched.userAccountId, true)) || fetched;
+    return (
+      (this.known() && fetched && this.addressBook.getContactSync(fetched.userAccountId, true)) || fetched
+    );
   });
 
   protected readonly theForm = new FormGroup({
@@ -153,7 +155,7 @@ export class EditContactComponent extends FormScreen<void> {
 
   /** The whole profile is sent: what wasn't touched here may have been changed by somebody else since it was opened. */
   private async latest(opened: Contact): Promise<Contact> {
-    const contact = await this.book.readContact(opened.userAccountId);
+    const contact = await this.addressBook.readContact(opened.userAccountId);
     if (!contact || isDeletedMember(contact)) {
       throw new RequestError(this.language.text('editContact.gone', { name: opened.firstName }));
     }
@@ -170,7 +172,7 @@ export class EditContactComponent extends FormScreen<void> {
     const signsIn = !!contact.email && !contact.address.contactAccount;
     // Parents often type their own for a child, but it signs only one of them in. A club may have entered both with it.
     const parents = guardianIdsOf(contact, contact.addressBookId).flatMap(
-      (id) => this.book.getContactSync(id, true) ?? [],
+      (id) => this.addressBook.getContactSync(id, true) ?? [],
     );
     const parentsEmails = parents
       .map(({ email }) => email.toLowerCase())
@@ -235,7 +237,7 @@ export class EditContactComponent extends FormScreen<void> {
     const { value } = phone;
     const number = numberIn(value);
     const changed = number ? [{ number, e164Number: number, mobileVerified: false }] : [];
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,
@@ -247,7 +249,7 @@ export class EditContactComponent extends FormScreen<void> {
 
   private async updateEmailFull(contact: Contact, proof?: PasswordProof): Promise<void> {
     const profile = this.profileOf(contact);
-    const result = await this.book.updateProfile({ ...profile, ...proofOf(proof) });
+    const result = await this.addressBook.updateProfile({ ...profile, ...proofOf(proof) });
     if (typeof result === 'object') await this.requirePassword(contact, profile.email, result);
     else if (result !== 'unknownError') await this.leave();
     // The page below is that of the account before.

@@ -20,7 +20,7 @@ export type ApplicantForms = ReadonlyMap<number, FormState> | 'unwanted' | 'noQu
 @Injectable({ providedIn: 'root' })
 export class ApplicantFormsService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(RegistrationLinksService);
@@ -28,7 +28,7 @@ export class ApplicantFormsService {
 
   /** Undefined when the server didn't answer. */
   async check(): Promise<ApplicantForms | undefined> {
-    const club = this.book.currentClub;
+    const club = this.addressBook.currentClub;
     if (club.editedRegistrationOptions === 0) return 'unwanted';
     const questions = await this.registration.getClubRegistrationOptions(club, true);
     if (!questions) return undefined;
@@ -63,7 +63,7 @@ export class ApplicantFormsService {
   /** By a mail to who answers for them, if anybody does. */
   private async chaseRegForm(applicant: Contact): Promise<void> {
     const ids = guardianIdsOf(applicant, applicant.addressBookId);
-    const guardians = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+    const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     const guardian = guardians.find(({ email }) => email) ?? guardians[0];
     const name = applicant.firstName;
     const message = this.language.text(guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow', {

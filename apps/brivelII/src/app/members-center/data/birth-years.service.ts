@@ -11,7 +11,7 @@ import type { MembersTableService } from './members-table.service';
 /** Mends birthdays that came into the club as "3/4/07". */
 @Injectable({ providedIn: 'root' })
 export class BirthYearsService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
@@ -22,7 +22,7 @@ export class BirthYearsService {
     await this.progress.each('membersCenter.fixing', wrong, async (member) => {
       const { address, userAccountId } = member;
       const dob = withWholeYear(member.dob ?? '');
-      const saved = await this.book.updateProfileFields({
+      const saved = await this.addressBook.updateProfileFields({
         addressId: address.addressId,
         addressBookId: address.addressBookId,
         targetUserAccountId: userAccountId,

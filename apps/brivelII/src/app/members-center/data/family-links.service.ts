@@ -8,7 +8,7 @@ import type { Request } from '@common/wire/wire';
 /** Who answers for whom in the club, and what they are to each other. */
 @Injectable({ providedIn: 'root' })
 export class FamilyLinksService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
@@ -31,6 +31,6 @@ export class FamilyLinksService {
 
   /** Both hold the link. */
   private async refresh(...userAccountIds: number[]): Promise<void> {
-    await Promise.all(userAccountIds.map((id) => this.book.getMissingContact(id, true)));
+    await Promise.all(userAccountIds.map((id) => this.addressBook.getMissingContact(id, true)));
   }
 }

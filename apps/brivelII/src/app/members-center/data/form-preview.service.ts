@@ -17,7 +17,7 @@ export interface PreviewData {
 @Injectable({ providedIn: 'root' })
 export class FormPreviewService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
@@ -41,7 +41,7 @@ export class FormPreviewService {
 
   async previewForm(data: PreviewData): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    const userHash = await this.book.credentialFor(userAccountId, 'registration');
+    const userHash = await this.addressBook.credentialFor(userAccountId, 'registration');
     if (!userHash) return this.toasts.presentToast('regForms.noPreview');
     const { club } = this.account.clubService.getCurrentClub();
     const prefix = location.href.includes('dedOrUD') ? '/dedOrUD' : '';

@@ -12,7 +12,7 @@ import { isDeletedQuestion } from '../data/form-questions';
 /** Marks all members who have told the club something medical, such as before the mark was there. */
 @Injectable({ providedIn: 'root' })
 export class MedicalReviewService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly progress = inject(ProgressService);
@@ -34,8 +34,8 @@ export class MedicalReviewService {
       }
     }
     // Soon after the start most members may still be on their way.
-    await this.loader.withLoader(() => this.book.whole());
-    const unmarked = this.book
+    await this.loader.withLoader(() => this.addressBook.whole());
+    const unmarked = this.addressBook
       .getViewAddressBook()
       .filter(({ userAccountId, address }) => told.has(userAccountId) && !address.hasMedicalData);
     let count = 0;
@@ -43,7 +43,7 @@ export class MedicalReviewService {
       const { addressId, addressBookId } = address;
       const updateFields = { address: { hasMedicalData: true } };
       const wish = { addressId, addressBookId, targetUserAccountId: userAccountId, updateFields };
-      if (await this.book.updateProfileFields(wish)) count++;
+      if (await this.addressBook.updateProfileFields(wish)) count++;
     });
     void this.toasts.presentToast(this.language.text('regForms.review.done', { count }));
   }

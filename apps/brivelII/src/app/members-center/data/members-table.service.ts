@@ -36,10 +36,10 @@ export class MembersTableService {
   private readonly access = inject(RightsService);
   readonly rights = this.access.rights;
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly centre = inject(PaymentCenterService);
   private readonly forms = inject(SignedFormsService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly products = inject(ClubProductsService);
   private readonly toasts = inject(ToastService);
   readonly pane = inject(RightPaneService);
@@ -182,7 +182,7 @@ export class MembersTableService {
   readonly fieldsOf = computed(() => {
     const { addressBookId } = this.currentClub();
     const byId = this.byId();
-    const teams = this.people.teamsTeller(this.contactLabels(), addressBookId);
+    const teams = this.contactUtils.teamsTeller(this.contactLabels(), addressBookId);
     const known = new WeakMap<Contact, CentreMember>();
     return (member: Contact) => {
       const fields = known.get(member) ?? centreMember(member, addressBookId, (id) => byId.get(id), teams);
@@ -237,7 +237,7 @@ export class MembersTableService {
     const isLoaded = computed(() => !!this.allMembers());
     effect(() => {
       this.currentSections();
-      if (isLoaded()) untracked(() => this.actions.record('viewedMembersCenterDesktop'));
+      if (isLoaded()) untracked(() => this.userActions.record('viewedMembersCenterDesktop'));
     });
   }
 

@@ -24,7 +24,7 @@ class Stopped extends Error {}
 export class RegistrationLinksService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
@@ -33,9 +33,9 @@ export class RegistrationLinksService {
 
   /** Undefined when the server doesn't trust the person with it, or doesn't answer. */
   async linkFor(userAccountId: number): Promise<string | undefined> {
-    const userHash = await this.book.credentialFor(userAccountId, 'registration');
+    const userHash = await this.addressBook.credentialFor(userAccountId, 'registration');
     if (!userHash) return undefined;
-    const { club } = this.book.currentClub;
+    const { club } = this.addressBook.currentClub;
     return Environment.webAppBaseAddress + registrationLinkFor({ club, userAccountId, userHash });
   }
 
@@ -58,7 +58,7 @@ export class RegistrationLinksService {
   /** Who has guardians gets it through them. An adult may only have named somebody to be called. */
   private async sendTo(member: Contact, link: string): Promise<void> {
     const ids = guardianIdsOf(member, member.addressBookId);
-    const guardians = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+    const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     const hasNobody = !relativeIds(member.guardians, member.addressBookId).length;
     const isAlone = !ids.length && (isAdultMember(member) || hasNobody);
     const readers = (isAlone ? [member] : guardians).filter(({ email }) => email);
@@ -89,7 +89,7 @@ export class RegistrationLinksService {
       email: reader.email,
       targetUserAccountId,
       dataMap: {
-        ...mailBranding(this.book.currentClub),
+        ...mailBranding(this.addressBook.currentClub),
         theLink,
         firstName: reader.firstName,
         lastName: reader.lastName,

@@ -13,7 +13,7 @@ import type { Contact } from '@common/wire/contacts';
 @Injectable({ providedIn: 'root' })
 export class SampleMemberService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly members = inject(MembersService);
   private readonly memberships = inject(MembershipStatusService);
@@ -30,7 +30,7 @@ export class SampleMemberService {
   /** With the children whom nobody else looks after, who go first. A no to any question ends it. */
   async deleteMember(member: Contact): Promise<boolean> {
     for (const id of dependantIdsOf(member, member.addressBookId)) {
-      const [child] = await this.book.getMissingContact(id, true);
+      const [child] = await this.addressBook.getMissingContact(id, true);
       if (!child || isDeletedMember(child)) continue;
       const isAlone = guardianIdsOf(child, child.addressBookId).length === 1;
       if (isAlone && !(await this.deleteMember(child))) return false;
@@ -43,6 +43,6 @@ export class SampleMemberService {
     // Without an answer nobody knows what they owe.
     const due = await this.invoices.getLeftUnpaid(member.userAccountId);
     if (!due || (due.length && !(await ask('unpaid', 'unpaidQuestion')))) return false;
-    return !!(await this.book.markAsDeleted(member.userAccountId));
+    return !!(await this.addressBook.markAsDeleted(member.userAccountId));
   }
 }

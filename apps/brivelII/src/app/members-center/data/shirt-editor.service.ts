@@ -15,7 +15,7 @@ const PATIENCE = 600_000;
 @Injectable()
 export class ShirtEditorService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly loader = inject(LoaderService);
   private readonly table = inject(MembersTableService);
 
@@ -87,12 +87,12 @@ export class ShirtEditorService {
 
   private async save(known: Contact, mode: ShirtField): Promise<void> {
     // Somebody may have changed the other of the two meanwhile. Of who has left the club the server says so below.
-    const member = (await this.book.readContact(known.userAccountId)) ?? known;
+    const member = (await this.addressBook.readContact(known.userAccountId)) ?? known;
     const { userAccountId, address } = member;
     const value = (field: ShirtField) =>
       field === mode ? (this.typed().get(userAccountId) ?? '') : this.known(member, field);
     const position = { shirtNo: value('shirtNo'), position: value('position') };
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,

@@ -26,7 +26,7 @@ export type WaitingDecision = 'accept' | 'decline' | 'return';
 export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly families = inject(FamilyLinksService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -41,7 +41,8 @@ export class WaitingDecisionService {
     if (!first) return false;
     const decided: [Contact, ...Contact[]] = [first];
     for (const id of guardianIdsOf(applicant, applicant.addressBookId)) {
-      const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
+      const guardian =
+        this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
       if (decision === 'decline' && (wantsToPlay(guardian) || this.bringsOthers(guardian, applicant)))
         continue;
@@ -66,8 +67,8 @@ export class WaitingDecisionService {
       const words = relationshipType || this.language.text('waitingRoom.same.guardian');
       if (!(await this.families.add({ ...link, relationshipType: words }))) return false;
     }
-    if (!(await this.book.markAsDeleted(userAccountId, member.userAccountId))) return false;
-    const parents = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+    if (!(await this.addressBook.markAsDeleted(userAccountId, member.userAccountId))) return false;
+    const parents = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     for (const parent of isWaiting(member) ? [] : parents.filter(isWaiting)) {
       if (!(await this.save(parent, parent, 'accept'))) return false;
     }
@@ -79,8 +80,8 @@ export class WaitingDecisionService {
   private async isSomebodyNew(applicant: Contact): Promise<boolean> {
     if (ageGroupOf(applicant) !== 'under18') return true;
     // A new device knows the members only after a while.
-    await withTimeout(this.book.whole(), PATIENCE);
-    const member = sameChild(applicant, this.book.getViewAddressBook());
+    await withTimeout(this.addressBook.whole(), PATIENCE);
+    const member = sameChild(applicant, this.addressBook.getViewAddressBook());
     if (!member) return true;
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });
@@ -91,7 +92,7 @@ export class WaitingDecisionService {
   /** Another child may still come in, and the parent along. */
   private bringsOthers(guardian: Contact, { userAccountId }: Contact): boolean {
     return dependantIdsOf(guardian, guardian.addressBookId).some((id) => {
-      const child = id === userAccountId ? undefined : this.book.getContactSync(id, true);
+      const child = id === userAccountId ? undefined : this.addressBook.getContactSync(id, true);
       return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
     });
   }
@@ -111,7 +112,7 @@ export class WaitingDecisionService {
       waitingData.message ||= applicant.address.waitingData?.message ?? '';
       waitingData.registered ??= applicant.address.waitingData?.registered;
     }
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,

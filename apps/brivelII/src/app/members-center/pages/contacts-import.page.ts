@@ -68,16 +68,16 @@ type NumberedRow = ImportRow & { number: number; isRepeated: boolean; isKnown: b
   styleUrl: './contacts-import.page.css',
 })
 export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'> implements OnInit {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly downloads = inject(DownloadCVSService);
-  private readonly explanations = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly questions = inject(ClubRegistrationOptionsService);
   private readonly roles = inject(ClubRolesService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
   /** The rows of a sheet. */
@@ -97,7 +97,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   /** Some are in the club now, which whoever opened this has to show. */
   protected readonly hasImported = signal(false);
 
-  private readonly everybody = toSignal(this.book.viewAddressBook);
+  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
   /** Who is in the club already. */
   private readonly others = computed(() =>
     (this.everybody() ?? []).filter((member) => !isDeletedMember(member)),
@@ -153,7 +153,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   });
 
   protected readonly startImport = new Task(async () => {
-    const chosen = await this.teams.chooseTeam(this.currentUser(), 'event', {
+    const chosen = await this.teamChooser.chooseTeam(this.currentUser(), 'event', {
       allSections: true,
       notMultiple: true,
     });
@@ -190,7 +190,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       if (isHeading) this.rows.update((all) => all.slice(headingRow + 1));
     }
     // A new device learns only after a while who is in the club already.
-    await withTimeout(this.book.whole(), PATIENCE);
+    await withTimeout(this.addressBook.whole(), PATIENCE);
     await this.checkValid();
   }
 
@@ -296,7 +296,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   protected explain(event: Event, what: 'customise' | 'send'): void {
     const heading = `contactsImport.${what}`;
-    void this.explanations.moreInfo(event, { heading, message: `${heading}Explain` });
+    void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
   /** Back to the first step. */
@@ -378,7 +378,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         refusals.set(row.id, this.language.text('contactsImport.unanswered'));
         let reason = '';
         const person = personOf(row, this.columns(), options, this.data());
-        const contact = await this.book.inviteUser(person, contactLabelId, clubRoleId, (message) => {
+        const contact = await this.addressBook.inviteUser(person, contactLabelId, clubRoleId, (message) => {
           reason = message;
         });
         refusals.set(row.id, reason);

@@ -55,7 +55,7 @@ interface FamilyLink {
 export class FamilyLinksComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly links = inject(FamilyLinksService);
+  private readonly families = inject(FamilyLinksService);
   private readonly modals = inject(ModalService);
   protected readonly roles = inject(RoleNamesService);
   private readonly stack = inject(IonNav, { optional: true });
@@ -127,7 +127,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   ): Promise<void> {
     const inputs = { dependant, guardian, relationship, members: this.candidates() };
     const link = await this.modals.open(familyRelationEditor, inputs, { cssClass: 'editRelationship' });
-    if (link) await this.links.add(link);
+    if (link) await this.families.add(link);
   }
 
   private async remove(guardian: Contact, dependant: Contact): Promise<void> {
@@ -146,7 +146,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       dependant: fullName(dependant),
     });
     const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
-    if (isMeant) await this.links.remove(guardian.userAccountId, dependant.userAccountId);
+    if (isMeant) await this.families.remove(guardian.userAccountId, dependant.userAccountId);
   }
 
   /** Who is there only for this one leaves the club with the link. */

@@ -53,7 +53,7 @@ interface Row {
 export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -204,7 +204,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   }
 
   private async simulateLogin({ userAccountId }: Contact): Promise<void> {
-    const userHash = await this.book.credentialFor(userAccountId, 'assume');
+    const userHash = await this.addressBook.credentialFor(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('regForms.noPreview');
     const { club } = this.currentClub();
     this.load(assumeLink({ userAccountId, userHash, lastClubCode: club }));

@@ -75,7 +75,7 @@ import { withoutEmptyEdges } from '../data/sheet-rows';
   `,
 })
 export class ImportFileComponent extends ModalScreen<Sheet[]> {
-  private readonly chooser = inject(CameraService);
+  private readonly camera = inject(CameraService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);
   private readonly spreadsheets = inject(SpreadsheetsService);
@@ -111,7 +111,7 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
   }
 
   protected async choose(): Promise<void> {
-    const [file] = await this.chooser.chooseFiles({ accept: spreadsheetTypes });
+    const [file] = await this.camera.chooseFiles({ accept: spreadsheetTypes });
     await this.read.run(file);
   }
 

@@ -73,7 +73,7 @@ import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-cen
 export class MembersCenterSidePage {
   private readonly alerts = inject(AlertsService);
   private readonly paneMessages = inject(PaneMessagesService);
-  private readonly chats = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -149,7 +149,7 @@ export class MembersCenterSidePage {
   }
 
   private contactSupport(): Promise<void> {
-    return this.chats.openSupportChat();
+    return this.chatOpener.openSupportChat();
   }
 
   /** A file with everybody's data has to be looked after. */

@@ -54,10 +54,10 @@ const HEAD = 41;
   styleUrl: './pc-user-import.page.css',
 })
 export class PcUserImportComponent extends FormScreen<boolean> implements OnInit {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
@@ -100,7 +100,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     );
   });
   private readonly teams = computed(() =>
-    this.people.teamsTeller(this.contactLabels(), this.currentClub().addressBookId),
+    this.contactUtils.teamsTeller(this.contactLabels(), this.currentClub().addressBookId),
   );
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
@@ -186,7 +186,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     const member = await this.modals.open(
       matchMemberPicker,
       {
-        listMembers: this.people.sortContacts(this.candidates()),
+        listMembers: this.contactUtils.sortContacts(this.candidates()),
         matched: row,
         teams: this.forMemNum() ? () => '' : this.teams(),
       },
@@ -216,11 +216,11 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   /** The member as they are now; without a row their number is taken away. Nothing when that wasn't saved. */
   private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // How they pay is kept there, too, and may have changed since the list was loaded.
-    const member = await toastOnError(this.toasts, this.book.readContact(known.userAccountId));
+    const member = await toastOnError(this.toasts, this.addressBook.readContact(known.userAccountId));
     if (!member) return undefined;
     const { address, userAccountId } = member;
     const clubData = withNumber(address.clubData, this.forMemNum(), row);
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,

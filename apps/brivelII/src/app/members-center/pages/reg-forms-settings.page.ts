@@ -64,7 +64,7 @@ interface WelcomeForm {
 export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly medical = inject(MedicalReviewService);
   private readonly modals = inject(ModalService);
@@ -73,7 +73,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly language = inject(LanguageService);
   private readonly saved = inject(RegistrationSettingsService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly welcome = inject(WelcomeMailService);
 
   protected readonly switches = switches;
@@ -167,7 +167,10 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   }
 
   protected showMoreInfo(tap: Event, name: string): void {
-    void this.info.moreInfo(tap, { heading: `regForms.info.${name}`, message: `regForms.info.${name}Text` });
+    void this.moreInfo.moreInfo(tap, {
+      heading: `regForms.info.${name}`,
+      message: `regForms.info.${name}Text`,
+    });
   }
 
   protected async reviewRegForm(): Promise<void> {
@@ -232,7 +235,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     if (way === 'club') await this.navigation.navigateForward('/app/manage/fullPreview/club');
     if (way !== 'team') return;
     const user = this.account.getCurrentUser();
-    const [team] = (await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' })) ?? [];
+    const [team] = (await this.teamChooser.chooseTeam(user, 'event', { eventType: 'Fixture' })) ?? [];
     if (team) await this.navigation.navigateForward(`/app/manage/fullPreview/${team.contactLabelId}`);
   }
 

@@ -41,7 +41,7 @@ import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 })
 export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly language = inject(LanguageService);
   private readonly list = inject(QuestionListService);
   private readonly loader = inject(LoaderService);
@@ -193,6 +193,6 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     if (way === 'feedback') await this.modals.open(needHelp, { fromPage: 'payments' });
     if (way !== 'chat') return;
     await this.close();
-    await this.goto.open({ funcName: 'support' });
+    await this.pageOpener.open({ funcName: 'support' });
   }
 }

@@ -69,7 +69,7 @@ interface Row {
 })
 export class ReviewGuardiansComponent extends ModalScreen<void> implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -281,7 +281,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   private async refresh(userAccountId: number): Promise<true> {
-    await this.book.getMissingContact(userAccountId, true);
+    await this.addressBook.getMissingContact(userAccountId, true);
     this.latest.set(await firstDefinedValue(this.centre.getMembers(true)));
     return true;
   }

@@ -68,17 +68,17 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly adding = inject(AddContactService);
   private readonly alerts = inject(AlertsService);
   private readonly applicantForms = inject(ApplicantFormsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly contacting = inject(MemberContactService);
   private readonly dates = inject(DateTimeService);
   private readonly decisions = inject(WaitingDecisionService);
-  private readonly info = inject(MoreInfoService);
-  private readonly labelService = inject(ContactLabelService);
+  private readonly moreInfo = inject(MoreInfoService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly ns = inject(NotificationService);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly profiles = inject(MemberProfileService);
   private readonly teams = inject(TeamQuestionService);
   private readonly toasts = inject(ToastService);
@@ -87,8 +87,8 @@ export class WaitingRoomPage implements OnDestroy {
 
   readonly inModal = input(false);
 
-  private readonly known = toSignal(this.labelService.currentContactLabels);
-  private readonly everybody = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.labels.currentContactLabels);
+  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
   private readonly contactLabels = computed(() => labelsById(this.known() ?? []));
   private readonly waiting = signal<Contact[] | undefined>(undefined);
   protected readonly hasFailed = signal(false);
@@ -131,7 +131,7 @@ export class WaitingRoomPage implements OnDestroy {
     return new Map(
       this.all().open.map(({ contact }) => [
         contact.userAccountId,
-        familyOf(contact, (id) => this.book.getContactSync(id)),
+        familyOf(contact, (id) => this.addressBook.getContactSync(id)),
       ]),
     );
   });
@@ -167,21 +167,21 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
     // Some who wait may be members already.
-    const book = this.book.whole();
-    this.labelService.forgetWaiting();
-    const found = await firstValueFrom(this.labelService.getWaitingRoomUsers(user));
-    const isTold = found.length > 0 || (await this.labelService.knowsWaiting());
+    const book = this.addressBook.whole();
+    this.labels.forgetWaiting();
+    const found = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
+    const isTold = found.length > 0 || (await this.labels.knowsWaiting());
     this.hasFailed.set(!isTold);
     // Who was there before stays in sight.
     if (!isTold) return;
     const guardians = found.flatMap((one) => guardianIdsOf(one, one.addressBookId));
     const told = Promise.allSettled([
       // They may have written since they came.
-      this.book.getMissingContactList([...new Set(guardians)]),
+      this.addressBook.getMissingContactList([...new Set(guardians)]),
       found.length && this.applicantForms.check().then((forms) => this.forms.set(forms ?? this.forms())),
     ]);
     // What stands above the buttons would push them from under a thumb.
-    const above = [told, firstDefinedValue(this.labelService.currentContactLabels), found.length && book];
+    const above = [told, firstDefinedValue(this.labels.currentContactLabels), found.length && book];
     if (!this.isKnown()) await withTimeout(Promise.all(above), PATIENCE);
     if (!this.isKnown()) this.late.set({ sections: !this.known(), forms: !this.forms() });
     this.waiting.set(found);
@@ -213,7 +213,7 @@ export class WaitingRoomPage implements OnDestroy {
       return;
     }
     if (await this.rights.hasAnyRight('canManageMembers')) await this.loading.run();
-    else if (this.inModal()) await (await this.overlays.getTop())?.dismiss();
+    else if (this.inModal()) await (await this.modalController.getTop())?.dismiss();
     else await this.navigation.navigateRoot('/app/dashboard');
   }
 
@@ -241,7 +241,10 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   protected async usefulSearches(event: Event): Promise<void> {
-    await this.info.moreInfo(event, { heading: 'waitingRoom.searches', message: 'waitingRoom.searchesHelp' });
+    await this.moreInfo.moreInfo(event, {
+      heading: 'waitingRoom.searches',
+      message: 'waitingRoom.searchesHelp',
+    });
   }
 
   protected async reviewContact(contact: Contact): Promise<void> {
@@ -274,18 +277,18 @@ export class WaitingRoomPage implements OnDestroy {
   private async lookForNewcomers(): Promise<Contact[]> {
     const known = new Set(this.waiting()?.map(({ userAccountId }) => userAccountId));
     const user = this.account.getCurrentUser();
-    const waiting = await firstValueFrom(this.labelService.getWaitingRoomUsers(user));
+    const waiting = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
     this.newcomers.set(waiting.filter(({ userAccountId }) => !known.has(userAccountId)).length);
     return waiting;
   }
 
   private async catchUp(): Promise<void> {
-    this.labelService.forgetWaiting();
+    this.labels.forgetWaiting();
     const waiting = new Map((await this.lookForNewcomers()).map((one) => [one.userAccountId, one]));
-    if (!(await this.labelService.knowsWaiting())) return;
+    if (!(await this.labels.knowsWaiting())) return;
     for (const { userAccountId: id } of this.waiting() ?? []) {
       if (this.decided().has(id)) continue;
-      const found = waiting.get(id) ?? (await this.book.getMissingContact(id, true))[0];
+      const found = waiting.get(id) ?? (await this.addressBook.getMissingContact(id, true))[0];
       if (found && (!isWaiting(found) || found.address.waitingData?.declinedById)) this.updateContact(found);
     }
   }
@@ -369,14 +372,14 @@ export class WaitingRoomPage implements OnDestroy {
 
   protected async explainReg(event: Event, contact: Contact): Promise<void> {
     const state = this.sent()?.get(contact.userAccountId) ?? 'unsigned';
-    await this.info.moreInfo(event, {
+    await this.moreInfo.moreInfo(event, {
       heading: `waitingRoom.form.${state}`,
       message: `waitingRoom.form.${state}Text`,
     });
   }
 
   protected async openInCentre(): Promise<void> {
-    if (this.inModal()) await (await this.overlays.getTop())?.dismiss();
+    if (this.inModal()) await (await this.modalController.getTop())?.dismiss();
     await this.navigation.navigateForward('/app/manage/membersCenter/waiting');
   }
 }

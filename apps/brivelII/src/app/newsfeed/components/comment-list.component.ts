@@ -97,8 +97,8 @@ const TWO_DAYS = 172_800_000;
 })
 export class CommentListComponent {
   private readonly rights = inject(RightsService).rights;
-  private readonly book = inject(AddressBookService);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   readonly newsFeedPostId = input.required<number>();
   readonly comments = input.required<readonly NewsfeedComment[] | undefined>();
@@ -124,7 +124,7 @@ export class CommentListComponent {
     return new Map(
       [...new Set(ids)].map((id) => [
         id,
-        this.book.getContactSync(id) ?? (id === me.userAccountId ? me : undefined),
+        this.addressBook.getContactSync(id) ?? (id === me.userAccountId ? me : undefined),
       ]),
     );
   });

@@ -16,7 +16,7 @@ const MOST = 5;
 /** Lays out up to five pictures by how many there are. A button over the last one counts the others. */
 @Directive({ selector: '[appMasonary]' })
 export class MasonaryDirective implements AfterViewInit {
-  private readonly destroyed = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly place = inject(ViewContainerRef);
 
@@ -32,7 +32,7 @@ export class MasonaryDirective implements AfterViewInit {
     const button = this.place.createComponent(ViewMoreButtonComponent);
     button.setInput('mediaCount', count - MOST);
     outputToObservable(button.instance.showAllMedia)
-      .pipe(takeUntilDestroyed(this.destroyed))
+      .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe(() => this.showAllMedia.emit());
     tiles[MOST - 1]?.append(button.location.nativeElement as HTMLElement);
     button.changeDetectorRef.detectChanges();

@@ -58,11 +58,11 @@ const watchedReel = 'watchedReel';
   },
 })
 export class NewsfeedCardComponent {
-  private readonly actions = inject(UserActionService);
-  private readonly explain = inject(MoreInfoService);
-  private readonly newsfeedService = inject(NewsfeedService);
+  private readonly userActions = inject(UserActionService);
+  private readonly moreInfo = inject(MoreInfoService);
+  private readonly newsfeed = inject(NewsfeedService);
   private readonly popovers = inject(PopoverController);
-  private readonly share = inject(ShareService);
+  private readonly sharing = inject(ShareService);
 
   readonly cardData = input.required<NewsfeedPost>();
   readonly postItems = input.required<PostItem[]>();
@@ -139,21 +139,21 @@ export class NewsfeedCardComponent {
 
   protected async options(event: Event): Promise<void> {
     event.stopPropagation();
-    await this.newsfeedService.cardOptions(this.cardData(), this.currentUserId(), this.voucherAdmin());
+    await this.newsfeed.cardOptions(this.cardData(), this.currentUserId(), this.voucherAdmin());
   }
 
   protected async showInfo(event: Event): Promise<void> {
     event.stopPropagation();
     const message = 'home.newsfeed.reelsInfo';
-    await this.explain.moreInfo(event, { heading: 'home.newsfeed.reels', message });
+    await this.moreInfo.moreInfo(event, { heading: 'home.newsfeed.reels', message });
   }
 
   protected recordViewed({ customPracticeId }: Reel): void {
-    this.actions.recordOnce(`${watchedReel}${customPracticeId}`);
+    this.userActions.recordOnce(`${watchedReel}${customPracticeId}`);
   }
 
   protected async shareThis({ title, helpLink }: Reel): Promise<void> {
     const { href } = new URL(helpLink || Environment.publicSite || '', Environment.webHost);
-    await this.share.shareWithOptions({ title, url: href });
+    await this.sharing.shareWithOptions({ title, url: href });
   }
 }

@@ -68,16 +68,16 @@ export class NewsfeedListComponent {
   private readonly account = inject(UserAccountService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modals = inject(ModalService);
-  private readonly newsfeedService = inject(NewsfeedService);
-  private readonly utils = inject(NewsfeedUtilsService);
+  private readonly newsfeed = inject(NewsfeedService);
+  private readonly newsfeedUtils = inject(NewsfeedUtilsService);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ feed }) => feed ?? []);
   protected readonly injector = inject(Injector);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
-  protected readonly userMap = toSignal(this.newsfeedService.userMap, { requireSync: true });
-  private readonly view = toSignal(this.newsfeedService.watchNewsFeed(), { requireSync: true });
+  protected readonly userMap = toSignal(this.newsfeed.userMap, { requireSync: true });
+  private readonly view = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
 
   private readonly localNewsFeed = computed(() =>
     this.view().feedPosts.filter(({ deleted }) => deleted === -1),
@@ -108,7 +108,7 @@ export class NewsfeedListComponent {
   );
 
   protected again(): void {
-    void this.newsfeedService.refreshNewsFeed().catch((error: unknown) => {
+    void this.newsfeed.refreshNewsFeed().catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;
     });
   }
@@ -122,7 +122,7 @@ export class NewsfeedListComponent {
   protected readonly canPost = computed(
     () =>
       this.currentUser().userAccountId > 0 &&
-      this.utils.postPermission(this.labels() ?? [], this.currentUser(), this.currentClub()),
+      this.newsfeedUtils.postPermission(this.labels() ?? [], this.currentUser(), this.currentClub()),
   );
 
   private readonly clubCode = computed(() => this.currentClub().club);
@@ -169,7 +169,7 @@ export class NewsfeedListComponent {
           ?.getScrollElement()
           .then((scroller) => (this.scroller = scroller)),
     );
-    inject(DestroyRef).onDestroy(() => this.newsfeedService.updateCalculatedHeights(this.heights()));
+    inject(DestroyRef).onDestroy(() => this.newsfeed.updateCalculatedHeights(this.heights()));
   }
 
   private scroller?: HTMLElement;
@@ -226,9 +226,9 @@ export class NewsfeedListComponent {
     const size = this.windowSize();
     const { club } = this.currentClub();
     if (size < known) this.window.set({ club, size: Math.min(size + MORE, known) });
-    else if (this.newsfeedService.posts.length) {
+    else if (this.newsfeed.posts.length) {
       this.window.set({ club, size: size + MORE });
-      await this.newsfeedService.getOlder().catch((error: unknown) => {
+      await this.newsfeed.getOlder().catch((error: unknown) => {
         if (!(error instanceof RequestError)) throw error;
       });
     }
@@ -262,7 +262,7 @@ export class NewsfeedListComponent {
     newsfeedPostId: number;
     reactionTypeId: number;
   }): Promise<void> {
-    await this.newsfeedService.recordReaction(reaction.newsfeedPostId, reaction.reactionTypeId);
+    await this.newsfeed.recordReaction(reaction.newsfeedPostId, reaction.reactionTypeId);
   }
 
   private heights(): Map<number, number> {

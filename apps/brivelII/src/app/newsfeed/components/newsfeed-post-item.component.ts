@@ -21,7 +21,7 @@ import { ExpiryStoreDirective } from './expiry-store.directive';
   styleUrl: './newsfeed-post-item.component.css',
 })
 export class NewsfeedPostItemComponent {
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
   private readonly videos = inject(VideoUtilsService);
   protected readonly ios = inject(PlatformService).name === 'ios';
@@ -40,7 +40,7 @@ export class NewsfeedPostItemComponent {
     const isVideo = clubMedia.mimeType.startsWith('video/');
     return {
       picture: `${mediaStub}${clubMedia.thumbsDirectory}/original.png`,
-      video: isVideo ? mediaStub + this.media.isSafariSwapper(true, clubMedia) : '',
+      video: isVideo ? mediaStub + this.clubMedia.isSafariSwapper(true, clubMedia) : '',
     };
   });
   protected readonly remote = computed(() => {

@@ -36,14 +36,14 @@ import { listOf, messageMerge, sentenceOf, type Wording } from '../data/notifica
   styleUrl: './notification-item.component.css',
 })
 export class NotificationItemComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly suffix = inject(DateSuffixPipe);
 
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   readonly not = input.required<Notification>();
   readonly currentUser = input<CurrentUser>();
@@ -76,7 +76,7 @@ export class NotificationItemComponent {
   protected readonly dependants = computed(() => {
     this.members();
     const ids = [...new Set(this.not().dependants)];
-    return ids.map((id) => this.book.getContactSync(id)).filter((contact) => !!contact);
+    return ids.map((id) => this.addressBook.getContactSync(id)).filter((contact) => !!contact);
   });
 
   protected readonly sentence = computed(() => {

@@ -29,7 +29,7 @@ export class PostEventFixtureComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly eventFixtureId = input.required<number>();
   readonly currentUser = input<CurrentUser>();

@@ -43,7 +43,7 @@ import { ReactionDirective } from './reaction.directive';
   },
 })
 export class PostViewComponent {
-  private readonly newsfeedService = inject(NewsfeedService);
+  private readonly newsfeed = inject(NewsfeedService);
   private readonly rights = inject(RightsService).rights;
 
   readonly post = input.required<NewsfeedPost>();
@@ -85,7 +85,7 @@ export class PostViewComponent {
 
   protected async options(): Promise<void> {
     const { userAccountId } = this.currentUser();
-    await this.newsfeedService.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
+    await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
   }
 
   protected react(reaction: ReactionType | ''): void {

@@ -21,7 +21,7 @@ const PATIENCE = 5000;
   host: { '(click)': 'toggle($event)', '(keydown.escape)': 'leave($event)', 'aria-haspopup': 'true' },
 })
 export class ReactionDirective implements OnInit, OnDestroy {
-  private readonly destroyed = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly place = inject(ViewContainerRef);
   private readonly button = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly parent = this.button.parentElement;
@@ -55,7 +55,7 @@ export class ReactionDirective implements OnInit, OnDestroy {
     this.mark(true);
     this.picker = this.place.createComponent(EmojiReactionComponent);
     outputToObservable(this.picker.instance.selectedEmoji)
-      .pipe(takeUntilDestroyed(this.destroyed))
+      .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe((choice) => {
         this.close();
         this.selectedEmoji.emit(choice);

@@ -94,7 +94,7 @@ const HINT_CLOSED = 'closedDiscussionHint';
   `,
 })
 export class TaggedUserComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
 
   readonly taggedUserList = input.required<readonly Contact[]>();
   /** Somebody is being chosen. */
@@ -103,10 +103,10 @@ export class TaggedUserComponent {
   /** One more is to be chosen. */
   readonly addMore = output<void>();
 
-  private readonly closed = toSignal(this.actions.hasAction(HINT_CLOSED));
+  private readonly closed = toSignal(this.userActions.hasAction(HINT_CLOSED));
   protected readonly showsHint = computed(() => this.closed() === false && !this.taggingReady());
 
   protected showCommentInfoBox(): void {
-    this.actions.record(HINT_CLOSED);
+    this.userActions.record(HINT_CLOSED);
   }
 }

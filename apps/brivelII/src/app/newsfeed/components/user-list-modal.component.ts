@@ -68,14 +68,14 @@ const SHOWN = 30;
 export class UserListModalComponent {
   private readonly account = inject(UserAccountService);
   private readonly labelService = inject(ContactLabelService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly rights = inject(RightsService).rights;
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly labels = toSignal(this.labelService.currentContactLabels);
-  private readonly book = inject(AddressBookService);
-  private readonly contacts = toSignal(this.book.viewAddressBook);
-  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly contacts = toSignal(this.addressBook.viewAddressBook);
+  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
   readonly commentText = input.required<string>();
   readonly taggedUserList = input.required<readonly Contact[]>();
@@ -93,7 +93,9 @@ export class UserListModalComponent {
       administrator: this.rights().clubAdmin,
       manages: this.labelService.managedBy(user),
     });
-    return this.people.sortContacts(this.people.calcAllTeams(members, labels, club.addressBookId));
+    return this.contactUtils.sortContacts(
+      this.contactUtils.calcAllTeams(members, labels, club.addressBookId),
+    );
   });
   private readonly teams = computed(() =>
     ((this.isWhole() && this.labels()) || [])
@@ -110,7 +112,7 @@ export class UserListModalComponent {
   protected readonly shown = computed(() => this.tagging().found.slice(0, SHOWN));
 
   constructor() {
-    void this.book.whole();
+    void this.addressBook.whole();
   }
 
   protected isTagged({ userAccountId }: Contact): boolean {

@@ -81,12 +81,12 @@ export abstract class NewsfeedSync {
   protected readonly wss = inject(WebsocketService);
   private readonly rights = inject(RightsService).rights;
   protected readonly store = inject(StoreWorkerAdapterService);
-  protected readonly user = inject(UserAccountService);
-  protected readonly clubs = this.user.clubService;
-  protected readonly book = inject(AddressBookService);
-  private readonly media = inject(ClubMediaService);
+  protected readonly account = inject(UserAccountService);
+  protected readonly clubs = this.account.clubService;
+  protected readonly addressBook = inject(AddressBookService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly dates = inject(DateTimeService);
-  private readonly registration = inject(ClubRegisterService);
+  private readonly register = inject(ClubRegisterService);
   protected readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
   private readonly isIdle =
@@ -115,7 +115,7 @@ export abstract class NewsfeedSync {
 
   constructor() {
     if (this.isIdle) return;
-    combineLatest([this.store.clubIsLoaded, this.book.fullAddressBookReady])
+    combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
         map((ready) => ready.every(Boolean)),
         distinctUntilChanged(),
@@ -128,14 +128,14 @@ export abstract class NewsfeedSync {
         filter((posts) => !posts),
       )
       .subscribe(() => this.publish());
-    this.user.currentUser
+    this.account.currentUser
       .pipe(
         map((user) => [user.userAccountId, !!user.addressLabels, blockedBy(user)].join()),
         distinctUntilChanged(),
       )
       .subscribe(() => this.publish());
     // What was refused in the waiting room is open now.
-    this.user.currentUser
+    this.account.currentUser
       .pipe(
         map(isWaiting),
         distinctUntilChanged(),
@@ -150,7 +150,7 @@ export abstract class NewsfeedSync {
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'createNewsfeedPost'))
       .subscribe(({ club }) => this.lookForPost(club));
-    combineLatest([this.view, this.book.viewAddressBook, this.user.currentUser]).subscribe(
+    combineLatest([this.view, this.addressBook.viewAddressBook, this.account.currentUser]).subscribe(
       ([{ feedPosts }]) => this.makeUserArray(feedPosts),
     );
   }
@@ -184,7 +184,7 @@ export abstract class NewsfeedSync {
   async doFetchChecks(clear = false): Promise<void> {
     if (!this.held.value) return this.getStoredNewsFeed();
     if (clear) this.socialChecks.clear();
-    if (isWaiting(this.user.getCurrentUser())) return;
+    if (isWaiting(this.account.getCurrentUser())) return;
     const { socialHandles } = this.clubs.getCurrentClub();
     const { facebook, instagram, twitter } = socialHandles ?? {};
     await Promise.all([
@@ -253,7 +253,7 @@ export abstract class NewsfeedSync {
   }
 
   private async getStoredNewsFeed(): Promise<void> {
-    if (this.isIdle || this.registration.isRegForm() || this.held.value) return;
+    if (this.isIdle || this.register.isRegForm() || this.held.value) return;
     await this.store.whenReady(StoreCollection.NEWSFEED);
     const rows = await this.store.getCollectionData(StoreCollection.NEWSFEED);
     if (this.held.value) return;
@@ -281,7 +281,7 @@ export abstract class NewsfeedSync {
 
   private publish(event: FeedView['event'] = 'generic'): void {
     const posts = this.held.value;
-    const user = this.user.getCurrentUser();
+    const user = this.account.getCurrentUser();
     const blocked = new Set(blockedBy(user));
     const hidesInstagram = user.userAccountId === Environment.instagramHiddenUserAccountId;
     const shown = posts?.filter(
@@ -316,10 +316,10 @@ export abstract class NewsfeedSync {
 
   private makeUserArray(posts: NewsfeedPost[]): void {
     const known = this.authors.value;
-    const me = this.user.getCurrentUser();
+    const me = this.account.getCurrentUser();
     const found = new Map(known);
     for (const id of new Set(posts.map(({ userAccountId }) => userAccountId))) {
-      const contact = id > 0 && (this.book.getContactSync(id) ?? (id === me.userAccountId && me));
+      const contact = id > 0 && (this.addressBook.getContactSync(id) ?? (id === me.userAccountId && me));
       if (contact) found.set(id, contact);
     }
     if ([...found].some(([id, contact]) => known.get(id) !== contact)) this.authors.next(found);
@@ -331,7 +331,7 @@ export abstract class NewsfeedSync {
   private wsBrivelNewsFeed(everything = false, older = false): Promise<void> {
     return this.once(FeedSourceKind.brivel, async () => {
       // Who waits to be let in has none.
-      if (isWaiting(this.user.getCurrentUser())) return this.heard.next(true);
+      if (isWaiting(this.account.getCurrentUser())) return this.heard.next(true);
       const asked = Date.now();
       const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
       const { newsfeedPostId: lastNewsfeedPostId, posted = 0 } = this.posts.find(isMembersPost) ?? {};
@@ -438,7 +438,7 @@ export abstract class NewsfeedSync {
   private async sortMissingClubMedia(ids: number[]): Promise<void> {
     const { value } = this.library;
     if (value && ids.every((id) => value.lacks.has(id))) return;
-    const items = this.media.refreshMedia().then(({ clubMedia }) => clubMedia);
+    const items = this.clubMedia.refreshMedia().then(({ clubMedia }) => clubMedia);
     this.library.next({ items, lacks: new Set([...(value?.lacks ?? []), ...ids]) });
     const found = new Map((await items).map((item) => [item.clubMediaId, item]));
     await this.changeItems((item) => {
@@ -488,7 +488,7 @@ export abstract class NewsfeedSync {
       return instagram.replace(/^@/, '');
     }
     const name = instagramName(instagram);
-    void this.user.editClub(
+    void this.account.editClub(
       club,
       (latest) =>
         latest.socialHandles?.instagram === instagram

@@ -80,15 +80,15 @@ const moderations: Record<CommentAction, (now: string) => Change> = {
 /** The newsfeed of the current club, and what members do in it. */
 @Injectable({ providedIn: 'root' })
 export class NewsfeedService extends NewsfeedSync {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly files = inject(AttachmentPickerService);
+  private readonly picker = inject(AttachmentPickerService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly onTheWay = inject(PostsOnTheWayService);
   private readonly resolution = inject(ResolutionService);
-  private readonly screens = inject(ModalService);
+  private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly saved = this.clubs.createClubState<NewsfeedPost>();
@@ -99,7 +99,7 @@ export class NewsfeedService extends NewsfeedSync {
     reactionTypeId: number,
     postItemId?: number,
   ): Promise<UserReaction | undefined> {
-    if ((await this.offline.checkNow()).offline) return undefined;
+    if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const about = { newsfeedPostId, postItemId: postItemId || -1, commentId: -1 };
     const recorded = await this.orRefused(async () => {
       const { userReaction } = await this.wss.request('reactToPost', { ...about, reactionTypeId });
@@ -212,10 +212,10 @@ export class NewsfeedService extends NewsfeedSync {
     }
     const cardData = find();
     if (!cardData) return this.toasts.presentToast('home.newsfeed.gone');
-    const userFromMap = this.book.getContactSync(cardData.userAccountId);
+    const userFromMap = this.addressBook.getContactSync(cardData.userAccountId);
     const currentClub = this.clubs.getCurrentClub();
     const look = this.resolution.isMobileResolution ? sidePanel : besideComments(cardData);
-    await this.screens.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, look);
+    await this.modals.open(postDetail, { cardData, userFromMap, currentClub, discussionsFirst }, look);
   }
 
   private async lookFor(find: () => NewsfeedPost | undefined): Promise<void> {
@@ -286,7 +286,7 @@ export class NewsfeedService extends NewsfeedSync {
     place = club.club,
   ): Promise<'success' | false> {
     const uuid = crypto.randomUUID();
-    const chosen = (await firstValueFrom(this.files.getPostFiles(place))).filter((file) => !file.sendIdent);
+    const chosen = (await firstValueFrom(this.picker.getPostFiles(place))).filter((file) => !file.sendIdent);
     const photos = chosen.map(({ data, name, type }) => new File([data], data.name ?? name, { type }));
     if (photos.length) this.onTheWay.keep({ uuid, club: club.club, post, photos });
     try {
@@ -298,7 +298,7 @@ export class NewsfeedService extends NewsfeedSync {
 
   /** Posts whose photos were on their way when the phone dropped the page. */
   async goOnPosting(): Promise<void> {
-    const { userAccountId } = this.user.getCurrentUser();
+    const { userAccountId } = this.account.getCurrentUser();
     await this.onTheWay.takeUp(async ({ uuid, club: code, post, photos }) => {
       const club = this.clubs.getClubs().find((known) => known.club === code);
       if (!club || post.posterId !== userAccountId) return true;
@@ -307,13 +307,13 @@ export class NewsfeedService extends NewsfeedSync {
       if (draftOf(userAccountId, code).caption === caption) this.setSavedPost(undefined, code);
       if (exists(post.eventFixtureId)) this.keepText(`event ${post.eventFixtureId}`, userAccountId);
       void this.toasts.presentToast('home.newPost.goesOn');
-      this.files.fileSelected({ currentClubName: uuid }, photos);
+      this.picker.fileSelected({ currentClubName: uuid }, photos);
       let ready: NewsfeedPost | undefined;
       const uploaded = (post: NewsfeedPost) => (ready = post);
       if (await this.send(club, post, uploaded, { uuid, place: uuid, count: photos.length })) return true;
-      this.files.removeFilesFor({ currentClubName: uuid });
+      this.picker.removeFilesFor({ currentClubName: uuid });
       // The writer finds all of it where they would write the next one.
-      if (!ready) this.files.fileSelected({ currentClubName: code }, photos);
+      if (!ready) this.picker.fileSelected({ currentClubName: code }, photos);
       this.setSavedPost(ready ?? post, code);
       return false;
     });
@@ -329,7 +329,7 @@ export class NewsfeedService extends NewsfeedSync {
     const sentLocal = Date.now();
     try {
       const [files, linkData] = await Promise.all([
-        this.files.newsFeedAttachmentChecker({ club: place }, sentLocal, club.club),
+        this.picker.newsFeedAttachmentChecker({ club: place }, sentLocal, club.club),
         this.linkDataOf(post.postItems[0]?.caption ?? ''),
       ]);
       const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
@@ -357,7 +357,7 @@ export class NewsfeedService extends NewsfeedSync {
       void this.toasts.presentRefusal(postRefusal, error.message);
       return false;
     }
-    this.actions.record('postedOnNewsfeed');
+    this.userActions.record('postedOnNewsfeed');
     return 'success';
   }
 
@@ -373,16 +373,16 @@ export class NewsfeedService extends NewsfeedSync {
 
   /** Tells the club's officers what is wrong with a post. */
   async reportPost(card: NewsfeedPost): Promise<void> {
-    await this.screens.open(reportPost, { card }, sidePanel);
+    await this.modals.open(reportPost, { card }, sidePanel);
   }
 
   /** As from a chat, and so for chats, too: their posts go with them. */
   async blockUser({ userAccountId }: NewsfeedPost): Promise<boolean> {
-    const name = this.book.getContactSync(userAccountId)?.firstName ?? '';
+    const name = this.addressBook.getContactSync(userAccountId)?.firstName ?? '';
     const text = (key: string) => this.language.text(`home.newsfeed.${key}`, { name });
     if (!(await this.alerts.confirm(text('block.sure'), text('block.text'), text('block.yes')))) return false;
-    if (!(await this.book.blockUser(userAccountId))) return false;
-    const go = () => this.book.unBlockUser(userAccountId);
+    if (!(await this.addressBook.blockUser(userAccountId))) return false;
+    const go = () => this.addressBook.unBlockUser(userAccountId);
     void this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), go });
     return true;
   }

@@ -30,10 +30,10 @@ import { pushTarget } from './push-target';
 @Injectable({ providedIn: 'root' })
 export class NotificationLinksService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cls = inject(ContactLabelService);
   private readonly clubs = inject(ClubService);
-  private readonly feed = inject(NewsfeedService);
+  private readonly newsfeed = inject(NewsfeedService);
   private readonly injector = inject(Injector);
   private readonly joining = inject(JoinTeamService);
   private readonly language = inject(LanguageService);
@@ -41,7 +41,7 @@ export class NotificationLinksService {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly ns = inject(NotificationService);
-  private readonly pages = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
   private readonly rewards = inject(OpenRewardsService);
@@ -78,14 +78,14 @@ export class NotificationLinksService {
     if (directMessage?.targetUrl === 'contact:myProfile')
       return this.joining.openProfileFromNotification(not.dependants);
     const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
-    if (link && this.pages.leads(link)) return this.pages.open(link);
+    if (link && this.pageOpener.leads(link)) return this.pageOpener.open(link);
     if (directMessage?.targetUrl?.startsWith('join:team:')) {
       return this.joining.joinFromNotification(directMessage.targetUrl, not.dependants);
     }
     const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
     // This list is where the person is already.
     if (target) return target === 'notifications' ? undefined : this.go(target);
-    if (not.comment) return this.feed.openPost(not.comment.newsfeedPostId, !!not.comment.discussionId);
+    if (not.comment) return this.newsfeed.openPost(not.comment.newsfeedPostId, !!not.comment.discussionId);
     if (not.forwardedEmail && this.rights().clubAdmin) return this.go('/app/manage/emailReports');
     if (not.contentType === 'AutoPayStatement') return this.go('/app/payments?tab=autoPay');
     if (not.stripeInvoice || not.goCardlessMandate) return this.go('/app/payments');
@@ -97,8 +97,8 @@ export class NotificationLinksService {
   private async openPlaces({ interactionUsers: [asking] }: Notification): Promise<void> {
     if (!asking || !('userAccount' in asking)) return;
     const { userAccountId = 0 } = asking.userAccount;
-    await this.book.getMissingContact(userAccountId);
-    if (this.book.getContactSync(userAccountId))
+    await this.addressBook.getMissingContact(userAccountId);
+    if (this.addressBook.getContactSync(userAccountId))
       await this.modals.open(allocateUser, { userAccountId }, sidePanel);
     // They may have left, or there is no connection: their page says so.
     else await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
@@ -143,7 +143,7 @@ export class NotificationLinksService {
   }
 
   private async go(appPath: string): Promise<void> {
-    if (!this.pages.leads({ appPath })) return;
+    if (!this.pageOpener.leads({ appPath })) return;
     // No way back to what was open of the club before.
     if (this.isElsewhere) await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });
     else await this.navigation.navigateForward(appPath);

@@ -65,17 +65,17 @@ export class NotificationService {
   private readonly stored = inject(StoredNotificationsService);
   private readonly account = inject(UserAccountService);
   private readonly clubs = this.account.clubService;
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cls = inject(ContactLabelService);
   private readonly favIcon = inject(FavIconService);
   private readonly alerts = inject(AlertsService);
-  private readonly appState = inject(AppStateService);
+  private readonly state = inject(AppStateService);
   private readonly language = inject(LanguageService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly toasts = inject(ToastService);
   private readonly modals = inject(ModalService);
-  private readonly registration = inject(ClubRegisterService);
-  private readonly vimblyProgress = inject(VimblyProgressService);
+  private readonly register = inject(ClubRegisterService);
+  private readonly progress = inject(VimblyProgressService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
   private readonly isIdle =
@@ -113,10 +113,10 @@ export class NotificationService {
     ]).subscribe(([rows]) => this.count(rows ?? []));
     this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.stored.load()));
     // Each club has its members first; then the server is asked, again and again.
-    this.book.full2022AddressBookReady
-      .pipe(switchMap((isReady) => (isReady ? merge(timer(0, BETWEEN_SYNCS), this.appState.resumed) : EMPTY)))
+    this.addressBook.full2022AddressBookReady
+      .pipe(switchMap((isReady) => (isReady ? merge(timer(0, BETWEEN_SYNCS), this.state.resumed) : EMPTY)))
       .subscribe(() => this.quietly(this.wsNotifications()));
-    combineLatest([this.store.clubIsLoaded, this.book.fullAddressBookReady])
+    combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
         map((both) => both.every(Boolean)),
         distinctUntilChanged(),
@@ -136,7 +136,7 @@ export class NotificationService {
 
   /** Asks for what is unread, unless that was done just now. */
   async wsNotifications(): Promise<void> {
-    if (this.isIdle || this.registration.isRegForm()) return;
+    if (this.isIdle || this.register.isRegForm()) return;
     // Their page can open before the club is known, and nobody may ask again for long.
     const { club } = await firstValueFrom(this.clubs.currentClub.pipe(filter((record) => !!record.club)));
     if (Date.now() - this.lastSend < PAUSE && club !== SUPPORT_CLUB) return;
@@ -178,7 +178,7 @@ export class NotificationService {
   /** False when the server refused, which the person was told. */
   async deleteNot(row: Notification): Promise<boolean> {
     const { interactionNotificationId, dravoVoucher } = row;
-    if (!isSynthetic(interactionNotificationId) && (await this.offline.checkNow()).offline) return false;
+    if (!isSynthetic(interactionNotificationId) && (await this.offlineCheck.checkNow()).offline) return false;
     try {
       if (!isSynthetic(interactionNotificationId)) {
         await this.wss.request('deleteInteractionNotification', { interactionNotificationId });
@@ -353,29 +353,27 @@ export class NotificationService {
       if (userAccountId) this.quietly(this.welcome(userAccountId, players));
     });
     this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
-      this.vimblyProgress.decreaseProgress(vimblyPost?.vimblyPostId);
+      this.progress.decreaseProgress(vimblyPost?.vimblyPostId);
       const isHere = vimblyPost?.dravoVoucherId === this.clubs.getCurrentClub().dravoVoucherId;
       if (vimblyPost?.generatedClubMedia && !error && !isHere) this.madeElsewhere.push(vimblyPost);
     });
     this.clubs.currentClubChanges.subscribe((club) => this.quietly(this.showMade(club)));
-    merge(this.wss.pushes('vimblyGenerate'), this.vimblyProgress.missed).subscribe(
-      ({ vimblyPost, error }) => {
-        const isOpen = !!vimblyPost && this.vimblyProgress.watched.has(vimblyPost.vimblyPostId);
-        // What failed may still have the picture that was made of it before. Who has it open reads there why.
-        if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
-        if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
-      },
-    );
+    merge(this.wss.pushes('vimblyGenerate'), this.progress.missed).subscribe(({ vimblyPost, error }) => {
+      const isOpen = !!vimblyPost && this.progress.watched.has(vimblyPost.vimblyPostId);
+      // What failed may still have the picture that was made of it before. Who has it open reads there why.
+      if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
+      if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
+    });
   }
 
   /** Somebody joined the club. */
   private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) return;
     for (const player of players) {
-      const [contact] = await this.book.getMissingContact(player.userAccountId);
+      const [contact] = await this.addressBook.getMissingContact(player.userAccountId);
       if (contact) this.registered.next(contact);
     }
-    const [contact] = await this.book.getMissingContact(userAccountId);
+    const [contact] = await this.addressBook.getMissingContact(userAccountId);
     if (!contact) return;
     this.registered.next(contact);
     await this.checkMembers();
@@ -420,7 +418,7 @@ export class NotificationService {
     const isKnown = (brivelSettings?.restartWarning?.startTime ?? 0) >= warning.startTime;
     if (this.shownRestartToday || hasEnded || !userAccountId || isKnown) return;
     this.shownRestartToday = true;
-    void this.book.changeSettings((before) => ({ ...before, restartWarning: warning }));
+    void this.addressBook.changeSettings((before) => ({ ...before, restartWarning: warning }));
     const look = { backdropDismiss: false, cssClass: 'restartWarningModal' };
     await this.modals.open(restartWarning, { restartWarning: warning }, look);
   }

@@ -33,7 +33,7 @@ const DeviceSettings = registerPlugin<{ open(options: { setting: string }): Prom
 @Injectable({ providedIn: 'root' })
 export class PushNotificationService {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly analytics = inject(AnalyticsService);
   private readonly device = inject(DeviceInfoService);
   private readonly favIcon = inject(FavIconService);
@@ -41,9 +41,9 @@ export class PushNotificationService {
   private readonly navigation = inject(NavController);
   private readonly notifications = inject(NotificationService);
   private readonly platform = inject(PlatformService);
-  private readonly puppet = inject(EventPublishService);
+  private readonly publishing = inject(EventPublishService);
   private readonly storage = inject(KeyValueStorage);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
   private readonly web = inject(WebPushService);
   private readonly wss = inject(WebsocketService);
 
@@ -68,7 +68,7 @@ export class PushNotificationService {
   }
 
   isPushPlatform(): boolean {
-    if (this.puppet.showPuppet()) return false;
+    if (this.publishing.showPuppet()) return false;
     return this.platform.isNative || (this.web.isOffered && !this.platform.isSafari);
   }
 
@@ -131,7 +131,7 @@ export class PushNotificationService {
       await PushNotifications.addListener('registrationError', (error) => console.warn('error', error));
       await PushNotifications.addListener('registration', ({ value }) => {
         void this.pushTokenHandler(value);
-        this.actions.record('tappedGetPushNotification');
+        this.userActions.record('tappedGetPushNotification');
       });
       await PushNotifications.addListener('pushNotificationReceived', ({ data }) =>
         this.processGotNotification(data, false),
@@ -170,7 +170,7 @@ export class PushNotificationService {
     };
     try {
       await this.wss.request('saveNotificationToken', { deviceJson, appType: this.getApnsType(), token });
-      this.actions.record('hasNotificationToken');
+      this.userActions.record('hasNotificationToken');
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
@@ -201,7 +201,7 @@ export class PushNotificationService {
     const isOther = !!club && club !== this.account.clubService.getCurrentClub().club;
     // They may have left it since, and the club that is open has no such page.
     if (isOther && !(await this.account.setCurrentClubByCode(club))) {
-      return this.toast.presentToast('changeClub.failed');
+      return this.toasts.presentToast('changeClub.failed');
     }
     const target = pushTarget(ch);
     if (target === 'notifications') await this.notifications.wsNotifications();

@@ -16,9 +16,9 @@ const LIMIT = 60_000;
 @Injectable({ providedIn: 'root' })
 export class ShareToNewsfeedService {
   private readonly account = inject(UserAccountService);
-  private readonly feed = inject(NewsfeedService);
+  private readonly newsfeed = inject(NewsfeedService);
   private readonly loader = inject(LoaderService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
@@ -26,7 +26,7 @@ export class ShareToNewsfeedService {
   async share(item: SharedItem): Promise<boolean> {
     try {
       const newsfeedPost = await this.loader.withLoader(() => this.post(item), LIMIT);
-      await this.feed.mergeNew([newsfeedPost], { older: true });
+      await this.newsfeed.mergeNew([newsfeedPost], { older: true });
     } catch (error) {
       const isTold = error instanceof RequestError || error instanceof TimeOutError;
       if (!isTold) console.warn('Nothing was posted', error);
@@ -40,12 +40,12 @@ export class ShareToNewsfeedService {
   private async post({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
     if (!dataUrl) return this.postText(text);
     const asked = Date.now();
-    const upload = await this.media.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
-    if (!upload || !(await this.media.untilArrived(upload))) throw new Error(upload?.error());
+    const upload = await this.clubMedia.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
+    if (!upload || !(await this.clubMedia.untilArrived(upload))) throw new Error(upload?.error());
     // The person was told to try again, and would find it twice.
     if (Date.now() - asked > LIMIT) throw new Error('Nobody waits for it any more');
-    const { newsfeedPostId } = await this.media.createNewsfeedPost([upload.clubMediaId], text);
-    return this.media.publishNewsfeed(newsfeedPostId);
+    const { newsfeedPostId } = await this.clubMedia.createNewsfeedPost([upload.clubMediaId], text);
+    return this.clubMedia.publishNewsfeed(newsfeedPostId);
   }
 
   private async postText(caption: string): Promise<NewsfeedPost> {
@@ -62,7 +62,7 @@ export class ShareToNewsfeedService {
       brivelPost: false,
       multiPostCaption: '',
       postItems: [{ caption, customPracticeId: -1, link: '' }],
-      linkData: await this.feed.linkDataOf(caption),
+      linkData: await this.newsfeed.linkDataOf(caption),
     });
     return newsfeedPost;
   }

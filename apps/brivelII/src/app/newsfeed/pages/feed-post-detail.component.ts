@@ -100,7 +100,7 @@ const BETWEEN_LOOKS = 10_000;
 })
 export class FeedPostDetailComponent extends FormScreen<void> implements OnDestroy {
   private readonly rights = inject(RightsService).rights;
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly notifications = inject(NotificationService);
   private readonly told = toSignal(this.notifications.viewNotifications);
@@ -124,7 +124,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   protected readonly hasChanges = () => !!this.box()?.commentText().trim() || this.refused.length > 0;
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   private readonly feed = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
   /** Of a post that the feed doesn't hold. */
   private readonly said = signal<NewsfeedPost | undefined>(undefined);
@@ -139,7 +139,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   /** Who opens a post right after the start sees its author as soon as the members are there. */
   protected readonly author = computed(() => {
     this.members();
-    return this.userFromMap() ?? this.book.getContactSync(this.post().userAccountId);
+    return this.userFromMap() ?? this.addressBook.getContactSync(this.post().userAccountId);
   });
   protected readonly text = computed(() => textOf(this.post()));
   protected readonly isMembers = computed(() => isMembersPost(this.post()));
@@ -164,7 +164,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   protected readonly answeredAuthor = computed(() => {
     this.members();
     const { answered } = this.target() ?? {};
-    return answered && this.book.getContactSync(answered.userAccountId);
+    return answered && this.addressBook.getContactSync(answered.userAccountId);
   });
   /** Somebody deleted the comment, or complained of it, while the person writes an answer. */
   private readonly answersNothing = computed(() => {
@@ -202,7 +202,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
         place,
         people: discussion.userAccountIds
           .filter((id) => id !== me)
-          .flatMap((id) => this.book.getContactSync(id) ?? []),
+          .flatMap((id) => this.addressBook.getContactSync(id) ?? []),
         takesPart: discussion.userAccountIds.includes(me),
       })),
     );
@@ -281,7 +281,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.members();
     return reactions.map((reaction) => ({
       type: reactionOf(reaction),
-      member: this.book.getContactSync(reaction.userAccountId),
+      member: this.addressBook.getContactSync(reaction.userAccountId),
     }));
   }
 

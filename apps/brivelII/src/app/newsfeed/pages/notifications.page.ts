@@ -51,11 +51,11 @@ const KEPT_UNREAD = 9;
 export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
-  private readonly book = inject(AddressBookService);
+  private readonly userActions = inject(UserActionService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cls = inject(ContactLabelService);
-  private readonly deepLinks = inject(DeepLinkService);
-  private readonly destroyed = inject(DestroyRef);
+  private readonly deepLink = inject(DeepLinkService);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly language = inject(LanguageService);
   private readonly links = inject(NotificationLinksService);
@@ -78,7 +78,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   );
   protected readonly heard = toSignal(this.ns.notificationsReady, { initialValue: false });
   protected readonly failed = toSignal(this.ns.notificationsFailed, { requireSync: true });
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   /** When the app starts, what the device kept of the list is there a moment before them. */
   protected readonly hasNames = computed(() => this.heard() || (!!this.contactLabels() && !!this.members()));
   protected readonly unreadCount = computed(() => this.unread().length);
@@ -97,7 +97,10 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   /** Which notice leads to the settings, if one does. */
   protected readonly notice = toSignal(
-    combineLatest([this.book.getCurrentUserAddressLabels(), this.account.clubService.currentClub]).pipe(
+    combineLatest([
+      this.addressBook.getCurrentUserAddressLabels(),
+      this.account.clubService.currentClub,
+    ]).pipe(
       switchMap(([user]) =>
         this.cls.getTeamsIManage(user.addressLabels, true).pipe(
           first((labels) => labels !== undefined),
@@ -127,8 +130,8 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
       )
       .subscribe(() => void this.readBySelf());
     combineLatest([
-      this.deepLinks.deepLink,
-      this.book.getCurrentUserAddressLabels(),
+      this.deepLink.deepLink,
+      this.addressBook.getCurrentUserAddressLabels(),
       this.cls.allContactLabels,
     ])
       .pipe(
@@ -136,9 +139,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
         takeUntilDestroyed(),
       )
       .subscribe(([link, { userAccountId }, labels = []]) => {
-        this.deepLinks.setDeep('');
+        this.deepLink.setDeep('');
         const text = link.includes('%2F') ? decodeURIComponent(link) : link;
-        const member = this.book.getContactSync(userAccountId);
+        const member = this.addressBook.getContactSync(userAccountId);
         if (member) void this.links.awkwardLink(text, member, labels);
       });
   }
@@ -196,7 +199,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected dismiss(notice: 'reduceApp' | 'reduceTeam'): void {
-    this.actions.record(notice === 'reduceTeam' ? 'dimissedSilentTeamNotice' : 'dimissedSilentNotice');
+    this.userActions.record(notice === 'reduceTeam' ? 'dimissedSilentTeamNotice' : 'dimissedSilentNotice');
   }
 
   protected watchTutorial(): void {
@@ -213,7 +216,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   private unless(action: string, notice: 'reduceApp' | 'reduceTeam') {
-    return this.actions.hasAction(action).pipe(map((done) => (done === false ? notice : undefined)));
+    return this.userActions.hasAction(action).pipe(map((done) => (done === false ? notice : undefined)));
   }
 
   private async readBySelf(): Promise<void> {
@@ -244,7 +247,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   private later(delay: number, work: () => Promise<void>): void {
     const wait = setTimeout(() => void work(), delay);
-    this.destroyed.onDestroy(() => clearTimeout(wait));
+    this.destroyRef.onDestroy(() => clearTimeout(wait));
   }
 
   private say(key: string, count: number): Promise<unknown> {

@@ -117,8 +117,8 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly chats = inject(ChatService);
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
-  private readonly goto = inject(GotoPageService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly language = inject(LanguageService);
   private readonly members = inject(MembersService);
   protected readonly newsfeed = inject(NewsfeedService);
@@ -134,7 +134,9 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     return this.feed().feedPosts.find((post) => post.newsfeedPostId === newsfeedPostId) ?? this.card();
   });
   protected readonly author = toSignal(
-    toObservable(this.card).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
+    toObservable(this.card).pipe(
+      switchMap(({ userAccountId }) => this.addressBook.getContact(userAccountId)),
+    ),
   );
   protected readonly loadingWelfareUser = signal(true);
   /** Undefined until they are known. */
@@ -182,7 +184,7 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
 
   protected async askSupport(): Promise<void> {
     await this.close();
-    await this.goto.open({ funcName: 'support' });
+    await this.pageOpener.open({ funcName: 'support' });
   }
 
   protected choose({ userAccountId }: Contact, isChosen: boolean): void {

@@ -10,7 +10,7 @@ const LONG = 200;
 export class ClipboardService {
   private readonly alerts = inject(AlertsService);
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   /** With a toast text, it also says what was copied. */
   async write(content: { string: string }, toastText?: string): Promise<void> {
@@ -19,7 +19,7 @@ export class ClipboardService {
     else await this.copy(content.string);
     if (!toastText) return;
     const beginning = `${toastText.slice(0, 55)}...`;
-    void this.toast.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);
+    void this.toasts.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);
   }
 
   /** A link may have come from the server since the tap: then it takes another one. */

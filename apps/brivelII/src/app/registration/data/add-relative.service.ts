@@ -33,13 +33,13 @@ type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' |
 @Injectable({ providedIn: 'root' })
 export class AddRelativeService {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly modals = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly register = inject(ClubRegisterService);
   private readonly router = inject(Router);
@@ -52,7 +52,7 @@ export class AddRelativeService {
     const cares = isOwn && isAdult(ageOf(contact.dob));
     // The address book may still be on its way.
     const found = dependantIdsOf(contact, club.addressBookId).map(
-      async (id) => this.book.getContactSync(id) ?? (await this.book.getMissingContact(id)),
+      async (id) => this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id)),
     );
     const children = (await Promise.all(found)).flat().filter((child) => !isDeletedMember(child));
     const text = (key: string, name = '') => this.language.text(`addRelative.${key}`, { name });
@@ -72,7 +72,7 @@ export class AddRelativeService {
   async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
     const later = `guardianLater${club.addressBookId}`;
-    const turnedBack = await firstDefinedValue(this.actions.hasAction(later));
+    const turnedBack = await firstDefinedValue(this.userActions.hasAction(later));
     if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
     const add = 'createProfilePage.addGuardian';
     // This comes with the first page, maybe before its words.
@@ -81,7 +81,7 @@ export class AddRelativeService {
     // A parent may be reading it.
     if (await this.alerts.confirm(text('needed'), text('neededText'), add)) {
       await this.start(club, { ...user, dependants: {} });
-    } else this.actions.record(later);
+    } else this.userActions.record(later);
   }
 
   /** The app learns of the family as it is now, and the club since when somebody waits. */
@@ -90,7 +90,7 @@ export class AddRelativeService {
     const waiting = players.filter((player) => player.waiting);
     try {
       await this.account.getFreshUserDetails();
-      await this.book.getMissingContactList([
+      await this.addressBook.getMissingContactList([
         ...new Set([...ids, this.account.getCurrentUser().userAccountId]),
       ]);
       if (waiting.length) await this.setWaitingRoom(waiting, club);
@@ -115,10 +115,15 @@ export class AddRelativeService {
       if (!address) return;
       const { addressId, addressBookId } = address;
       const targetUserAccountId = userAccountId;
-      await this.book.updateProfileFields({ addressId, addressBookId, targetUserAccountId, updateFields });
+      await this.addressBook.updateProfileFields({
+        addressId,
+        addressBookId,
+        targetUserAccountId,
+        updateFields,
+      });
     };
     for (const { userAccountId } of players) {
-      const [player] = await this.book.getMissingContact(userAccountId);
+      const [player] = await this.addressBook.getMissingContact(userAccountId);
       const waitingData = { ...player?.address.waitingData, registered: Date.now() };
       if (player) await change(player, { address: { waitingData } });
     }
@@ -140,7 +145,7 @@ export class AddRelativeService {
     if (!(await this.loader.withLoader(() => this.entrance.loadClub(club)))) {
       return this.toasts.presentToast('signUp.noAnswer');
     }
-    for (let top = await this.modals.getTop(); top; top = await this.modals.getTop()) {
+    for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
       if (!(await top.dismiss())) return;
     }
     this.register.regGroup = group && { ...group, club, depthIndex: 0 };

@@ -17,10 +17,10 @@ const PATIENCE = 20_000;
 @Injectable({ providedIn: 'root' })
 export class AfterRegistrationService {
   private readonly account = inject(UserAccountService);
-  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly register = inject(ClubRegisterService);
   private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly leaving = inject(LogOutService);
+  private readonly logOut = inject(LogOutService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
@@ -39,15 +39,15 @@ export class AfterRegistrationService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       // All is saved; the person only has to sign in there.
-      this.clubRegService.clearJustReg();
+      this.register.clearJustReg();
       await this.complete(club, reply);
     } finally {
-      this.clubRegService.endConsent();
+      this.register.endConsent();
     }
   }
 
   private async leadOn(reply: RegistrationSaveResult, club: OpenClub): Promise<void> {
-    const register = this.clubRegService;
+    const register = this.register;
     register.beenInvited = [...reply.guardians, ...reply.players].some(
       ({ contactAccount }) => contactAccount,
     );
@@ -120,14 +120,14 @@ export class AfterRegistrationService {
     if (await this.owes()) {
       // Else they are signed out then, and have never written to the club.
       const waits = this.waits(club);
-      if (waits || this.isKnown) this.clubRegService.afterPaying = () => this.enter(club, !waits);
+      if (waits || this.isKnown) this.register.afterPaying = () => this.enter(club, !waits);
       await this.navigation.navigateRoot('/payments');
       return;
     }
     if (await this.confirmsMobile(saved?.mobileNumber, club)) return;
     const isIn = !this.waits(club);
     if (!isIn || this.isNative || this.isKnown || !saved) return this.enter(club, isIn);
-    this.clubRegService.clearJustReg();
+    this.register.clearJustReg();
     await this.complete(club, saved);
   }
 
@@ -140,7 +140,7 @@ export class AfterRegistrationService {
   }
 
   private async enter({ club }: OpenClub, isIn: boolean): Promise<void> {
-    this.clubRegService.clearJustReg();
+    this.register.clearJustReg();
     await this.account.setCurrentClubByCode(club);
     await this.navigation.navigateRoot(isIn ? '/app/dashboard' : '/club/waiting');
     if (this.isKnown) {
@@ -148,7 +148,7 @@ export class AfterRegistrationService {
       const { AddressBookService } = await import('@app/contacts/data/address-book.service');
       await this.injector.get(AddressBookService).getMissingContactList(this.familyIds);
     }
-    if (isIn && this.clubRegService.hasAsked) {
+    if (isIn && this.register.hasAsked) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked');
     }
   }
@@ -158,7 +158,7 @@ export class AfterRegistrationService {
     // It would sign them out, and keep them from their other clubs.
     if (this.isKnown) return false;
     const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
-    if (!isVerified) this.clubRegService.showChangeClub = false;
+    if (!isVerified) this.register.showChangeClub = false;
     if (isVerified || !this.isNative || !mobileNumber) return false;
     const { MobileConfirmationService } = await import('@app/sign-up/data/mobile-confirmation.service');
     await this.injector.get(MobileConfirmationService).confirmMobileAndContinue(mobileNumber, club);
@@ -168,7 +168,7 @@ export class AfterRegistrationService {
   /** Who lent them the device may have written there what no server has yet. */
   private async mayBecome(userAccountId: number): Promise<boolean> {
     const known = this.account.getCurrentUser().userAccountId;
-    return !known || known === userAccountId || this.leaving.confirmDataLoss();
+    return !known || known === userAccountId || this.logOut.confirmDataLoss();
   }
 
   /** Signs in as the new member, unless they are already. */
@@ -198,7 +198,7 @@ export class AfterRegistrationService {
       const { UserActionService } = await import('@app/shared/data/user-action.service');
       this.injector.get(UserActionService).record('hasCompletedProfile');
     }
-    if (!this.clubRegService.acceptedPrivacy) return;
+    if (!this.register.acceptedPrivacy) return;
     const { UserAttributesService } = await import('@app/shared/data/user-attributes.service');
     const row = { attributeId: -1, userAccountId, dravoVoucherId, created: -1, edited: -1 };
     const accepted = { ...row, name: 'privacyAccepted', value: 'true' };
@@ -214,7 +214,7 @@ export class AfterRegistrationService {
   /** Until the club has let them in, or the child whom a member brings. */
   private waits({ registrationSettings }: OpenClub): boolean {
     if (this.isKnown) return this.account.waitingIsLive && this.somebodyWaits;
-    const isOpen = registrationSettings?.waitingRoom === false || this.clubRegService.beenInvited;
+    const isOpen = registrationSettings?.waitingRoom === false || this.register.beenInvited;
     return this.account.waitingIsLive && !isOpen;
   }
 }

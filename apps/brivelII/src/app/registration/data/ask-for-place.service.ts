@@ -19,8 +19,8 @@ import { invitesToClub } from './team-link';
 @Injectable({ providedIn: 'root' })
 export class AskForPlaceService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly language = inject(LanguageService);
   private readonly lists = inject(ContactsListService);
   private readonly navigation = inject(NavController);
@@ -50,7 +50,7 @@ export class AskForPlaceService {
     await this.navigation.navigateRoot('/app/chats');
     const manager = await this.managerOf(contactLabel.contactLabelId);
     const message = this.language.text('joinTeamPage.askMessage', { team: contactLabel.name });
-    await this.chats.findAndOpenStandardChat(
+    await this.chatOpener.findAndOpenStandardChat(
       manager ?? clubService.SUPPORT_USER.userAccountId,
       false,
       message,
@@ -77,7 +77,7 @@ export class AskForPlaceService {
 
   /** Who runs the team, or else an administrator of the club. */
   private async managerOf(contactLabelId: number): Promise<number | undefined> {
-    await this.book.whole();
+    await this.addressBook.whole();
     const contacts = await firstDefinedValue(this.lists.viewContacts);
     const others = contacts.filter(
       ({ userAccountId }) => userAccountId !== this.account.getCurrentUser().userAccountId,

@@ -116,8 +116,9 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const edited = club.editedRegistrationOptions ?? -1;
     const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
     // Who has just registered looks at nothing else meanwhile.
-    if (edited > 0 && this.account.justRegistered) await this.book.whole();
-    else if (edited > 0) await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    if (edited > 0 && this.account.justRegistered) await this.addressBook.whole();
+    else if (edited > 0)
+      await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
     const due = edited > 0 && isCurrent() ? await this.findDue(userAccountId, club) : [];
     if (!isCurrent()) return undefined;
     // That a child has nothing open says nothing of the parent.
@@ -137,9 +138,9 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 
   private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
     const find = async (id: number) => {
-      const [known] = await this.book.getMissingContact(id);
+      const [known] = await this.addressBook.getMissingContact(id);
       // Nobody may mean that there was no answer.
-      return known ?? this.book.readContact(id);
+      return known ?? this.addressBook.readContact(id);
     };
     const member = await find(userAccountId);
     if (!member) return [];
@@ -191,7 +192,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   /** Who of the person's family has a declaration left to sign, though the club doesn't insist on it. */
   async findUnsigned(club: ClubRecord): Promise<number | undefined> {
     for (const id of [this.account.getCurrentUser().userAccountId, ...this.ownIds(club)]) {
-      const [member] = await this.book.getMissingContact(id);
+      const [member] = await this.addressBook.getMissingContact(id);
       const questions = member && (await this.getClubRegistrationOptions(club, false, id));
       if (!questions) continue;
       const declarations = questions.filter(({ type }) => type === 'DECLARATION');
@@ -205,7 +206,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   async askedOf(member: Contact, questions: RegistrationOption[], club: ClubRecord, noStatements = false) {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const me = this.account.getCurrentUser();
-    const [answering = member] = await this.book.getMissingContact(me.userAccountId);
+    const [answering = member] = await this.addressBook.getMissingContact(me.userAccountId);
     return questionsFor(member, questions, { labels, answering, club, live: true, noStatements });
   }
 
@@ -214,7 +215,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     if (!this.regFormRequired.value?.length) {
       // In the first seconds of a start, nobody has found out yet; and what was put off is asked again.
       const isDue = await this.loader.withLoader(async () => {
-        await this.book.whole();
+        await this.addressBook.whole();
         return this.checkRegistrationRequired(this.account.getCurrentUser().userAccountId, club);
       });
       // The person was told why.
@@ -248,7 +249,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private async askWhoseAnswers(club: ClubRecord): Promise<number | undefined> {
     const { userAccountId, firstName } = this.account.getCurrentUser();
     const [header, message] = ['regForms.regDetails', 'regForms.alreadyCompleted'];
-    const found = await Promise.all(this.ownIds(club).map((id) => this.book.getMissingContact(id)));
+    const found = await Promise.all(this.ownIds(club).map((id) => this.addressBook.getMissingContact(id)));
     const family = [{ userAccountId, firstName }, ...found.flat().filter((child) => !isDeletedMember(child))];
     if (family.length > 1) {
       const people = family.map((one) => ({ label: one.firstName, value: one.userAccountId }));

@@ -9,7 +9,7 @@ import type { CurrentUser } from '@common/wire/session';
 @Injectable({ providedIn: 'root' })
 export class KnownChildrenService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   /** Without those of these first names, who are entered already. */
   async choose(
@@ -17,7 +17,7 @@ export class KnownChildrenService {
     entered: readonly string[],
   ): Promise<Partial<RegistrationPerson> | undefined> {
     const found = relativeIds(dependants, addressBookId).map(
-      async (id) => this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0],
+      async (id) => this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0],
     );
     const children = (await Promise.all(found))
       .filter((child) => child !== undefined)

@@ -27,7 +27,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
 
   protected entered(club: OpenClub, regObj: RegistrationObject): void {
-    const labels = this.clubRegService.offered();
+    const labels = this.register.offered();
     const isGuardian = this.kind === 'guardians';
     const postcodeRequired = !isGuardian && !!club.registrationSettings?.postcodeRequired;
     const form = new FormGroup({
@@ -36,7 +36,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     }) as PersonForm;
     const known = this.begun(regObj) ?? regObj[this.kind][regObj.playerGuardianIndex];
     if (known) fillForm(form, known);
-    const { regGroup } = this.clubRegService;
+    const { regGroup } = this.register;
     const { registrationLabelIds: groups, countryId: country } = form.controls;
     if (regGroup && !groups?.value.length) groups?.setValue([regGroup.contactLabelId]);
     // Most live where the club is; who says something else keeps it.
@@ -59,7 +59,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
   }
 
   protected typed(): RegistrationPerson {
-    return toPerson([this.theForm()], this.clubRegService.newPerson());
+    return toPerson([this.theForm()], this.register.newPerson());
   }
 
   private place({ playerGuardianIndex: index }: RegistrationObject) {
@@ -86,12 +86,12 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     const person = own.userHash ? own : await this.people.prove(own, club);
     const say = (key: string) => this.toasts.presentToast(`${typed.fullName}: ${this.language.text(key)}`);
     if (!person) return say('clubRegPage3.errorValidatingUser');
-    const regObj = this.clubRegService.getRegObj();
+    const regObj = this.register.getRegObj();
     if (!regObj) return;
     const known = [...regObj[this.kind]];
     // Whole: the account that somebody proved before belongs to what they typed then.
     known[regObj.playerGuardianIndex] = person;
-    this.clubRegService.extendRegObject({ [this.kind]: known });
+    this.register.extendRegObject({ [this.kind]: known });
     void say(this.kind === 'players' ? 'clubRegPage3.addSuccess' : 'clubRegPage4.guardianSuccess');
     await this.toPage(this.next({ ...regObj, [this.kind]: known }));
   });

@@ -29,7 +29,7 @@ type Deletion = 'deleteClubRegistrationOption' | 'deleteRegistrationOption';
 
 /** The club's questions and their answers, as the server has them. Reach it through `ClubRegistrationOptionsService`. */
 export abstract class RegistrationQuestions {
-  protected readonly book = inject(AddressBookService);
+  protected readonly addressBook = inject(AddressBookService);
   private readonly bsms = inject(SocketSubjectCacheService);
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
@@ -237,9 +237,11 @@ export abstract class RegistrationQuestions {
     field: 'hasMedicalData' | 'photoPermission',
     is: boolean,
   ): Promise<boolean> {
-    const address: ContactAddress | undefined = this.book.getContactSync(value?.userAccountId ?? 0)?.address;
+    const address: ContactAddress | undefined = this.addressBook.getContactSync(
+      value?.userAccountId ?? 0,
+    )?.address;
     if (!value || !address || !!address[field] === is) return true;
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: value.userAccountId,

@@ -8,7 +8,7 @@ import { KeptRegistrationService } from './kept-registration.service';
 /** A step of a family's registration. Without the club of its address it leads to where that is loaded. */
 @Directive()
 export abstract class StepPage implements ViewWillEnter {
-  protected readonly clubRegService = inject(ClubRegisterService);
+  protected readonly register = inject(ClubRegisterService);
   protected readonly kept = inject(KeptRegistrationService);
   protected readonly navigation = inject(NavController);
 
@@ -20,9 +20,9 @@ export abstract class StepPage implements ViewWillEnter {
 
   async ionViewWillEnter(): Promise<void> {
     const club = await this.kept.club(this.clubShortcode());
-    const regObj = this.clubRegService.getRegObj();
+    const regObj = this.register.getRegObj();
     if (!club || !regObj) {
-      const start = this.clubRegService.startPage(this.clubShortcode());
+      const start = this.register.startPage(this.clubShortcode());
       await this.navigation.navigateRoot(start, { replaceUrl: true });
       return;
     }
@@ -35,10 +35,10 @@ export abstract class StepPage implements ViewWillEnter {
 
   /** Takes out who was entered by mistake. */
   protected remove(kind: 'players' | 'guardians', place: number): void {
-    this.clubRegService.removePerson(kind, place);
+    this.register.removePerson(kind, place);
     // Whoever is entered next begins with nothing.
     this.kept.typed = {};
-    this.regObj.update((regObj) => regObj && { ...regObj, ...this.clubRegService.getRegObj() });
+    this.regObj.update((regObj) => regObj && { ...regObj, ...this.register.getRegObj() });
   }
 
   protected async toPage(page: string): Promise<void> {

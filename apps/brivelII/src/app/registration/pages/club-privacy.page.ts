@@ -28,7 +28,7 @@ import { KeptRegistrationService } from '../data/kept-registration.service';
 })
 export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly attributes = inject(UserAttributesService);
-  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly register = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly kept = inject(KeptRegistrationService);
   private readonly navigation = inject(NavController);
@@ -61,14 +61,14 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       return;
     }
     this.club.set(club);
-    this.isAccepted.set(this.clubRegService.acceptedPrivacy);
+    this.isAccepted.set(this.register.acceptedPrivacy);
     // The browser's way back leads here, too.
-    if (this.clubRegService.skipsPrivacy) return this.back();
+    if (this.register.skipsPrivacy) return this.back();
     if (this.privacyNotice()) return;
     const notices = await this.entrance.privacyNotices(club);
     if (notices.length) this.notices.set(notices);
     else {
-      this.clubRegService.skipsPrivacy = true;
+      this.register.skipsPrivacy = true;
       const isSkipped = true;
       await this.continue(isSkipped);
     }
@@ -76,7 +76,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 
   protected accept(isAccepted: boolean): void {
     this.isAccepted.set(isAccepted);
-    if (!this.inModal()) this.clubRegService.acceptedPrivacy = isAccepted;
+    if (!this.inModal()) this.register.acceptedPrivacy = isAccepted;
   }
 
   protected async back(): Promise<void> {
@@ -88,7 +88,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       await this.attributes.recordAttribute('privacyAccepted', 'true');
       return this.close();
     }
-    const register = this.clubRegService;
+    const register = this.register;
     const { registerForOthersLabelId } = this.club()?.registrationSettings ?? {};
     const isForOthers =
       !!register.regGroup && register.regGroup.contactLabelId === Number(registerForOthersLabelId);

@@ -48,25 +48,25 @@ const WEEK = 604_800_000;
 export class ClubWaitingPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
-  private readonly leaving = inject(LogOutService);
+  private readonly logOut = inject(LogOutService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly justRegistered = !inject(ClubRegisterService).showChangeClub;
 
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   private readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
   private readonly contacts = toSignal(inject(ContactsListService).viewContacts);
-  private readonly complete = toSignal(this.book.full2022AddressBookReady);
+  private readonly complete = toSignal(this.addressBook.full2022AddressBookReady);
 
   private readonly find = computed(() => {
     const byId = new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact]));
-    return (id: number) => byId.get(id) ?? this.book.getContactSync(id);
+    return (id: number) => byId.get(id) ?? this.addressBook.getContactSync(id);
   });
   /** Undefined until the club's address book tells. */
   protected readonly userMessageList = computed(() => {
@@ -155,7 +155,7 @@ export class ClubWaitingPage {
       const { address, userAccountId } = person;
       const message = this.messageOf(person).trim();
       if (message === (address.waitingData?.message ?? '')) continue;
-      const saved = await this.book.updateProfileFields({
+      const saved = await this.addressBook.updateProfileFields({
         addressId: address.addressId,
         addressBookId: address.addressBookId,
         targetUserAccountId: userAccountId,
@@ -174,7 +174,7 @@ export class ClubWaitingPage {
   }
 
   private own(): Contact[] {
-    return [this.book.getContactSync(this.currentUser().userAccountId) ?? []].flat();
+    return [this.addressBook.getContactSync(this.currentUser().userAccountId) ?? []].flat();
   }
 
   protected async myImage(): Promise<void> {
@@ -191,7 +191,7 @@ export class ClubWaitingPage {
     await this.account.setCurrentClubByCode(this.currentClub().club);
     await this.rememberClub();
     const family = [this.currentUser(), ...this.dependants()];
-    await this.book.getMissingContactList(family.map(({ userAccountId }) => userAccountId));
+    await this.addressBook.getMissingContactList(family.map(({ userAccountId }) => userAccountId));
   }
 
   /** Another device opens this club, too, and not the one that they were in before. */
@@ -200,7 +200,7 @@ export class ClubWaitingPage {
     const { address, userAccountId } = this.currentUser();
     if (!address || !dravoVoucherId) return;
     const { addressId, addressBookId } = address;
-    await this.book.updateProfileFields({
+    await this.addressBook.updateProfileFields({
       addressId,
       addressBookId,
       targetUserAccountId: userAccountId,
@@ -252,7 +252,7 @@ export class ClubWaitingPage {
   }
 
   protected openWebsite(address: string): void {
-    this.utils.openTab(address);
+    this.generalUtils.openTab(address);
   }
 
   protected async enter(): Promise<void> {
@@ -260,6 +260,6 @@ export class ClubWaitingPage {
   }
 
   protected async logout(): Promise<void> {
-    await this.leaving.logout();
+    await this.logOut.logout();
   }
 }

@@ -75,7 +75,7 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly entrance = inject(ClubEntranceService);
   private readonly navigation = inject(NavController);
   private readonly register = inject(ClubRegisterService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly clubShortcode = input('');
   /** The club still has to let them in. */
@@ -105,7 +105,9 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   }
 
   protected getApp(): void {
-    this.utils.openTab(`${Environment.webHost}/club/mobile/${encodeURIComponent(this.clubShortcode())}`);
+    this.generalUtils.openTab(
+      `${Environment.webHost}/club/mobile/${encodeURIComponent(this.clubShortcode())}`,
+    );
   }
 
   protected async signIn(): Promise<void> {

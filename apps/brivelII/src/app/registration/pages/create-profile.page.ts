@@ -54,7 +54,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly after = inject(AfterRegistrationService);
-  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly register = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly feedback = inject(FeedbackService);
   private readonly injector = inject(Injector);
@@ -120,21 +120,21 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     if (this.joining()) return;
     const code = this.clubShortcode();
     const club = await this.kept.club(code);
-    const regObj = this.clubRegService.getRegObj();
+    const regObj = this.register.getRegObj();
     if (!club || !regObj) {
-      await this.navigation.navigateRoot(this.clubRegService.startPage(code), { replaceUrl: true });
+      await this.navigation.navigateRoot(this.register.startPage(code), { replaceUrl: true });
       return;
     }
-    this.registrationLabels.set(this.clubRegService.offered());
+    this.registrationLabels.set(this.register.offered());
     // Then nobody finds their country filled in.
     if (!countryByCode(club.countryCode ?? ''))
       this.feedback.sendFeedback('RegForm Country Error', JSON.stringify(club));
     const steps = new JoiningSteps(
       club,
       this.registrationLabels,
-      this.clubRegService.regGroup?.contactLabelId,
+      this.register.regGroup?.contactLabelId,
       regObj,
-      () => this.clubRegService.newPerson(),
+      () => this.register.newPerson(),
       {
         isGuardian: () => this.openGuardianModal(),
         prove: (person) => this.people.check(person, club),
@@ -164,7 +164,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const earlier = await this.kept.takeEarlier(code, () =>
       this.alerts.confirm(text('header'), text('message'), text('yes'), text('no')),
     );
-    this.registrationLabels.set(this.clubRegService.offered());
+    this.registrationLabels.set(this.register.offered());
     if (earlier) steps.resume(earlier);
     if (steps.currentSlide() !== 2 || steps.dependantDetailsForm().dirty) return;
     this.shown();
@@ -193,7 +193,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       dateOfBirth: user.dob ?? '',
       countryId: user.countryId,
       address: {
-        ...this.clubRegService.newPerson().address,
+        ...this.register.newPerson().address,
         address1,
         address2,
         city,
@@ -217,7 +217,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const steps = this.joining();
     if (steps && !steps.isFirstStep()) return this.stepBack(steps);
     if (steps && !(await this.canLeave(steps))) return;
-    const { fromPath } = this.clubRegService.getRegObj() ?? {};
+    const { fromPath } = this.register.getRegObj() ?? {};
     await this.navigation.navigateBack(fromPath ?? ['/club/register', this.clubShortcode(), 'page1']);
   }
 
@@ -346,10 +346,10 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   private async confirm(): Promise<void> {
     const [club, steps] = [this.voucher(), this.joining()];
     if (!club || !steps || this.saved) return;
-    const regObj = this.clubRegService.getRegObj();
+    const regObj = this.register.getRegObj();
     if (!regObj || !(await steps.proveAll())) return;
     const { players, guardians } = steps.registration();
-    this.clubRegService.extendRegObject({ players, guardians });
+    this.register.extendRegObject({ players, guardians });
     const { uuid, registered } = regObj;
     const request = { uuid, club: club.club, registered, players, guardians };
     const reply = await this.entrance.save(request).catch(async (error: unknown) => {
@@ -368,14 +368,14 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
       backdropDismiss: false,
     });
-    const { fromPath } = this.clubRegService.getRegObj() ?? {};
+    const { fromPath } = this.register.getRegObj() ?? {};
     if (fromPath) {
       await this.navigation.navigateRoot(fromPath);
       return;
     }
-    this.clubRegService.regGroup = undefined;
+    this.register.regGroup = undefined;
     await this.entrance.loadClub(this.clubShortcode());
-    this.registrationLabels.set(this.clubRegService.offered());
+    this.registrationLabels.set(this.register.offered());
     steps.beginAgain();
     this.shown();
   }

@@ -53,7 +53,7 @@ export class Page1aPage extends StepPage {
 
   override async ionViewWillEnter(): Promise<void> {
     // Nothing leads here with a registration begun.
-    if (!this.clubRegService.getRegObj()) this.clubRegService.initRegObj('myself');
+    if (!this.register.getRegObj()) this.register.initRegObj('myself');
     await super.ionViewWillEnter();
   }
 
@@ -62,11 +62,11 @@ export class Page1aPage extends StepPage {
   }
 
   protected async yes(): Promise<void> {
-    await this.begin('myself', this.clubRegService.newPerson());
+    await this.begin('myself', this.register.newPerson());
   }
 
   protected async no(): Promise<void> {
-    await this.begin('other', this.clubRegService.newPerson());
+    await this.begin('other', this.register.newPerson());
   }
 
   protected async player(): Promise<void> {
@@ -74,22 +74,22 @@ export class Page1aPage extends StepPage {
   }
 
   protected async guardian(): Promise<void> {
-    this.clubRegService.initRegObj('other');
-    this.clubRegService.extendRegObject({ guardians: [this.known()] });
+    this.register.initRegObj('other');
+    this.register.extendRegObject({ guardians: [this.known()] });
     await this.toPage('page4');
   }
 
   private async begin(registered: 'myself' | 'other', person: RegistrationPerson): Promise<void> {
     this.showSpinner.set(true);
-    this.clubRegService.initRegObj(registered);
-    this.clubRegService.extendRegObject({ players: [person] });
+    this.register.initRegObj(registered);
+    this.register.extendRegObject({ players: [person] });
     await this.toPage('page3');
   }
 
   private known(): RegistrationPerson {
     const { userAccountId, userHash, firstName, lastName, email, dob, gender } = this.user();
     return {
-      ...this.clubRegService.newPerson(),
+      ...this.register.newPerson(),
       userAccountId,
       userHash,
       firstName,

@@ -69,17 +69,17 @@ export class Page2Page extends StepPage {
 
   protected entered(): void {
     const { players, guardians } = { players: this.people('players'), guardians: this.people('guardians') };
-    this.clubRegService.extendRegObject({ players, guardians });
+    this.register.extendRegObject({ players, guardians });
   }
 
   protected async edit(kind: Kind, index: number): Promise<void> {
-    this.clubRegService.setPlayerGuardianIndex(index);
+    this.register.setPlayerGuardianIndex(index);
     await this.toPage(kind === 'players' ? 'page3' : 'page4');
   }
 
   protected async add(kind: Kind): Promise<void> {
     const people = this.people(kind);
-    this.clubRegService.extendRegObject({ [kind]: [...people, this.clubRegService.newPerson()] });
+    this.register.extendRegObject({ [kind]: [...people, this.register.newPerson()] });
     await this.edit(kind, people.length);
   }
 }

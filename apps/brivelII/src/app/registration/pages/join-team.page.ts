@@ -34,7 +34,7 @@ const FACES = 8;
 })
 export class JoinTeamPage implements ViewWillEnter {
   private readonly account = inject(UserAccountService);
-  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly register = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly injector = inject(Injector);
   private readonly modals = inject(ModalService);
@@ -126,7 +126,7 @@ export class JoinTeamPage implements ViewWillEnter {
     }
     const { contactLabel, dravoVoucher } = team;
     const { club } = dravoVoucher;
-    this.clubRegService.regGroup = contactLabel && { ...contactLabel, club, depthIndex: 0 };
+    this.register.regGroup = contactLabel && { ...contactLabel, club, depthIndex: 0 };
     await this.navigation.navigateForward(['/club/register', club]);
   }
 }

@@ -24,10 +24,10 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
           <p>{{ 'regForms.linkOpenText' | translate }}</p>
         }
         @if (account.loggedInUsingAssume) {
-          <ion-button expand="block" (click)="leaving.logout()">{{ 'Close' | translate }}</ion-button>
+          <ion-button expand="block" (click)="logOut.logout()">{{ 'Close' | translate }}</ion-button>
         } @else {
           <p>{{ 'regForms.linkDoneText' | translate }}</p>
-          <ion-button expand="block" (click)="leaving.leave(false, loginFormParamsFor(club()?.club ?? ''))">{{
+          <ion-button expand="block" (click)="logOut.leave(false, loginFormParamsFor(club()?.club ?? ''))">{{
             'signUp.logIn' | translate
           }}</ion-button>
         }
@@ -56,7 +56,7 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
 })
 export class LinkDonePage implements OnInit {
   protected readonly account = inject(UserAccountService);
-  protected readonly leaving = inject(LogOutService);
+  protected readonly logOut = inject(LogOutService);
   protected readonly loginFormParamsFor = loginFormParamsFor;
   private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);

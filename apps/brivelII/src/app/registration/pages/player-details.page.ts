@@ -38,7 +38,7 @@ export class Page3Page extends PersonStepPage {
           registrationLabelIds: withParentSections(typed.registrationLabelIds, this.registrationLabels()),
         }
       : typed;
-    const { registered, guardians, players, playerGuardianIndex } = this.clubRegService.getRegObj() ?? {};
+    const { registered, guardians, players, playerGuardianIndex } = this.register.getRegObj() ?? {};
     if (registered !== 'other') return person;
     // A parent who plays, too, has said before how they are reached.
     const twin = isJunior(person) ? undefined : guardians?.find((guardian) => isNamesake(guardian, person));
@@ -58,7 +58,7 @@ export class Page3Page extends PersonStepPage {
   protected next({ registered, addUser, guardians }: RegistrationObject): string {
     if (registered === 'myself') return 'page5';
     if (!addUser) return 'page2';
-    this.clubRegService.setPlayerGuardianIndex(guardians.length);
+    this.register.setPlayerGuardianIndex(guardians.length);
     return 'page4';
   }
 }

@@ -32,7 +32,7 @@ const SETTLED = 120;
 })
 export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cropper = inject(CropperService);
   private readonly language = inject(LanguageService);
 
@@ -90,7 +90,7 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
     this.people.update((people) =>
       people.map((known) => (known.userAccountId === userAccountId ? { ...known, ...portrait } : known)),
     );
-    const contact = this.book.getContactSync(userAccountId);
-    if (contact) await this.book.profilePictureUpdate({ ...contact, ...portrait });
+    const contact = this.addressBook.getContactSync(userAccountId);
+    if (contact) await this.addressBook.profilePictureUpdate({ ...contact, ...portrait });
   }
 }

@@ -105,7 +105,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   protected readonly account = inject(UserAccountService);
   private readonly after = inject(AfterRegistrationService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = this.account.clubService;
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
@@ -218,7 +218,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const { userAccountId, dependants } = this.user();
     const child = variables.asGuardian ? relativeIds(dependants, club.addressBookId)[0] : undefined;
     const id = variables.targetUserAccountId ?? child ?? userAccountId;
-    const [target] = await this.book.getMissingContact(id);
+    const [target] = await this.addressBook.getMissingContact(id);
     const questions = target && (await this.ros.getClubRegistrationOptions(club, true, id));
     if (!questions) return this.failed(() => this.show(club, variables, only));
     const all = variables.privacy

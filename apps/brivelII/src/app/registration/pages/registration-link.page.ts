@@ -24,7 +24,7 @@ const PATIENCE = 20_000;
 })
 export class RegistrationLinkPage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
-  private readonly address = inject(Location);
+  private readonly location = inject(Location);
   private readonly form = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
   private readonly question = inject(SeasonQuestionService);
@@ -45,7 +45,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
     // They left the club since. A fresh start says that the link is over, and keeps nothing of its login.
     if (!(await this.account.setCurrentClubByCode(registrationLink.club))) {
       // Who has no club any more may have been led to where one is made.
-      this.address.replaceState('/reg');
+      this.location.replaceState('/reg');
       return forceReload();
     }
     if (this.season()) {

@@ -76,7 +76,7 @@ import { StepPage } from '../data/step-page';
 export class Page5Page extends StepPage {
   private readonly after = inject(AfterRegistrationService);
   private readonly alerts = inject(AlertsService);
-  private readonly clubEntrance = inject(ClubEntranceService);
+  private readonly entrance = inject(ClubEntranceService);
   private readonly language = inject(LanguageService);
   private readonly people = inject(ProvePersonService);
 
@@ -107,13 +107,13 @@ export class Page5Page extends StepPage {
   }
 
   protected async editGuardian(index: number): Promise<void> {
-    this.clubRegService.setPlayerGuardianIndex(index);
+    this.register.setPlayerGuardianIndex(index);
     await this.toPage('page4');
   }
 
   /** Once: who comes back to a page that has sent everything doesn't register again. */
   protected readonly detailsReady = new Task(async () => {
-    const [club, regObj] = [this.voucher(), this.clubRegService.getRegObj()];
+    const [club, regObj] = [this.voucher(), this.register.getRegObj()];
     if (!club || !regObj || this.isSaved) return;
     const players = regObj.players.filter(({ fullName }) => fullName.trim());
     const guardians = regObj.guardians.filter(({ fullName }) => fullName.trim());
@@ -122,7 +122,7 @@ export class Page5Page extends StepPage {
     if (twice) throw new RequestError(this.language.text('clubRegPage5.twice', { name: twice.fullName }));
     await this.proveAgain(players, club);
     await this.proveAgain(guardians, club);
-    this.clubRegService.extendRegObject({ players, guardians });
+    this.register.extendRegObject({ players, guardians });
     const isOwn = regObj.registered === 'myself';
     const own = ownContacts(isOwn ? [...players, ...guardians] : [...guardians, ...players]);
     const { uuid, registered } = regObj;
@@ -137,7 +137,7 @@ export class Page5Page extends StepPage {
         return { ...own(guardian), ...(plays >= 0 && { plays }) };
       }),
     };
-    const reply = await this.clubEntrance
+    const reply = await this.entrance
       .save({ uuid, club: club.club, registered, ...family })
       .catch(async (error: unknown) => {
         if (error instanceof GroupGoneError) await this.errorAssigningRegGroup(regObj.fromPath);

@@ -22,7 +22,7 @@ export class ShowTeamCodePage implements OnInit {
   private readonly entrance = inject(ClubEntranceService);
   private readonly navigation = inject(NavController);
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly teamCode = input('');
 
@@ -54,6 +54,6 @@ export class ShowTeamCodePage implements OnInit {
   }
 
   protected openApp(): void {
-    this.utils.openTab(teamLink(this.teamCode()));
+    this.generalUtils.openTab(teamLink(this.teamCode()));
   }
 }

@@ -21,7 +21,7 @@ import { cutOffDates } from '../data/start-page';
   styleUrl: './who-joins.page.css',
 })
 export class Page1Page implements ViewWillEnter {
-  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly register = inject(ClubRegisterService);
   private readonly dates = inject(DateTimeService);
   private readonly kept = inject(KeptRegistrationService);
   private readonly modals = inject(ModalService);
@@ -51,13 +51,13 @@ export class Page1Page implements ViewWillEnter {
   }
 
   protected async registerMyself(): Promise<void> {
-    this.clubRegService.initRegObj('myself');
-    this.clubRegService.extendRegObject({ over18: true });
+    this.register.initRegObj('myself');
+    this.register.extendRegObject({ over18: true });
     await this.toProfile();
   }
 
   protected async registerOther(): Promise<void> {
-    this.clubRegService.initRegObj('other');
+    this.register.initRegObj('other');
     await this.toProfile();
   }
 
@@ -66,7 +66,7 @@ export class Page1Page implements ViewWillEnter {
   }
 
   protected async back(): Promise<void> {
-    const before = this.clubRegService.skipsPrivacy ? [] : ['privacy'];
+    const before = this.register.skipsPrivacy ? [] : ['privacy'];
     await this.navigation.navigateBack(['/club/register', this.clubShortcode(), ...before]);
   }
 

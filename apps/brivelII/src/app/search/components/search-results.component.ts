@@ -53,13 +53,13 @@ const PART = 40;
 })
 export class SearchResultsComponent {
   private readonly account = inject(UserAccountService);
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly members = inject(MemberPageService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   private readonly search = inject(OmniSearchService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   /** What stands in the search bar. */
   readonly text = input('');
@@ -97,7 +97,7 @@ export class SearchResultsComponent {
     const labels = this.labels() ?? [];
     const { addressBookId } = this.account.clubService.getCurrentClub();
     const shown = this.sections().contact.slice(0, this.limits().contact);
-    const named = this.utils.calcAllTeams(
+    const named = this.contactUtils.calcAllTeams(
       shown.map(({ data }) => data),
       labels,
       addressBookId,
@@ -185,7 +185,7 @@ export class SearchResultsComponent {
   protected async gotoPage(record: PageLink, ref?: string): Promise<void> {
     this.leave(ref);
     const beside = (path = '') => (path.startsWith('/s/') ? `/app/${this.currentTab()}${path}` : path);
-    await this.goto.open({
+    await this.pageOpener.open({
       ...record,
       appPath: beside(record.appPath),
       desktopPath: beside(record.desktopPath),
@@ -217,7 +217,7 @@ export class SearchResultsComponent {
 
   protected async openTeam({ contactLabelId }: ContactLabel): Promise<void> {
     this.leave();
-    await this.goto.open({ funcName: 'openTeam', funcData: contactLabelId });
+    await this.pageOpener.open({ funcName: 'openTeam', funcData: contactLabelId });
   }
 
   private leave(ref?: string): void {

@@ -110,13 +110,13 @@ const unknown: Suggestions = { recent: { keys: [], terms: [] }, teams: [], manag
 export class OmniSearchService {
   private readonly account = inject(UserAccountService);
   private readonly analytics = inject(AnalyticsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
   private readonly injector = inject(Injector);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
-  private readonly utils = inject(ContactLabelUtilsService);
+  private readonly labelUtils = inject(ContactLabelUtilsService);
 
   private readonly found = new BehaviorSubject<SearchResults>(nothing);
   private readonly offered = new BehaviorSubject(unknown);
@@ -143,9 +143,10 @@ export class OmniSearchService {
     const help = inject(AREA_SLOTS).find((slot) => slot.help)?.help;
     this.sources = combineLatest({
       contacts: soon(
-        combineLatest([inject(ContactsListService).viewContacts, this.book.full2022AddressBookReady]).pipe(
-          map(([contacts, complete]) => (complete ? contacts : undefined)),
-        ),
+        combineLatest([
+          inject(ContactsListService).viewContacts,
+          this.addressBook.full2022AddressBookReady,
+        ]).pipe(map(([contacts, complete]) => (complete ? contacts : undefined))),
       ),
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
       conversations: this.chats
@@ -154,7 +155,7 @@ export class OmniSearchService {
       help: (help ? lazyStream(help, this.injector) : of([])).pipe(startWith([])),
       rights: inject(RightsService).changes,
       isWhole: merge(
-        combineLatest([this.book.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
+        combineLatest([this.addressBook.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
           filter((ready) => ready.every(Boolean)),
         ),
         timer(WHOLE),
@@ -247,7 +248,7 @@ export class OmniSearchService {
     const user = this.account.getCurrentUser();
     this.isManager = rights.isManager;
     this.rights = rights;
-    this.teams = labels.length ? this.utils.buildUserTeamList(this.labels, labels, user) : [];
+    this.teams = labels.length ? this.labelUtils.buildUserTeamList(this.labels, labels, user) : [];
 
     let since = performance.now();
     for (const [document, found] of this.documents(contacts, names, conversations, help)) {
@@ -390,7 +391,7 @@ export class OmniSearchService {
   private othersIn({ conversationUsers }: Conversation): string[] {
     const { userAccountId: me } = this.account.getCurrentUser();
     return conversationUsers.flatMap(({ userAccountId }) => {
-      const contact = userAccountId === me ? undefined : this.book.getContactSync(userAccountId);
+      const contact = userAccountId === me ? undefined : this.addressBook.getContactSync(userAccountId);
       return contact ? fullName(contact) : [];
     });
   }
@@ -439,7 +440,7 @@ export class OmniSearchService {
     // Who looks at a member's account on their behalf leaves no traces in it.
     if (user.adminQr && club !== Environment.demoClub) {
       this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(user.brivelSettings) });
-    } else void this.book.changeSettings(withRecent, { isQuiet: true });
+    } else void this.addressBook.changeSettings(withRecent, { isQuiet: true });
   }
 
   private clearUpin60(): void {

@@ -25,7 +25,7 @@ export class ClubRecordsService {
   private readonly clubs = inject(ClubService);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private lastChange: Promise<unknown> = Promise.resolve();
   private readonly latest = new Map<string, { since: number; record: Promise<ClubRecord | false> }>();
@@ -71,7 +71,7 @@ export class ClubRecordsService {
     told: ToastPlace = 'above',
   ): Promise<ClubRecord | string> {
     if (this.isHere(club)) return this.save(changes, club, told);
-    if (told !== 'nowhere') void this.toast.presentToast('socketErrors.wasNotSaved');
+    if (told !== 'nowhere') void this.toasts.presentToast('socketErrors.wasNotSaved');
     return 'Wrong club';
   }
 
@@ -88,13 +88,13 @@ export class ClubRecordsService {
       const answer = await this.socket.request('updateClub', { dravoVoucher, before }, { club });
       const saved = this.updateClub(answer.dravoVoucher, club);
       const saying = 'manageClub.editClubDetails.updateSaved';
-      if (told === 'below' && this.isHere(club)) void this.toast.presentBelow(saying);
-      else if (told !== 'nowhere') void this.toast.presentToast(saying, heading());
+      if (told === 'below' && this.isHere(club)) void this.toasts.presentBelow(saying);
+      else if (told !== 'nowhere') void this.toasts.presentToast(saying, heading());
       if (answer.changes?.socialHandles && this.isHere(club)) this.forgetNewsfeed();
       return saved;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (told !== 'nowhere') void this.toast.presentToast(error.message, heading());
+      if (told !== 'nowhere') void this.toasts.presentToast(error.message, heading());
       return error.message;
     }
   }
@@ -159,7 +159,7 @@ export class ClubRecordsService {
   /** Tells the person why the server said no, and gives the words back. */
   private told(error: unknown): string {
     if (!(error instanceof RequestError)) throw error;
-    void this.toast.presentToast(error.message);
+    void this.toasts.presentToast(error.message);
     return error.message;
   }
 

@@ -49,7 +49,7 @@ const sentAway = 'socketErrors.sentAway';
 /** Whether the server is there, and the way to it. What travels on it is the business of `WebsocketService`. */
 @Injectable()
 export abstract class Connection implements OnDestroy {
-  protected readonly toast = inject(ToastService);
+  protected readonly toasts = inject(ToastService);
   protected readonly platform = inject(PlatformService);
   private readonly hosts = inject(EndpointHostsService);
   private readonly deviceNetwork = inject(NetworkService);
@@ -245,7 +245,7 @@ export abstract class Connection implements OnDestroy {
     const { uuid } = this;
     const alive = await this.pingSocket();
     if (!alive && uuid === this.uuid && this.connected === 'isOpenWs') {
-      void this.toast.presentToast('socketErrors.reconnecting');
+      void this.toasts.presentToast('socketErrors.reconnecting');
       this.socket.end('noWs');
     }
     return alive;
@@ -317,7 +317,7 @@ export abstract class Connection implements OnDestroy {
     this.network.next(true);
     this.state.next('isOpenWs');
     this.attempting.next(false);
-    if (this.toldUntil) void this.toast.dismiss(sentAway);
+    if (this.toldUntil) void this.toasts.dismiss(sentAway);
     this.onOpen();
   }
 
@@ -339,7 +339,7 @@ export abstract class Connection implements OnDestroy {
     if (Date.now() < this.toldUntil) return;
     this.toldUntil = Date.now() + messageHolds;
     const id = sentAway;
-    void this.toast.presentToastWithOptions(id, '', undefined, undefined, true, undefined, id);
+    void this.toasts.presentToastWithOptions(id, '', undefined, undefined, true, undefined, id);
   }
 
   private leave(): void {
@@ -375,7 +375,7 @@ export abstract class Connection implements OnDestroy {
 
   private tellOffline(message: string, header: string): void {
     if (message) {
-      void this.toast.presentToast(message, header || 'socketErrors.defaultOfflineToastHeader');
+      void this.toasts.presentToast(message, header || 'socketErrors.defaultOfflineToastHeader');
     } else {
       console.info(
         'Not connected:',

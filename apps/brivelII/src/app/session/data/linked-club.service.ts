@@ -14,7 +14,7 @@ export class LinkedClubService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly router = inject(Router);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private readonly followed = new WeakSet<object>();
 
@@ -29,7 +29,7 @@ export class LinkedClubService {
     if (!code || code === club || this.clubs.nextCurrentClub(code)) return true;
     const { url } = this.router;
     // Who joined it on another device finds it once the server has said so.
-    if ((await toastOnError(this.toast, this.account.getFreshUserDetails())) === false) return false;
+    if ((await toastOnError(this.toasts, this.account.getFreshUserDetails())) === false) return false;
     // They went on meanwhile.
     if (this.router.url !== url) return false;
     if (this.clubs.nextCurrentClub(code)) return true;

@@ -23,7 +23,7 @@ export class QrSignInService {
   private readonly account = inject(UserAccountService);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private qrRememberMe = false;
   /** Of the code that this browser shows. */
@@ -63,7 +63,7 @@ export class QrSignInService {
         this.lastLoginQR = '';
         this.wasScanned = isShown;
         if (isShown) void this.signIn(qrId, targetUser, !!adminLogin);
-        else void this.toast.presentToastWithOptions('session.qr.refused');
+        else void this.toasts.presentToastWithOptions('session.qr.refused');
       });
   }
 
@@ -71,7 +71,7 @@ export class QrSignInService {
     const { userAccountId, userHash } = target;
     this.socket.push('doneWithQR', { userAccountId, userHash, qrId });
     this.account.adminLogin = adminLogin;
-    void this.toast.presentToast(adminLogin ? 'Welcome Orrick' : 'session.qr.passed');
+    void this.toasts.presentToast(adminLogin ? 'Welcome Orrick' : 'session.qr.passed');
     await this.store.closeDatabases();
     const goal = inAppPath(this.targetUrl);
     const details = {

@@ -13,7 +13,7 @@ const key = 'brivelDidTerminate';
 @Injectable({ providedIn: 'root' })
 export class TerminationCheckService {
   private readonly account = inject(UserAccountService);
-  private readonly modals = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly shared = inject(AppGroupStorage);
   private readonly store = inject(StoreWorkerAdapterService);
@@ -38,7 +38,7 @@ export class TerminationCheckService {
     await wait(1000);
     await this.navigation.navigateRoot('/resume');
     const { ResumeSplashComponent } = await import('../components/resume-splash.component');
-    const splash = await this.modals.create({
+    const splash = await this.modalController.create({
       component: ResumeSplashComponent,
       cssClass: 'modal-fullscreen',
     });

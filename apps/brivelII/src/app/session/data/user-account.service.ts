@@ -109,7 +109,7 @@ export class UserAccountService {
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly persistedQueue = inject(PersistedQueue);
+  private readonly queue = inject(PersistedQueue);
   private readonly platform = inject(PlatformService);
   private readonly records = inject(ClubRecordsService);
   private readonly router = inject(Router);
@@ -283,7 +283,7 @@ export class UserAccountService {
     void this.enter(forward, turn);
     const { requests, written } = await this.stored.takeUnsent(details.userAccountId);
     if (turn !== this.turn) return;
-    if (requests.length) void this.persistedQueue.restore(requests);
+    if (requests.length) void this.queue.restore(requests);
     // On a device that was signed out nobody reads the chats before the server has said who it is.
     if (!written) return;
     keepMessages(this.store, written);
@@ -474,7 +474,7 @@ export class UserAccountService {
     const { noPushTokens = true } = this.stored.current ?? {};
     const lastClubCode = this.socket.currentClubCode;
     const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
-    const unanswered = this.persistedQueue.rows.value;
+    const unanswered = this.queue.rows.value;
     const written = await takeWritten(this.store, lastClubCode);
     this.lastUsed = new Map(this.clubService.getClubs().map((club) => [club.club, club.clubLastUsed]));
     await this.logout(false, false);
@@ -483,7 +483,7 @@ export class UserAccountService {
     // Once the new database is open, and before anybody reads it.
     keepMessages(this.store, written);
     await login;
-    void this.persistedQueue.restore(unanswered);
+    void this.queue.restore(unanswered);
     this.keepPages(written);
     return isIn;
   }
@@ -682,13 +682,13 @@ export class UserAccountService {
 
   /** What they wrote waits on the device until they have signed in again. */
   private async signOutForNow(userAccountId: number): Promise<void> {
-    const taken = this.persistedQueue
+    const taken = this.queue
       .takeOthers()
       .then(() => takeWritten(this.store, this.clubService.getCurrentClub().club))
       .catch(() => undefined);
     // A device that can't read it any more signs them out all the same.
     const here = await withTimeout(taken, STORE_PATIENCE);
-    const requests = this.persistedQueue.rows.value.filter((row) => row.userAccountId === userAccountId);
+    const requests = this.queue.rows.value.filter((row) => row.userAccountId === userAccountId);
     const waiting = this.waitsForClub;
     const written = here && waiting ? { ...here, pages: waiting.pages, club: waiting.club } : here;
     const isRemembered = this.keepsLogin;

@@ -26,7 +26,7 @@ export class AuthGuard implements CanActivate {
     'welcome/joinTeam',
   ];
 
-  private readonly eventPublish = inject(EventPublishService);
+  private readonly publishing = inject(EventPublishService);
   private readonly platform = inject(PlatformService);
   private readonly router = inject(Router);
   private readonly account = inject(UserAccountService);
@@ -40,7 +40,7 @@ export class AuthGuard implements CanActivate {
       take(1),
       map(([authenticated, stored]) => {
         if (this.account.justRegistered) return this.completesRegistration(authenticated, url);
-        if (authenticated || stored || this.eventPublish.showPuppet()) return true;
+        if (authenticated || stored || this.publishing.showPuppet()) return true;
         if (this.widget.getWidgetType() === 'day-cal-brivel-widget')
           return this.router.parseUrl('/not-authed');
         this.account.explainSignOut();

@@ -8,7 +8,7 @@ import { UserAccountService } from '../data/user-account.service';
 /** Holds back members whom the club has not accepted yet. */
 @Injectable({ providedIn: 'root' })
 export class WaitingRoomGuard implements CanActivate {
-  private readonly eventPublish = inject(EventPublishService);
+  private readonly publishing = inject(EventPublishService);
   private readonly router = inject(Router);
   private readonly account = inject(UserAccountService);
 
@@ -33,7 +33,7 @@ export class WaitingRoomGuard implements CanActivate {
       take(1),
       map(
         ([authenticated, stored]) =>
-          this.eventPublish.showPuppet() && ((!authenticated && !stored) || this.account.isAutomatedBrowser),
+          this.publishing.showPuppet() && ((!authenticated && !stored) || this.account.isAutomatedBrowser),
       ),
     );
   }

@@ -23,11 +23,11 @@ export class LogMeInPage implements ViewDidEnter {
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   async ionViewDidEnter(): Promise<void> {
     if (!assumedLogin || !isFresh(assumedLogin)) {
-      void this.toast.presentToast('session.linkTimedOut');
+      void this.toasts.presentToast('session.linkTimedOut');
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
@@ -43,7 +43,7 @@ export class LogMeInPage implements ViewDidEnter {
         filter((user) => Number(user.userAccountId) === userAccountId && !!user.firstName),
       ),
     );
-    void this.toast.presentToast(this.language.text('session.welcomeUser', { name: firstName }));
+    void this.toasts.presentToast(this.language.text('session.welcomeUser', { name: firstName }));
     const { developerWord } = Environment;
     const home = `/app/dashboard${developerWord && `?${developerWord}`}`;
     await this.navigation.navigateRoot(home);

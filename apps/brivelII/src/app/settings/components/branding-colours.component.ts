@@ -67,7 +67,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   private readonly colourScanService = inject(ColourScanService);
   private readonly modals = inject(ModalService);
   private readonly isNative = inject(PlatformService).isNative;
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   /** For a club that is being made, in a modal of its own. */
   readonly onBoarding = input(false);
@@ -191,7 +191,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     const moreColors = this.sitePalette() ?? [];
     const colour = await this.modals.open(colourPalette, { currentClub, moreColors });
     if (!colour) return;
-    if (key === 'highlight' && this.utils.getTextColor(colour) === '#333') {
+    if (key === 'highlight' && this.generalUtils.getTextColor(colour) === '#333') {
       return this.tell('branding.sorry', 'branding.mustContrastWithWhite');
     }
     this.change({ [key]: colour });

@@ -39,7 +39,7 @@ const kinds = [
   styleUrl: './event-defaults.component.css',
 })
 export class EventDefaultsComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
   private readonly account = inject(UserAccountService);
@@ -53,7 +53,7 @@ export class EventDefaultsComponent {
   protected readonly filteredEvents = signal<Partial<Record<EventKind, EventFixture[]>>>({});
 
   protected readonly futureUpdate = new Task(async (kind: EventKind) => {
-    this.actions.record('hasSilencedEventNotif');
+    this.userActions.record('hasSilencedEventNotif');
     const events = this.filteredEvents()[kind] ?? [];
     for (const event of events) {
       // Its own deadline and places stay as they are.

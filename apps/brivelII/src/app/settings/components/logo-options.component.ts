@@ -40,7 +40,7 @@ const shapes = { logo: { width: 400, height: 400 }, cover: { width: 720, height:
 })
 export class LogoOptionsComponent {
   private readonly appBranding = inject(AppBrandingService);
-  private readonly cropping = inject(CropperService);
+  private readonly cropper = inject(CropperService);
   private readonly modals = inject(ModalService);
 
   readonly type = input.required<'logo' | 'cover'>();
@@ -108,7 +108,7 @@ export class LogoOptionsComponent {
     if (way === 'edit') return this.cut(address(this.current()));
     const { width, height } = shapes[this.type()];
     const title = `branding.${this.type()}`;
-    const cropped = await this.cropping.getImage(undefined, -1, title, width, height, this.type());
+    const cropped = await this.cropper.getImage(undefined, -1, title, width, height, this.type());
     if (cropped && cropped !== 'removeImage') this.take(cropped);
   }
 

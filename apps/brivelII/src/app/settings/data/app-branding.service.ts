@@ -17,7 +17,7 @@ export const isUnsaved = (image: string | undefined): image is string => !!image
 export class AppBrandingService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private readonly temporary = new BehaviorSubject<ClubRecord | undefined>(undefined);
   /** A new logo as it was before it got a white border. */
@@ -47,7 +47,7 @@ export class AppBrandingService {
       this.ask<{ image: string }>('SetImage', { club, kind, imageDataString }),
     );
     if (!saved) {
-      void this.toast.presentToast('branding.imageNotSaved');
+      void this.toasts.presentToast('branding.imageNotSaved');
       return undefined;
     }
     return kind === 'banner'

@@ -11,8 +11,8 @@ const silent = { visible: false, push: false };
 /** Settings that go with the account, whatever the device. */
 @Injectable({ providedIn: 'root' })
 export class BrivelSettingsService {
-  private readonly book = inject(AddressBookService);
-  private readonly toast = inject(ToastService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
@@ -27,7 +27,7 @@ export class BrivelSettingsService {
 
   /** Saves what was changed, and nothing else. False when it couldn't be saved, which the person was told. */
   saveUpdate(changes: Pick<BrivelSettings, 'responseOptions' | 'quickUpload'>): Promise<boolean> {
-    return this.book.changeSettings((before) => ({ ...before, ...changes }));
+    return this.addressBook.changeSettings((before) => ({ ...before, ...changes }));
   }
 
   /** For another member, which only administrators may. */
@@ -41,7 +41,7 @@ export class BrivelSettingsService {
       });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toast.presentToast(error.message);
+      void this.toasts.presentToast(error.message);
       return false;
     }
     if (isMe) this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });

@@ -63,7 +63,7 @@ export class OldBrivelService {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private readonly orders = new BehaviorSubject<FrameOrder>({});
   /** The contacts that the older web app handed over. */
@@ -100,10 +100,10 @@ export class OldBrivelService {
   /** Opens the older web app. Without a record it signs the person in, and again in each club that they go to. */
   login(record?: OldLogin): void {
     if (this.resolution.isMobileResolution || !Environment.oldWebApp) return;
-    if (this.connecting || this.brivelReady) return void this.toast.presentToast('oldBrivel.connecting');
+    if (this.connecting || this.brivelReady) return void this.toasts.presentToast('oldBrivel.connecting');
     if (!record) return this.followClub();
     this.connecting = true;
-    void this.toast.presentToast('oldBrivel.connecting');
+    void this.toasts.presentToast('oldBrivel.connecting');
     this.orders.next({ jsonInput: record });
     setTimeout(() => (this.connecting = false), 5000);
   }

@@ -15,7 +15,7 @@ export class RatingService {
   private readonly chats = inject(ChatService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
@@ -41,7 +41,7 @@ export class RatingService {
       if (chat) await this.open(chat);
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
-      void this.toast.presentToast(error.message);
+      void this.toasts.presentToast(error.message);
     }
   }
 }

@@ -47,7 +47,7 @@ type Section = 'colours' | 'logo' | 'cover';
 })
 export class AppBrandingComponent extends FormScreen<void> {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly appBranding = inject(AppBrandingService);
   private readonly branding = inject(BrandingService);
   private readonly loader = inject(LoaderService);
@@ -118,7 +118,7 @@ export class AppBrandingComponent extends FormScreen<void> {
       if (!club || !isUnsaved(image)) continue;
       const saved = await this.appBranding.saveImages(image, kind, club);
       if (!saved) return false;
-      if (kind === 'logo') this.actions.record('hasBranding');
+      if (kind === 'logo') this.userActions.record('hasBranding');
       this.appBranding.updateTempBranding(saved);
     }
     const club = this.tempCurrentClub();
@@ -127,7 +127,7 @@ export class AppBrandingComponent extends FormScreen<void> {
     if (!latest) return false;
     const branding = mergeChanges(this.opened, club.branding, latest.branding);
     if (!(await this.account.setVoucherBranding(branding))) return false;
-    this.actions.record('doneColours');
+    this.userActions.record('doneColours');
     return true;
   }
 }

@@ -72,10 +72,10 @@ type DeveloperTool =
 export class DevPage {
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
   protected readonly embedTest = !!Environment.embedTest.script;
@@ -101,7 +101,7 @@ export class DevPage {
           label: 'dev.clearBlocked',
           button: 'dev.clear',
           asks: true,
-          run: () => this.book.clearBlockedUsers(),
+          run: () => this.addressBook.clearBlockedUsers(),
         },
       ]),
     },
@@ -124,7 +124,7 @@ export class DevPage {
     if (asks && !(await this.alerts.confirm(label, 'dev.noWayBack', button))) return;
     const result = await run?.();
     if (result === false) return;
-    await this.toast.presentToast(typeof result === 'string' ? result : 'Done', label);
+    await this.toasts.presentToast(typeof result === 'string' ? result : 'Done', label);
   });
 
   private known(tools: Tool[]): Tool[] {

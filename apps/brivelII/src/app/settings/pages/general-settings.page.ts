@@ -58,13 +58,13 @@ const governingBody = 'eh';
 export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly opening = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly saved = inject(BrivelSettingsService);
 
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
@@ -125,7 +125,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   ionViewWillLeave(): void {
     void this.savePending();
-    if (this.editedOnce) void this.book.getMissingContact(this.user().userAccountId, true);
+    if (this.editedOnce) void this.addressBook.getMissingContact(this.user().userAccountId, true);
     this.editedOnce = false;
   }
 
@@ -141,12 +141,12 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       closeAccount: 'settings.closeAccount',
     });
     if (way)
-      await this.opening.openSupportChat(false, this.language.text(`settings.${way}Message`, { club }));
+      await this.chatOpener.openSupportChat(false, this.language.text(`settings.${way}Message`, { club }));
   }
 
   protected explain(event: Event, topic: 'notifications' | 'optimiseChats'): void {
     const text = (part: string) => this.language.text(`settings.info.${topic}.${part}`);
-    void this.info.moreInfo(event, { heading: text('heading'), message: text('message') });
+    void this.moreInfo.moreInfo(event, { heading: text('heading'), message: text('message') });
   }
 
   protected async updateNotifiations(isOn: boolean): Promise<void> {
@@ -162,7 +162,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     if (!address) return this.edit({ reduceNotifications: undefined });
     this.editedOnce = true;
     const { addressId, addressBookId } = address;
-    const saving = this.book.updateProfileFields(
+    const saving = this.addressBook.updateProfileFields(
       {
         addressId,
         addressBookId,
@@ -204,13 +204,13 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     const user = await this.member();
     const inputs = { targetContact: user, isAdmin: false };
     const changed = await this.modals.open(emailPreferences, inputs, { backdropDismiss: false });
-    if (changed) await this.book.getMissingContact(user.userAccountId, true);
+    if (changed) await this.addressBook.getMissingContact(user.userAccountId, true);
   }
 
   protected async saveOptimiseChats(optimise: boolean): Promise<void> {
     this.edit({ optimiseChats: optimise });
     await this.member();
-    const isSaved = await this.book.saveOptimiseChats(optimise);
+    const isSaved = await this.addressBook.saveOptimiseChats(optimise);
     this.edit({ optimiseChats: undefined });
     if (!isSaved) return;
     if (optimise) this.chats.lastCleared = 0;
@@ -245,7 +245,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     // In the first moments the app isn't in a club yet.
     if (!this.user().address) await firstDefinedValue(this.account.member);
     const { address, userAccountId } = this.user();
-    const [own] = address && !fresh ? [] : await this.book.getMissingContact(userAccountId, true);
+    const [own] = address && !fresh ? [] : await this.addressBook.getMissingContact(userAccountId, true);
     if (own) this.account.updateContactIsMe(own);
     return this.account.getCurrentUser();
   }

@@ -33,7 +33,7 @@ const popOut = 'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,wi
   host: { class: 'card', '[class.clickable]': 'clickable()', '[class.done]': 'hasAction()' },
 })
 export class DocsCardComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly language = inject(LanguageService);
 
   readonly heading = input('');
@@ -81,7 +81,9 @@ export class DocsCardComponent {
     return defaultTabs.map((key) => ({ key, heading: this.language.text(`featureCard.tabs.${key}`) }));
   });
   protected readonly hasAction = toSignal(
-    toObservable(this.action).pipe(switchMap((name) => (name ? this.actions.hasAction(name) : of(false)))),
+    toObservable(this.action).pipe(
+      switchMap((name) => (name ? this.userActions.hasAction(name) : of(false))),
+    ),
   );
 
   protected tab(event: Event, index: number): void {

@@ -24,7 +24,7 @@ import { EventDateIconComponent } from './event-date-icon.component';
   host: { class: 'event', '[class.cancelled]': 'cancelled()' },
 })
 export class EventCardComponent {
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly event = input.required<EventFixture>();
   /** The club's, among which those of the event are. */
@@ -48,7 +48,9 @@ export class EventCardComponent {
     const isShown = event.eventType === 'Fixture' && hasScore(event) && !this.hideScore();
     return isShown && [event.homeScore, event.awayScore].map((score) => String(scoreText(score) || 0));
   });
-  protected readonly teams = computed(() => this.utils.invitedSentence(this.event(), this.contactLabels()));
+  protected readonly teams = computed(() =>
+    this.generalUtils.invitedSentence(this.event(), this.contactLabels()),
+  );
   protected readonly place = computed(() => {
     const { locationAddress, matchLocation } = this.event();
     return [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');

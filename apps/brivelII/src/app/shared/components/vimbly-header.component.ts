@@ -20,7 +20,7 @@ const logos: Record<string, { file: string; name: string }> = {
   styleUrl: './vimbly-header.component.css',
 })
 export class VimblyHeaderComponent {
-  private readonly modals = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly popovers = inject(PopoverController);
 
   /** One of the section's own headings, or the name of a logo. An element marked `content` takes its place. */
@@ -51,11 +51,11 @@ export class VimblyHeaderComponent {
   }
 
   protected async toggleHeight(): Promise<void> {
-    (await this.modals.getTop())?.classList.toggle('fullHeight');
+    (await this.modalController.getTop())?.classList.toggle('fullHeight');
   }
 
   private async dismissTop(role?: string): Promise<void> {
-    const top = (await this.modals.getTop()) ?? (await this.popovers.getTop());
+    const top = (await this.modalController.getTop()) ?? (await this.popovers.getTop());
     await top?.dismiss(undefined, role);
   }
 }

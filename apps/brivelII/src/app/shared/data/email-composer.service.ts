@@ -15,7 +15,7 @@ export interface Mail {
 @Injectable({ providedIn: 'root' })
 export class EmailComposerService {
   private readonly clipboard = inject(ClipboardService);
-  private readonly opener = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly isNative = inject(PlatformService).isNative;
 
   async isAvailable(): Promise<boolean> {
@@ -27,6 +27,6 @@ export class EmailComposerService {
     if (!(await this.isAvailable())) return this.clipboard.write({ string: text }, text);
     const people = [to].flat().map(encodeURIComponent).join(',');
     const fields = `subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(text)}`;
-    this.opener.sysAppOpenUrl(`mailto:${people}?${fields}`);
+    this.browser.sysAppOpenUrl(`mailto:${people}?${fields}`);
   }
 }

@@ -10,7 +10,7 @@ import { CryptoService } from './crypto.service';
 export class EmailService {
   private readonly crypto = inject(CryptoService);
   private readonly http = inject(HttpService);
-  private readonly humans = inject(HumanVerificationService);
+  private readonly human = inject(HumanVerificationService);
 
   /** Stands for a member or a club in a published page; empty while no key is set. */
   async getEmbedEncryptedId(id: string | number): Promise<string> {
@@ -19,13 +19,13 @@ export class EmailService {
 
   /** Goes to the club's webmaster. Who sends it isn't kept waiting for the answer. */
   async qSiteContactWebMaster(c: string, x: string, subject: string, content: string): Promise<void> {
-    const recaptchaToken = await this.humans.execute('ContactWebMaster');
+    const recaptchaToken = await this.human.execute('ContactWebMaster');
     void this.post('ContactWebMaster', { x, c, recaptchaToken, subject, content });
   }
 
   /** Goes to a member, who stays hidden from the sender. */
   async qSiteContactUser(c: string, u: string, fields: object): Promise<void> {
-    const recaptchaToken = await this.humans.execute('ContactUser');
+    const recaptchaToken = await this.human.execute('ContactUser');
     await this.post('ContactUser', { u, c, recaptchaToken, dataMap: JSON.stringify(fields) });
   }
 

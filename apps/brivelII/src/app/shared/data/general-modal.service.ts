@@ -26,7 +26,7 @@ interface Season {
 /** Modals and sheets that several areas open. */
 @Injectable({ providedIn: 'root' })
 export class GeneralModalService {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
@@ -37,7 +37,7 @@ export class GeneralModalService {
     if (!force && /dedOrUD|localhost/.test(location.href)) return;
     const look = { id: 'siteTutorial', cssClass: 'tutorials-modal' };
     void this.modals.open(siteTutorial, { showTutorialFor: view }, look);
-    if (action) this.actions.record(action);
+    if (action) this.userActions.record(action);
   }
 
   /** Opens the screen with which an area shares its things with members. */

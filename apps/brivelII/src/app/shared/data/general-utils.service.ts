@@ -29,7 +29,7 @@ const hasOwnCapitals = (word: string) =>
 @Injectable({ providedIn: 'root' })
 export class GeneralUtilsService {
   private readonly language = inject(LanguageService);
-  private readonly opener = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly homeCalReload = new Subject<boolean>();
 
   readonly getInitials = initials;
@@ -136,7 +136,7 @@ export class GeneralUtilsService {
   }
 
   openTab(url: string): void {
-    this.opener.sysAppOpenUrl(url);
+    this.browser.sysAppOpenUrl(url);
   }
 
   clone<T>(value: T): T {

@@ -10,7 +10,7 @@ const PATIENCE = 3000;
 
 @Injectable({ providedIn: 'root' })
 export class ProgressService {
-  private readonly controller = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
 
@@ -29,7 +29,7 @@ export class ProgressService {
     await this.loader.requireConnection();
     const progressIndexBehaviour = new BehaviorSubject(0);
     const { ProgressModalComponent } = await import('../components/progress-modal.component');
-    const modal = await this.controller.create({
+    const modal = await this.modalController.create({
       component: ProgressModalComponent,
       componentProps: {
         heading: this.language.text(heading),

@@ -44,12 +44,12 @@ export interface SharedItem {
 export class ShareToService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
-  private readonly groupStorage = inject(AppGroupStorage);
+  private readonly shared = inject(AppGroupStorage);
   private readonly injector = inject(Injector);
   private readonly labels = inject(StoredLabelsService);
   private readonly modals = inject(ModalService);
   private readonly slots = inject(AREA_SLOTS);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   /** Draws the card where nobody sees it. Give its pictures a moment before it is shared. */
   async strivoLeaderBoard(
@@ -86,7 +86,7 @@ export class ShareToService {
     } catch (error) {
       console.error('No picture to share', error);
       await loader.dismiss();
-      await this.toast.presentToast('shareTo.failed');
+      await this.toasts.presentToast('shareTo.failed');
     } finally {
       card.destroy();
       card.location.nativeElement.remove();
@@ -95,9 +95,9 @@ export class ShareToService {
 
   /** Takes over the picture or the text that another app shared into this one. */
   async iOsEntry(): Promise<void> {
-    const shared = await this.groupStorage.get('brivelShared');
+    const shared = await this.shared.get('brivelShared');
     if (!shared) return;
-    await this.groupStorage.set('brivelShared', '');
+    await this.shared.set('brivelShared', '');
     const isPicture = shared.startsWith('data:image/');
     const item = isPicture ? { dataUrl: shared, fileName: 'shared' } : { text: shared };
     await this.modals.open(shareReceived, { item });

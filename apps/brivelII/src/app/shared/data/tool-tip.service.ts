@@ -18,7 +18,7 @@ export type ToolTip = keyof typeof toolTips;
 /** Points once at something new. */
 @Injectable({ providedIn: 'root' })
 export class ToolTipService {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly popovers = inject(PopoverController);
   private readonly shownToday = new Set<ToolTip>();
@@ -31,7 +31,7 @@ export class ToolTipService {
     const isNew = !joinedAt || Date.now() - joinedAt <= DAY * daysSinceJoined;
     if (daysSinceJoined && isNew) return;
     const seen = await firstValueFrom(
-      this.actions.hasAction(action).pipe(filter((known) => known !== undefined)),
+      this.userActions.hasAction(action).pipe(filter((known) => known !== undefined)),
     );
     if (seen) return;
     const { ToolTipPopComponent } = await import('../components/tool-tip-pop.component');
@@ -46,6 +46,6 @@ export class ToolTipService {
       showBackdrop: false,
     });
     await popover.present();
-    this.actions.record(action);
+    this.userActions.record(action);
   }
 }

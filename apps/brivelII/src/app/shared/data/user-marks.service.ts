@@ -10,14 +10,14 @@ export type UserMarks = Reply<'getUserActions'>;
 @Injectable({ providedIn: 'root' })
 export class UserMarksService {
   private readonly wss = inject(WebsocketService);
-  private readonly club = inject(ClubService);
-  private readonly asked = this.club.createClubState<object>();
-  private readonly held = this.club.createClubState<UserMarks>();
+  private readonly clubs = inject(ClubService);
+  private readonly asked = this.clubs.createClubState<object>();
+  private readonly held = this.clubs.createClubState<UserMarks>();
 
   readonly marks: Observable<UserMarks | undefined> = defer(() =>
     merge(
       this.held,
-      this.club.currentClubChanges.pipe(
+      this.clubs.currentClubChanges.pipe(
         tap(() => void this.load()),
         ignoreElements(),
       ),

@@ -88,11 +88,11 @@ export class PiecesPage {
   private readonly progress = inject(ProgressService);
   private readonly application = inject(ApplicationRef);
   private readonly general = inject(GeneralModalService);
-  private readonly info = inject(MoreInfoService);
-  private readonly shareTo = inject(ShareToService);
-  protected readonly toast = inject(ToastService);
+  private readonly moreInfo = inject(MoreInfoService);
+  private readonly sharing = inject(ShareToService);
+  protected readonly toasts = inject(ToastService);
   private readonly clubs = inject(ClubService);
-  private readonly packs = inject(ClubFolderService);
+  private readonly folders = inject(ClubFolderService);
 
   protected readonly soon = Date.now() + 86_400_000;
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -129,8 +129,8 @@ export class PiecesPage {
 
   /** What lies over a page, by the name of its picture. */
   protected readonly opens: Record<string, (event: Event) => unknown> = {
-    toast: () => this.toast.presentToast('Jó <Baptista> is in the team', 'Saved'),
-    'toast-with-options': () => this.toast.presentToastWithOptions('The fee of Íñigo is paid'),
+    toast: () => this.toasts.presentToast('Jó <Baptista> is in the team', 'Saved'),
+    'toast-with-options': () => this.toasts.presentToastWithOptions('The fee of Íñigo is paid'),
     confirm: () =>
       this.alerts.confirm('Leave the team?', markup`<strong>${'Jó & co'}</strong> will be told.`, 'Leave'),
     'select-contact': async () => {
@@ -143,7 +143,7 @@ export class PiecesPage {
       document.querySelector<HTMLElement>('ion-modal ion-searchbar')?.click();
     },
     'more-info': (event) =>
-      this.info.moreInfo(event, {
+      this.moreInfo.moreInfo(event, {
         heading: 'Match fee',
         message: 'Players pay it <strong>after</strong> they were picked.',
       }),
@@ -155,7 +155,7 @@ export class PiecesPage {
         { cssClass: 'image-preview-modal' },
       ),
     'explain-documents': () => this.general.explainClubDocs(this.clubs.getCurrentClub()),
-    'free-folder': () => this.packs.openFreeFolderModal('rugbyPack', this.clubs.getCurrentClub()),
+    'free-folder': () => this.folders.openFreeFolderModal('rugbyPack', this.clubs.getCurrentClub()),
     'documents-picker': async () => {
       const { documentsPicker, documentsPickerLook } = await import('@app/club-folders/club-folders.screens');
       await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
@@ -175,7 +175,7 @@ export class PiecesPage {
     'choose-product-members': async () => {
       const { chooseProductMembers } = await import('@app/chats/chats.screens');
       const callBack = (members: Contact[]) =>
-        this.toast.presentToast(members.map(({ firstName }) => firstName).join(', '));
+        this.toasts.presentToast(members.map(({ firstName }) => firstName).join(', '));
       await this.modals.open(
         chooseProductMembers,
         { productTypeId: ProductType.Fine, callBack },
@@ -210,9 +210,9 @@ export class PiecesPage {
       const [gold, silver, bronze] = [this.user(), ...this.people.slice(1)] as unknown as Contact[];
       const results = { contactLabel: { name: "Men's 1sts" }, dates: '3 Jun - 9 Jun 24' };
       const scores = { gold, silver, bronze, goldScore: 84_210, silverScore: 71_002.4, bronzeScore: 9 };
-      const card = await this.shareTo.strivoLeaderBoard({ ...results, ...scores }, 'steps', this.application);
+      const card = await this.sharing.strivoLeaderBoard({ ...results, ...scores }, 'steps', this.application);
       await wait(1000);
-      await this.shareTo.shareNow(card, 'strivo', { dismiss: async () => {} });
+      await this.sharing.shareNow(card, 'strivo', { dismiss: async () => {} });
     },
     'share-received': () =>
       this.modals.open(shareReceived, { item: { dataUrl: this.user().portraitSource, fileName: 'shared' } }),

@@ -16,7 +16,7 @@ const betweenLooks = 150;
   styleUrl: './scan-code.page.css',
 })
 export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private readonly video = viewChild.required<ElementRef<HTMLVideoElement>>('video');
   private camera?: MediaStream;
@@ -56,7 +56,7 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
     const text = await readCode(file).catch(() => undefined);
     input.value = '';
     if (text) await this.close(text);
-    else void this.toast.presentToast('scanCode.nothing');
+    else void this.toasts.presentToast('scanCode.nothing');
   }
 
   protected async cancel(): Promise<void> {

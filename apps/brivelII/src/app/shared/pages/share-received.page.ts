@@ -21,7 +21,7 @@ export class ShareReceivedPage extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   readonly item = input.required<SharedItem>();
 
@@ -43,7 +43,7 @@ export class ShareReceivedPage extends ModalScreen<void> {
     const isThere =
       this.club() === this.currentClub().club || (await this.account.setCurrentClubByCode(this.club()));
     // Else it would go to the club that is open.
-    if (!isThere) return void (await this.toast.presentToast('changeClub.failed'));
+    if (!isThere) return void (await this.toasts.presentToast('changeClub.failed'));
     await this.close();
     // Each may ask on a screen of its own, such as for the chat.
     for (const { send } of this.chosen()) await send(this.injector, this.item());

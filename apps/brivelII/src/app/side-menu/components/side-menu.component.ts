@@ -51,14 +51,14 @@ const portraits = () => import('@app/contacts/data/portrait.service');
   styleUrl: './side-menu.component.css',
 })
 export class SideMenuComponent {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
   private readonly members = inject(MemberPageService);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly push = inject(PushNotificationService);
   private readonly store = inject(StoreWorkerAdapterService);
@@ -236,12 +236,12 @@ export class SideMenuComponent {
     try {
       await this.menu.close();
       if ((await this.offlineCheck.checkNow()).offline) return;
-      this.actions.record('BrivelRefreshed');
+      this.userActions.record('BrivelRefreshed');
       // While its file can fail to come, the page stays.
       const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
       // A page may hold who has something unsaved there.
       if ((await this.navigation.navigateRoot('/resume')) === false) return;
-      const splash = await this.overlays.create({
+      const splash = await this.modalController.create({
         component: ResumeSplashComponent,
         cssClass: 'modal-fullscreen',
       });

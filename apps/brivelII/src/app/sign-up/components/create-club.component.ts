@@ -44,7 +44,7 @@ export class CreateClubComponent {
   private readonly clipboard = inject(ClipboardService);
   private readonly joining = inject(JoinClubService);
   private readonly sharing = inject(ShareService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   readonly back = output<number>();
   readonly join = output<void>();
@@ -132,10 +132,10 @@ export class CreateClubComponent {
       await this.clipboard.write({ string: link });
     } catch {
       field.select();
-      void this.toast.presentToast('signUp.club.copyYourself');
+      void this.toasts.presentToast('signUp.club.copyYourself');
       return;
     }
-    void this.toast.presentToast('signUp.club.copied');
+    void this.toasts.presentToast('signUp.club.copied');
     this.creation.clickedShare.set(true);
   }
 

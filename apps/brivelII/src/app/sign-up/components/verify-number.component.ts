@@ -44,7 +44,7 @@ export class VerifyNumberComponent implements OnInit {
   private readonly modals = inject(ModalService);
   private readonly overlay = inject(IonModalToken, { optional: true });
   private readonly platform = inject(PlatformService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   readonly showCancel = input(false);
   readonly inline = input(false);
@@ -111,7 +111,7 @@ export class VerifyNumberComponent implements OnInit {
       const country = this.contactUtils.getCountry(components, 'SHORT');
       if (country) this.setPreferredCountries(country);
     } catch {
-      void this.toast.presentToast('validate.loactionUnavailable');
+      void this.toasts.presentToast('validate.loactionUnavailable');
     }
     this.doingSomeLoading.set(false);
     this.focusOnPhone();
@@ -155,7 +155,7 @@ export class VerifyNumberComponent implements OnInit {
     const { value } = this.element.nativeElement.querySelector<HTMLInputElement>('#phone') ?? { value: '' };
     if (value) return;
     const hint = 'validate.enterAMobileNumberToConnect';
-    void this.toast.presentToastWithOptions(hint, '', 'middle', 2000, false, 'dark');
+    void this.toasts.presentToastWithOptions(hint, '', 'middle', 2000, false, 'dark');
   }
 
   /** Beside the keyboard an example looks like a number that is there already. */

@@ -117,7 +117,7 @@ export class ClubCreation {
   private readonly search = inject(ClubSearchService);
   private readonly account = inject(UserAccountService);
   private readonly squeezePages = inject(SqueezePageService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private readonly draft = read<Draft>(draftKey);
   private uuid = this.draft?.uuid ?? crypto.randomUUID();
@@ -323,7 +323,7 @@ export class ClubCreation {
     const [mobile] = this.user.mobiles;
     if (activationCode) {
       const code = `Your Brivel Activation Code is ${activationCode.activationCode}`;
-      void this.toast.presentToastWithOptions(code, 'Demo User');
+      void this.toasts.presentToastWithOptions(code, 'Demo User');
       await this.smsSent(club);
     } else if (mobile?.mobileVerified) {
       if (!this.account.getCurrentUser().userAccountId) await this.signIn(this.user, club, true);
@@ -468,7 +468,7 @@ export class ClubCreation {
   private async giveUp(clubCode: string): Promise<void> {
     this.uuid = crypto.randomUUID();
     sessionStorage.removeItem(draftKey);
-    void this.toast.presentToast('signUp.mobileError');
+    void this.toasts.presentToast('signUp.mobileError');
     const { userAccountId } = this.account.getCurrentUser();
     const club = userAccountId ? await this.enter(clubCode) : undefined;
     if (club) this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
@@ -694,7 +694,7 @@ export class ClubCreation {
     const club = clubs.getCurrentClub();
     this.currentClub.set(club);
     this.takeOver(club);
-    void this.toast.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
+    void this.toasts.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
     return true;
   }
 

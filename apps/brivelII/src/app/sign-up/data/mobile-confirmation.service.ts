@@ -22,9 +22,9 @@ export class MobileConfirmationService {
   private readonly mobiles = inject(MobileSignInService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly overlays = inject(ModalController);
-  private readonly registration = inject(ClubRegisterService);
-  private readonly toast = inject(ToastService);
+  private readonly modalController = inject(ModalController);
+  private readonly register = inject(ClubRegisterService);
+  private readonly toasts = inject(ToastService);
 
   private recaptchaToken?: string;
 
@@ -33,7 +33,7 @@ export class MobileConfirmationService {
     await this.account.logout(true, false);
     const sent = await this.sendCode(number);
     if (!sent) {
-      void this.toast.presentToast('validate.problemSending');
+      void this.toasts.presentToast('validate.problemSending');
       return this.complete(club);
     }
     if (sent.sentBefore) await this.tellSentBefore(number, sent);
@@ -42,11 +42,11 @@ export class MobileConfirmationService {
     const proof = await this.modals.open(validateSms, { ...inputs, showBack: false }, stays);
     if (!proof || 'result' in proof) {
       await wait(300);
-      await (await this.overlays.getTop())?.dismiss({ result: 'notValid', userAccountId: -1 });
+      await (await this.modalController.getTop())?.dismiss({ result: 'notValid', userAccountId: -1 });
       return this.complete(club);
     }
-    this.registration.showChangeClub = true;
-    this.registration.clearJustReg();
+    this.register.showChangeClub = true;
+    this.register.clearJustReg();
     if (!club) return;
     await this.account.login({ ...proof, lastClubCode: club, noPushTokens: false }, true, false);
     await wait(1000);

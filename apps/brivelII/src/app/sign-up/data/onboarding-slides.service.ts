@@ -26,13 +26,13 @@ const DOCUMENTS_EARLY = 1_680_562_799_999;
 /** A tour of what the app does for a club. It opens by itself for an administrator who has never seen it. */
 @Injectable({ providedIn: 'root' })
 export class OnboardingSlidesService {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly attributes = inject(UserAttributesService);
   private readonly dates = inject(DateTimeService);
   private readonly folders = inject(ClubFolderService);
   private readonly modals = inject(ModalService);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly router = inject(Router);
   private readonly account = inject(UserAccountService);
   private readonly setup = inject(NewClubSetupService);
@@ -93,7 +93,7 @@ export class OnboardingSlidesService {
     if (!row) {
       // First they are asked to finish the club, which leads away from home.
       if ((await this.setup.pendingStep()) !== undefined) return false;
-      const hasBranding = await firstDefinedValue(this.actions.hasAction('hasBranding'));
+      const hasBranding = await firstDefinedValue(this.userActions.hasAction('hasBranding'));
       await this.afterOthers();
       // They may have chosen another club meanwhile, or begun something. Then it waits for the next start.
       if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
@@ -167,7 +167,7 @@ export class OnboardingSlidesService {
   }
 
   private async offerFolder(code: string, club: ClubRecord): Promise<void> {
-    if (await firstDefinedValue(this.actions.hasAction('shownFreeFolderPopUp'))) return;
+    if (await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'))) return;
     // A new founder may be asked for their own details first, which take a moment to come.
     do {
       await this.afterOthers();
@@ -175,11 +175,11 @@ export class OnboardingSlidesService {
     } while (await this.top());
     if (this.account.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return;
     void this.folders.openFreeFolderModal(code, club);
-    this.actions.record('shownFreeFolderPopUp');
+    this.userActions.record('shownFreeFolderPopUp');
   }
 
   private async hasNotSeenMenu(): Promise<boolean> {
-    return !(await firstDefinedValue(this.actions.hasAction('seenAdminMenu')));
+    return !(await firstDefinedValue(this.userActions.hasAction('seenAdminMenu')));
   }
 
   private async rowOf({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {
@@ -207,7 +207,7 @@ export class OnboardingSlidesService {
 
   private async top(): Promise<HTMLIonAlertElement | HTMLIonModalElement | undefined> {
     await this.modals.whenAllOpened();
-    return (await this.alerts.getTop()) ?? (await this.overlays.getTop());
+    return (await this.alerts.getTop()) ?? (await this.modalController.getTop());
   }
 }
 

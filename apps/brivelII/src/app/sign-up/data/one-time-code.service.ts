@@ -40,7 +40,7 @@ export class OneTimeCodeService {
   private readonly human = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
   private readonly account = inject(UserAccountService);
-  private readonly leaving = inject(LogOutService);
+  private readonly logOut = inject(LogOutService);
 
   /** Outlives a reload: phones often drop the page while the person looks into the mail. */
   readonly sent = signal<SentCode | undefined>(
@@ -101,7 +101,7 @@ export class OneTimeCodeService {
     const { userAccountId, userHash } = user;
     const known = await firstValueFrom(this.account.observeNativeStorage());
     if (known && known.userAccountId !== userAccountId) {
-      if (!(await this.leaving.confirmDataLoss())) {
+      if (!(await this.logOut.confirmDataLoss())) {
         this.accepted = '';
         throw new RequestError(this.language.text('signUp.code.stays'));
       }

@@ -12,7 +12,7 @@ import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 export class UnfinishedClubService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly marks = inject(UserMarksService);
+  private readonly store = inject(UserMarksService);
   private readonly navigation = inject(NavController);
   private readonly ncos = inject(NewClubSetupService);
   private readonly account = inject(UserAccountService);
@@ -29,7 +29,7 @@ export class UnfinishedClubService {
     }
     // They may have gone on with it on another device while the question stood here.
     await Promise.all([
-      this.marks.refresh(),
+      this.store.refresh(),
       this.account.getLatestDravoVoucher(club.club, { anew: true, quietly: true }),
     ]);
     if ((await this.ncos.pendingStep()) !== undefined)

@@ -56,9 +56,9 @@ const pickerWidth = 568;
 })
 export class CompleteProfileComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cropper = inject(CropperService);
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
@@ -146,8 +146,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     if (!cut || cut === 'removeImage' || !cut.data) return;
     const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
     this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
-    const contact = this.book.getContactSync(userAccountId, true);
-    if (contact) await this.book.profilePictureUpdate({ ...contact, ...portrait });
+    const contact = this.addressBook.getContactSync(userAccountId, true);
+    if (contact) await this.addressBook.profilePictureUpdate({ ...contact, ...portrait });
   }
 
   protected explainWhy(field: string, audience = ''): void {
@@ -182,8 +182,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const names = split(fullName, user.firstName);
     if (!proof && !(await this.isThemselves(user, names.firstName))) return;
     // It is sent whole, and may have been changed on another device since this was opened.
-    const address = (await this.book.readContact(user.userAccountId))?.address ?? user.address;
-    const result = await this.book.updateProfile({
+    const address = (await this.addressBook.readContact(user.userAccountId))?.address ?? user.address;
+    const result = await this.addressBook.updateProfile({
       ...names,
       email: email.trim(),
       gender,
@@ -197,7 +197,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     });
     if (typeof result === 'object') return this.requirePassword(email.trim(), result.existingUserId);
     if (result === 'unknownError') return this.unableToSave.set(true);
-    this.actions.record('hasCompletedProfile');
+    this.userActions.record('hasCompletedProfile');
     await this.close();
   }
 

@@ -18,7 +18,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 })
 export class EmailCodePage extends ModalScreen<CodeProof> {
   private readonly codes = inject(OneTimeCodeService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
   readonly email = input.required<string>();
@@ -33,7 +33,7 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
     this.check.showError('');
     await this.codes.sendAgain({ email: this.email(), purpose: 'login', remember: true }, '');
     this.boxes().clear();
-    await this.toast.presentToast('signUp.code.sentAgain');
+    await this.toasts.presentToast('signUp.code.sentAgain');
   });
 
   ionViewDidEnter(): void {

@@ -37,7 +37,7 @@ export class HandbookPage implements ViewWillEnter {
   private readonly handbook = inject(HandbookService);
   private readonly loader = inject(LoaderService);
   private readonly seo = inject(SeoService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   private readonly content = viewChild.required<IonContent>('content');
 
@@ -83,7 +83,7 @@ export class HandbookPage implements ViewWillEnter {
   protected async copyLink(): Promise<void> {
     const link = `${address}/`;
     await this.clipboard.write({ string: link }, link.slice(0, 15));
-    await this.toast.presentToast('handbook.copied');
+    await this.toasts.presentToast('handbook.copied');
   }
 
   private async signUp(reader: HandbookReader): Promise<void> {

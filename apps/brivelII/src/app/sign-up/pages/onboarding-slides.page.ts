@@ -32,7 +32,7 @@ import { OnboardingSlidesService } from '../data/onboarding-slides.service';
   styleUrl: './onboarding-slides.page.css',
 })
 export class OnboardingSlidesComponent extends ModalScreen<void> implements ViewDidEnter {
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly onboardingSlidesService = inject(OnboardingSlidesService);
   private readonly tutorials = inject(TutorialOpenerService);
 
@@ -87,7 +87,7 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
 
   protected async doCTA({ link }: OnboardingSlide): Promise<void> {
     await this.close();
-    await this.goto.open(link);
+    await this.pageOpener.open(link);
   }
 
   protected async help({ helpCenter }: OnboardingSlide): Promise<void> {

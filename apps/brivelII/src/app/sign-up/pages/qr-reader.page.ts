@@ -19,7 +19,7 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 export class QrReaderPage {
   private readonly modals = inject(ModalService);
   private readonly qr = inject(QrSignInService);
-  private readonly translate = inject(TranslateService);
+  private readonly translations = inject(TranslateService);
 
   protected readonly done = signal(false);
   protected readonly bootScanner = new Task(async () => {
@@ -30,7 +30,7 @@ export class QrReaderPage {
       await this.qr.adminSendQRLoginCode(text);
     } catch (error) {
       if (error instanceof RequestError) throw error;
-      throw new RequestError(this.translate.instant('qrReader.otherCode'));
+      throw new RequestError(this.translations.instant('qrReader.otherCode'));
     }
     this.done.set(true);
   });

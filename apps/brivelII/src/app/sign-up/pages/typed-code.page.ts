@@ -27,7 +27,7 @@ export class TypedCodePage implements ViewDidEnter {
   private readonly alerts = inject(AlertsService);
   private readonly codes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
   private readonly way = inject(SignInWayService);
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
@@ -52,7 +52,7 @@ export class TypedCodePage implements ViewDidEnter {
     this.submmitTeamCode.showError('');
     await this.codes.sendAgain(sent);
     this.boxes().clear();
-    await this.toast.presentToast('signUp.code.sentAgain');
+    await this.toasts.presentToast('signUp.code.sentAgain');
   });
 
   constructor() {

@@ -30,7 +30,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   private readonly codes = inject(OneTimeCodeService);
   private readonly mobiles = inject(MobileSignInService);
   private readonly modals = inject(ModalService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
   private readonly users = inject(UserCheckService);
 
   readonly mobileNumberObj = input<Partial<PhoneValue>>({});
@@ -78,10 +78,10 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   private async doOneTimeEmailVerification(email: string): Promise<void> {
     const sent = await this.codes.send({ email, purpose: 'login', remember: true }, '');
     if (sent !== 'sent_email') {
-      void this.toast.presentToast('signUp.emailError');
+      void this.toasts.presentToast('signUp.emailError');
       return this.close(notValid);
     }
-    void this.toast.presentToast('signUp.codeSent');
+    void this.toasts.presentToast('signUp.codeSent');
     await this.cleanUp(await this.modals.open(emailCode, { email }, { ...stays, cssClass: 'getNewInputs' }));
   }
 

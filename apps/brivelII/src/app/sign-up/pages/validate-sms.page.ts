@@ -51,7 +51,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   private readonly phone = inject(PhoneVerificationService);
   private readonly platform = inject(PlatformService);
   private readonly sms = inject(ClientSmsUtilsService);
-  private readonly toast = inject(ToastService);
+  private readonly toasts = inject(ToastService);
 
   readonly numberObj = input<string | PhoneValue>();
   /** The app sends the text message itself. */
@@ -94,7 +94,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     this.boxes().clear();
     const number = typeof value === 'string' ? value : (value?.number ?? '');
     const sent = await this.mobiles.requestCode(number, undefined, this.credential());
-    await this.toast.presentToast(sent ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
+    await this.toasts.presentToast(sent ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
   });
 
   async ngOnInit(): Promise<void> {
@@ -106,7 +106,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   ngOnDestroy(): void {
     clearTimeout(this.patience);
-    void this.toast.dismiss(REFUSED);
+    void this.toasts.dismiss(REFUSED);
   }
 
   ionViewDidEnter(): void {
@@ -191,7 +191,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       await this.language.loadAllTexts();
       const isKnown = errorCode === 'BRIVEL-04';
       const header = isKnown ? 'ErrorCode.BRIVEL-04' : `${this.language.text('Error')}: ${errorCode}`;
-      void this.toast.presentToastWithOptions(
+      void this.toasts.presentToastWithOptions(
         isKnown ? '' : this.language.translateServerMessage(errorMessage),
         header,
         // In the middle it would lie on the boxes.
@@ -216,6 +216,6 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   private async informError(message: string): Promise<void> {
     this.refuse();
-    void this.toast.presentToastWithOptions(message, 'Error', undefined, 5000, true, undefined, REFUSED);
+    void this.toasts.presentToastWithOptions(message, 'Error', undefined, 5000, true, undefined, REFUSED);
   }
 }

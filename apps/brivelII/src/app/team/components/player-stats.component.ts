@@ -37,10 +37,10 @@ import {
 })
 export class PlayerStatsComponent {
   private readonly clubs = inject(ClubService);
-  private readonly cricket = inject(PlayCricketService);
+  private readonly leagues = inject(PlayCricketService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
-  private readonly rights = inject(EventRightsService);
+  private readonly eventRights = inject(EventRightsService);
   protected readonly season = inject(SeasonPeriodService);
 
   readonly contact = input.required<Contact>();
@@ -118,7 +118,7 @@ export class PlayerStatsComponent {
   });
   protected readonly cricketDetails = computed(() => {
     const cards = [...(this.data()?.scorecards?.cards.values() ?? [])];
-    return cards.length ? this.cricket.getIndividualStats(this.memberId(), cards) : undefined;
+    return cards.length ? this.leagues.getIndividualStats(this.memberId(), cards) : undefined;
   });
   protected readonly missing = computed(() => missingOf(this.data()?.scorecards));
   protected readonly headlines = computed(() => {
@@ -145,13 +145,13 @@ export class PlayerStatsComponent {
   }
 
   private isFamily(): boolean {
-    const { userAccountId, dependants } = this.rights.currentUser();
+    const { userAccountId, dependants } = this.eventRights.currentUser();
     const children = relativeIds(dependants, this.clubs.getCurrentClub().addressBookId);
     return [userAccountId, ...children].includes(this.userAccountId());
   }
 
   private knowsTeam(match: EventFixture): boolean {
-    return !!match.publishOptions?.teamsheetVisible || this.rights.manages(match);
+    return !!match.publishOptions?.teamsheetVisible || this.eventRights.manages(match);
   }
 
   /** By which Play-Cricket knows them. */
@@ -162,6 +162,6 @@ export class PlayerStatsComponent {
   /** Only leagues have some. */
   private async scorecardsOf(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
     if (!this.isCricket || !this.memberId()) return undefined;
-    return this.cricket.scorecardsOf(matchesOf(matches, 'comps'), this.clubs.getCurrentClub());
+    return this.leagues.scorecardsOf(matchesOf(matches, 'comps'), this.clubs.getCurrentClub());
   }
 }

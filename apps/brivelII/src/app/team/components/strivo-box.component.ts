@@ -49,20 +49,20 @@ import { strivo, strivoIntro } from '../team.screens';
 export class StrivoBoxComponent {
   private readonly alerts = inject(AlertsService);
   private readonly application = inject(ApplicationRef);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly health = inject(HealthService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly outside = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly sharing = inject(ShareLeagueService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
   private readonly wss = inject(WebsocketService);
-  private readonly contacts = toSignal(this.book.watchViewAddressBook());
+  private readonly contacts = toSignal(this.addressBook.watchViewAddressBook());
   protected readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   readonly contactLabel = input<ContactLabel>();
@@ -168,7 +168,7 @@ export class StrivoBoxComponent {
   /** The product's site tells more than the app, where there is one. */
   private async learnMore(): Promise<void> {
     const { publicSite } = Environment;
-    if (publicSite) await this.outside.openUrl(`${publicSite}/brivel/strivoInformation`);
+    if (publicSite) await this.browser.openUrl(`${publicSite}/brivel/strivoInformation`);
     else await this.tutorials.openTutorial('strivo', '');
   }
 
@@ -202,7 +202,7 @@ export class StrivoBoxComponent {
   private async saveAddress(address: { fitnessLeagueOptIn?: number; fitnessLeagueOptOut: number }) {
     const { userAccountId, address: own } = this.me();
     if (!own) return false;
-    return this.book.updateProfileFields({
+    return this.addressBook.updateProfileFields({
       addressBookId: own.addressBookId,
       addressId: own.addressId,
       targetUserAccountId: userAccountId,
@@ -213,7 +213,7 @@ export class StrivoBoxComponent {
   private async start(label: ContactLabel): Promise<void> {
     const me = this.me();
     // Nobody is left out who is still on their way to this device.
-    await this.loader.withLoader(() => this.book.whole(), 20_000);
+    await this.loader.withLoader(() => this.addressBook.whole(), 20_000);
     const members = leagueMembers(this.contacts() ?? [], label, '').filter(
       ({ userAccountId }) => userAccountId !== me.userAccountId,
     );

@@ -85,7 +85,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class TeamCompetitionsComponent {
   protected readonly leagues = inject(CompetitionsService);
   private readonly modals = inject(ModalService);
-  private readonly outside = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly sheets = inject(SheetsService);
 
   readonly contactLabel = input.required<ContactLabel>();
@@ -113,7 +113,7 @@ export class TeamCompetitionsComponent {
   /** How the cup goes on, round by round. */
   protected async openCompData(cup: string): Promise<void> {
     const page = '/brivel/flPages/cup.jsp?divisionId=';
-    await this.outside.openUrl(Environment.competitionHost + page + encodeURIComponent(cup));
+    await this.browser.openUrl(Environment.competitionHost + page + encodeURIComponent(cup));
   }
 
   protected async openTable(league: string, competition: Competition): Promise<void> {
@@ -121,7 +121,7 @@ export class TeamCompetitionsComponent {
   }
 
   protected async openLink(address: string): Promise<void> {
-    await this.outside.openUrl(/^https?:/i.test(address) ? address : `https://${address}`);
+    await this.browser.openUrl(/^https?:/i.test(address) ? address : `https://${address}`);
   }
 
   protected async addEditCompetitions(): Promise<void> {

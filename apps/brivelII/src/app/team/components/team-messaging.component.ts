@@ -84,7 +84,7 @@ import { keyContacts } from '../data/team-people';
 })
 export class TeamMessagingComponent {
   private readonly alerts = inject(AlertsService);
-  private readonly chats = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly modals = inject(ModalService);
   private readonly roles = inject(RoleNamesService);
@@ -109,12 +109,14 @@ export class TeamMessagingComponent {
     return emailUserName && `${emailUserName}.${this.club()}@${Environment.teamMailDomain}`;
   });
 
-  protected readonly teamChat = new Task(() => this.chats.findAndOpenStandardChat(this.contactLabel(), true));
+  protected readonly teamChat = new Task(() =>
+    this.chatOpener.findAndOpenStandardChat(this.contactLabel(), true),
+  );
 
   /** A manager looks at the member, others write to them. */
   protected async open({ userAccountId }: Contact): Promise<void> {
     if (this.isManager()) await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);
-    else await this.chats.findAndOpenStandardChat(userAccountId, true);
+    else await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 
   protected async aboutEmail(): Promise<void> {

@@ -34,7 +34,7 @@ import { ResultsRingComponent } from './results-ring.component';
 export class TeamStatsBoxComponent {
   readonly season = inject(SeasonPeriodService);
   protected readonly stats = inject(TeamStatsService);
-  private readonly csv = inject(DownloadCVSService);
+  private readonly downloads = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
@@ -116,7 +116,7 @@ export class TeamStatsBoxComponent {
     const { archived = -1, title = '' } = this.season.season() ?? {};
     const season = archived > 0 ? `-${title.replaceAll('/', '-')}` : '';
     const suffix = season + (this.isCricket() ? `-${this.stats.statType()}` : '');
-    await this.csv.makeCVS(
+    await this.downloads.makeCVS(
       headings,
       rows.map(({ contact, cells }) => [contact.firstName, contact.lastName, ...cells]),
       `seasonStats-${this.otherTeam() || this.contactLabel().name}${suffix}`,

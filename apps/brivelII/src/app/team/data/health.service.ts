@@ -82,7 +82,7 @@ function byKind(workouts: readonly Workout[]): Record<string, DayActivity> {
 export class HealthService {
   private readonly attributes = inject(UserAttributesService);
   private readonly language = inject(LanguageService);
-  private readonly outside = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly platform = inject(PlatformService);
@@ -250,7 +250,7 @@ export class HealthService {
         )
       : await this.alerts.tell(undefined, 'strivo.noHealth.message');
     this.isAsking = false;
-    if (installs) return this.outside.openUrl(healthApp);
+    if (installs) return this.browser.openUrl(healthApp);
     await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
     if (isDroid) await this.attributes.recordAttribute(DECLINED, '');
   }

@@ -26,7 +26,7 @@ export class SeasonPeriodService {
   private readonly dates = inject(DateTimeService);
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
-  private readonly options = inject(GeneralModalService);
+  private readonly general = inject(GeneralModalService);
   private readonly sheets = inject(SheetsService);
   private readonly products = inject(ClubProductsService);
 
@@ -71,7 +71,7 @@ export class SeasonPeriodService {
   async change(): Promise<boolean> {
     const seasons = this.seasons();
     const current = this.season() ?? seasons.at(-1);
-    const chosen = current && (await this.options.seasonOptions(current, seasons));
+    const chosen = current && (await this.general.seasonOptions(current, seasons));
     if (!chosen) return false;
     this.season.set(chosen);
     return true;

@@ -64,15 +64,15 @@ function toldOf(
 /** A team's matches in a season, and what its members did in them. Each screen provides its own. */
 @Injectable()
 export class TeamStatsService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
-  private readonly cricket = inject(PlayCricketService);
+  private readonly leagues = inject(PlayCricketService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
-  private readonly people = inject(ContactUtilsService);
-  private readonly rights = inject(EventRightsService);
+  private readonly contactUtils = inject(ContactUtilsService);
+  private readonly eventRights = inject(EventRightsService);
   private readonly season = inject(SeasonPeriodService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** Another record of the same team changes nothing here. */
   readonly team = signal<ContactLabel | undefined>(undefined, {
@@ -135,7 +135,7 @@ export class TeamStatsService {
       const [team, matches] = [this.team(), this.matches()];
       if (!team || !matches || !this.playerDetail()) return undefined;
       const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];
-      const managed = matches.filter((match) => this.rights.manages(match));
+      const managed = matches.filter((match) => this.eventRights.manages(match));
       const ids = managed.map(({ eventFixtureId }) => eventFixtureId);
       return { team, matches, sportCodeId, statType, managed: ids };
     }),
@@ -155,9 +155,9 @@ export class TeamStatsService {
       });
       if (!isCricket(sportCodeId)) return table(rows);
       const club = this.clubs.getCurrentClub();
-      const scorecards = await this.cricket.scorecardsOf(matches, club);
+      const scorecards = await this.leagues.scorecardsOf(matches, club);
       void scorecards.late?.then((hasMore) => hasMore && this.table.reload());
-      const scored = await this.cricket.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
+      const scored = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
       // Without a scorecard nobody can say what anybody made.
       const isScored = scored.some(({ stats }) => Object.values(stats).some(hasFigures));
       if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown), scorecards };
@@ -186,10 +186,10 @@ export class TeamStatsService {
 
   /** Who plays there, and who was picked for a match without being on the team. */
   private async players(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
-    await this.book.whole();
-    const contacts = this.book.getViewAddressBook();
+    await this.addressBook.whole();
+    const contacts = this.addressBook.getViewAddressBook();
     const picked = new Set(invited.filter(isSelected).map(({ userAccountId }) => userAccountId));
-    return this.people.sortContacts(
+    return this.contactUtils.sortContacts(
       contacts.filter(
         (contact) =>
           picked.has(contact.userAccountId) ||

@@ -61,16 +61,16 @@ import { isMember } from '../data/team-people';
 })
 export class AttendanceReportComponent {
   private readonly roles = inject(RoleNamesService);
-  private readonly csv = inject(DownloadCVSService);
+  private readonly downloads = inject(DownloadCVSService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   protected readonly season = inject(SeasonPeriodService);
   protected readonly onDevice = inject(PlatformService).isNative;
 
@@ -81,9 +81,9 @@ export class AttendanceReportComponent {
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly allLabels = toSignal(this.labels.currentContactLabels);
-  private readonly book = inject(AddressBookService);
-  private readonly everybody = toSignal(this.book.watchViewAddressBook());
-  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly everybody = toSignal(this.addressBook.watchViewAddressBook());
+  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
   private readonly contacts = computed(() => (this.isWhole() ? this.everybody() : undefined));
   protected readonly team = computed(
     () =>
@@ -104,7 +104,7 @@ export class AttendanceReportComponent {
       const ids = this.labels.allSeasonMatchingContactLabelsIds(team);
       const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], ids);
       if (!events) throw new Error('The events are not known');
-      const past = this.utils.eventSort(attendedEvents(events, true));
+      const past = this.eventUtils.eventSort(attendedEvents(events, true));
       // Without them everybody would seem to have stayed away.
       const invited = past.length
         ? await this.events.getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
@@ -123,8 +123,8 @@ export class AttendanceReportComponent {
     if (!team || !data || !events || !contacts) return undefined;
     const isNow = isInCurrentSeason(team);
     const then = () =>
-      membersThen(contacts, team, events, data.invited, (id) => this.book.getContactSync(id));
-    const members = this.people.sortPlayers(
+      membersThen(contacts, team, events, data.invited, (id) => this.addressBook.getContactSync(id));
+    const members = this.contactUtils.sortPlayers(
       isNow ? contacts.filter((contact) => isMember(contact, team)) : then(),
       team.contactLabelId,
     );
@@ -151,7 +151,7 @@ export class AttendanceReportComponent {
   private readonly table = viewChild<ElementRef<HTMLElement>>('table');
 
   constructor() {
-    void this.book.whole();
+    void this.addressBook.whole();
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     // Whoever has marked attendance meanwhile comes back to see it here. On the club's stack the page below hears it.
     fromEvent(document, 'ionViewDidEnter', { capture: true })
@@ -196,7 +196,7 @@ export class AttendanceReportComponent {
     const [events, rows] = [this.clubEvents() ?? [], this.teamMembers() ?? []];
     const text = (key: string) => this.language.text(key);
     const words = { attended: text('teamPage.attendance.yes'), match: text('teamPage.attendance.match') };
-    await this.csv.makeCVS(
+    await this.downloads.makeCVS(
       [
         text('teamPage.stats.firstName'),
         text('teamPage.stats.lastName'),

@@ -69,7 +69,7 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
   private readonly stack = inject(IonNav, { optional: true });
   private readonly adding = inject(AddContactService);
   private readonly teamRequirements = inject(TeamRequirementsService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly newest = toSignal(inject(AddressBookService).watchViewAddressBook());
 
   readonly contactLabel = input.required<ContactLabel>();
@@ -82,7 +82,7 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
     () => new Map(this.contacts().map((contact) => [contact.userAccountId, contact])),
   );
   private readonly everybody = computed(() =>
-    this.people.sortPlayers(
+    this.contactUtils.sortPlayers(
       this.contacts().filter((contact) => placesOn(contact, this.contactLabel()).length),
       this.contactLabel().contactLabelId,
     ),

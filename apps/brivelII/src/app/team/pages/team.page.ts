@@ -95,7 +95,7 @@ const FRESH = 1_800_000;
 })
 export class TeamPage extends LinkedModalScreen {
   private readonly adding = inject(AddContactService);
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly labels = inject(ContactLabelService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
   private readonly groups = inject(GroupMembersService);
@@ -107,13 +107,13 @@ export class TeamPage extends LinkedModalScreen {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly posts = inject(NewsfeedUtilsService);
+  private readonly newsfeedUtils = inject(NewsfeedUtilsService);
   private readonly navigation = inject(NavController);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly stackPages = inject(TeamPagesService);
-  private readonly outside = inject(SafariViewControllerService);
+  private readonly browser = inject(SafariViewControllerService);
 
   /** Of the address. */
   readonly contactLabelId = input<string | number>();
@@ -126,9 +126,9 @@ export class TeamPage extends LinkedModalScreen {
   private readonly presentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly club = computed(() => this.currentClub() ?? this.presentClub());
   protected readonly allLabels = toSignal(this.labels.currentContactLabels);
-  private readonly book = inject(AddressBookService);
-  protected readonly contacts = toSignal(this.book.watchViewAddressBook());
-  private readonly isWhole = toSignal(this.book.full2022AddressBookReady);
+  private readonly addressBook = inject(AddressBookService);
+  protected readonly contacts = toSignal(this.addressBook.watchViewAddressBook());
+  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
 
   /** The tab of a club with one team names none. */
   protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
@@ -268,7 +268,7 @@ export class TeamPage extends LinkedModalScreen {
 
   constructor() {
     super();
-    void this.book.whole();
+    void this.addressBook.whole();
     inject(SiteNewsService)
       .changed.pipe(takeUntilDestroyed())
       .subscribe(() => this.found.reload());
@@ -294,7 +294,7 @@ export class TeamPage extends LinkedModalScreen {
   protected async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<void> {
     const dataUrl = await this.photos.editPhoto(label, fileInput);
     if (!dataUrl) return;
-    if (!this.posts.postPermission(this.allLabels() ?? [], this.currentUser(), this.club())) return;
+    if (!this.newsfeedUtils.postPermission(this.allLabels() ?? [], this.currentUser(), this.club())) return;
     const [title, text] = ['teamPage.shareOnNewsfeed', 'teamPage.shareOnNewsfeedMsg'];
     if (!(await this.alerts.confirm(title, text, 'Yes', 'No'))) return;
     const prefilledText = this.language.text('teamPage.updatedTeamPic', { name: label.name });
@@ -360,7 +360,7 @@ export class TeamPage extends LinkedModalScreen {
 
   /** For the club's social media. */
   protected async makeGraphic(team: ContactLabel): Promise<void> {
-    await this.goto.open({ funcName: 'makeGraphic', funcData: { team } });
+    await this.pageOpener.open({ funcName: 'makeGraphic', funcData: { team } });
   }
 
   /** The device's calendar follows the team from then on. */
@@ -369,7 +369,7 @@ export class TeamPage extends LinkedModalScreen {
       return;
     const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
     if (!calendar) return;
-    await this.outside.openUrl(calendar.url);
+    await this.browser.openUrl(calendar.url);
     // A phone asks by itself; a computer only saves the file.
     if (!this.isNative) void this.toasts.presentToast('teamPage.follow.open');
   }

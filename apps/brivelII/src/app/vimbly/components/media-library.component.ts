@@ -60,7 +60,7 @@ export class MediaLibraryComponent {
   private readonly modals = inject(ModalService);
   private readonly playPause = inject(PlayPauseService);
   protected readonly nameOf = mediaName;
-  protected readonly service = inject(ClubMediaService);
+  protected readonly clubMedia = inject(ClubMediaService);
 
   private readonly area = viewChild.required<ElementRef<HTMLElement>>('area');
   private readonly view = viewChild(CdkVirtualScrollViewport);
@@ -78,7 +78,7 @@ export class MediaLibraryComponent {
 
   /** Columns of tiles, or a list with names. */
   protected readonly displayCols = signal(inject(PlatformService).name !== 'android');
-  private readonly all = toSignal(this.service.allMediaSub());
+  private readonly all = toSignal(this.clubMedia.allMediaSub());
   protected readonly media = computed(() => this.all()?.filter(isInLibrary));
   protected readonly selectMultiple = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
@@ -109,7 +109,7 @@ export class MediaLibraryComponent {
     this.displayCols() ? Math.max(60, Math.floor(this.width() / this.columns())) : this.rowOfList,
   );
 
-  protected readonly refresh = new Task(async () => void (await this.service.refreshMedia()));
+  protected readonly refresh = new Task(async () => void (await this.clubMedia.refreshMedia()));
   protected readonly deleteMultiple = new Task(async () => {
     const items = (this.media() ?? []).filter(({ clubMediaId }) => this.checked().has(clubMediaId));
     if (!(await this.editing.remove(items))) return;
@@ -161,7 +161,7 @@ export class MediaLibraryComponent {
   }
 
   protected segmentChanged(list: unknown): void {
-    this.service.mediaSearch = String(list);
+    this.clubMedia.mediaSearch = String(list);
     this.cancelMultiple();
     void this.refresh.runLatest();
   }
@@ -235,13 +235,13 @@ export class MediaLibraryComponent {
     if (file && picked.length === 1) return this.uploadOne(file);
     const uploads = Promise.all(
       taken.map((one) =>
-        this.service.uploadMultiple([one]).catch((error: unknown) => {
+        this.clubMedia.uploadMultiple([one]).catch((error: unknown) => {
           if (!isGivenUp(error)) refuse(one, (error as Error).message);
         }),
       ),
     );
     // It takes a moment to look into a film, and none of them may be good.
-    const begun = firstValueFrom(this.service.getPendingUploads().pipe(filter(({ length }) => length > 0)));
+    const begun = firstValueFrom(this.clubMedia.getPendingUploads().pipe(filter(({ length }) => length > 0)));
     if ((await Promise.race([begun, uploads.then(() => false)])) !== false) void this.openPending();
     await uploads;
     if (!faults.length) return;

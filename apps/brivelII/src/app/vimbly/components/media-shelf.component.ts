@@ -39,10 +39,10 @@ const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
 })
 export class MediaShelfComponent {
   private readonly editing = inject(EditMediaService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
   protected readonly nameOf = mediaName;
-  protected readonly service = inject(ClubMediaService);
+  protected readonly clubMedia = inject(ClubMediaService);
 
   /** A graphic is being started: what is added or chosen goes into it. */
   readonly forGraphic = input(false, { transform: booleanAttribute });
@@ -51,7 +51,7 @@ export class MediaShelfComponent {
 
   private readonly width = signal(0);
   readonly columns = computed(() => Math.max(1, Math.round(this.width() / ITEM)));
-  private readonly media = toSignal(this.service.allMediaSub());
+  private readonly media = toSignal(this.clubMedia.allMediaSub());
   /** Undefined while they load. */
   protected readonly items = computed(() => {
     const media = this.media()?.filter(isInLibrary);
@@ -60,7 +60,7 @@ export class MediaShelfComponent {
   protected readonly placeholders = computed(() => Array.from({ length: 2 * this.columns() }));
   protected readonly isVideo = isVideoItem;
 
-  protected readonly refresh = new Task(async () => void (await this.service.refreshMedia()));
+  protected readonly refresh = new Task(async () => void (await this.clubMedia.refreshMedia()));
 
   constructor() {
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
@@ -72,7 +72,7 @@ export class MediaShelfComponent {
       .currentClubChanges.pipe(takeUntilDestroyed())
       .subscribe(() => {
         // A colleague may have deleted some since.
-        if (this.media()) void this.service.refreshMedia(true).catch(() => undefined);
+        if (this.media()) void this.clubMedia.refreshMedia(true).catch(() => undefined);
         else void this.refresh.runLatest();
       });
   }
@@ -82,13 +82,13 @@ export class MediaShelfComponent {
   }
 
   protected segmentChanged(list: unknown): void {
-    if (list === this.service.mediaSearch) return;
-    this.service.mediaSearch = String(list);
+    if (list === this.clubMedia.mediaSearch) return;
+    this.clubMedia.mediaSearch = String(list);
     void this.refresh.runLatest();
   }
 
   protected aboutMediaSegments(event: Event): void {
-    void this.info.moreInfo(event, {
+    void this.moreInfo.moreInfo(event, {
       heading: 'Vimbly.home.mediaSegments',
       message: 'Vimbly.home.mediaSegmentsText',
       cssClass: 'more-info-contact-popover',

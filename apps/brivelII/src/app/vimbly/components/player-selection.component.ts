@@ -40,14 +40,14 @@ const durations = { durationMin: 6, durationStandard: 8, durationMax: 10 };
   styleUrls: ['./sections.css', './player-selection.component.css'],
 })
 export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> implements OnDestroy {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly tools = inject(PostMediaService);
   private readonly info = inject(MoreInfoService);
   private readonly preview = inject(VimblyPlayerVisService);
 
   private readonly place = viewChild(MediaDropComponent);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   /** Something changed that the small picture of the post shows. */
   private hasChanges = false;
 
@@ -58,7 +58,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   });
   protected readonly contact = computed(() => {
     const id = this.player()?.baseUserAccountId;
-    return id && this.members() ? this.book.getContactSync(id, true) : undefined;
+    return id && this.members() ? this.addressBook.getContactSync(id, true) : undefined;
   });
   protected readonly durations = computed(() =>
     this.data().durationStandard ? { ...durations, ...this.data() } : durations,

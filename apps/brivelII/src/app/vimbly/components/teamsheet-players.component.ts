@@ -124,14 +124,14 @@ type ListName = 'teamsheet' | 'subStaff';
 })
 export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly info = inject(MoreInfoService);
   private readonly matches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
   private readonly player = inject(VimblyPlayerVisService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   protected readonly columns = ['shirtNo', 'position', 'blank'] as const;
   protected readonly isSquad = computed(() => this.post().type === 'squad');
@@ -140,7 +140,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const rows = (list: ListName) =>
       (this.data()[list] ?? []).map((person, index) => {
         const member =
-          known && person.userAccountId ? this.book.getContactSync(person.userAccountId, true) : undefined;
+          known && person.userAccountId
+            ? this.addressBook.getContactSync(person.userAccountId, true)
+            : undefined;
         // Who was added to the post alone is no member.
         const contact = member ?? person.contact;
         const portrait = contact ?? { ...person, userAccountId: person.userAccountId ?? 0 };
@@ -235,7 +237,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   private async invitedTo(eventFixtureId: number) {
     return (await this.events.invitedTo(eventFixtureId)).flatMap((user) => {
-      const contact = this.book.getContactSync(user.userAccountId, true);
+      const contact = this.addressBook.getContactSync(user.userAccountId, true);
       return contact ? { ...user, contact } : [];
     });
   }

@@ -54,7 +54,7 @@ const swatches = [
   styleUrls: ['./sections.css', './vimbly-branding.component.css'],
 })
 export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
-  private readonly scanner = inject(ColourScanService);
+  private readonly colourScanService = inject(ColourScanService);
   private readonly player = inject(VimblyPlayerVisService);
 
   protected readonly swatches = swatches;
@@ -134,7 +134,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
       highlight: secondary,
       highlightContrast: secondaryContrast,
     };
-    const seen = await this.player.whileHidden(() => this.scanner.go(worn, 'bgColor', true));
+    const seen = await this.player.whileHidden(() => this.colourScanService.go(worn, 'bgColor', true));
     if (!seen) return;
     const { bgColor = primary, textColor = primaryContrast, highlight = secondary } = seen;
     this.update({

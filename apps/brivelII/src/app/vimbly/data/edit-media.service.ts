@@ -28,7 +28,7 @@ export class EditMediaService {
   private readonly loader = inject(LoaderService);
   private readonly media = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly toasts = inject(ToastService);
 
   /** Offers what can be done, beside what was tapped. */
@@ -85,7 +85,7 @@ export class EditMediaService {
       `${texts}.deleteAlertDelete`,
       `${texts}.deleteAlertCancel`,
     );
-    if (!isMeant || (await this.offline.checkNow()).offline) return false;
+    if (!isMeant || (await this.offlineCheck.checkNow()).offline) return false;
     try {
       const ids = items.map(({ clubMediaId }) => clubMediaId);
       const { removedAssets, sold } = await this.loader.withLoader(() => this.media.rmClubMedias(ids));

@@ -40,7 +40,7 @@ export class GraphicFixturesService {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** Of all days from one to another, both as "2026-06-13". False when the server refused. */
   async between(startDate: string, endDate: string): Promise<FoundFixtures | false> {
@@ -108,7 +108,7 @@ export class GraphicFixturesService {
         event.contactLabelIds.some((id) => ids.has(id)) &&
         (isPlayed ? startOf(event) < Date.now() : startOf(event) > Date.now()),
     );
-    return this.utils.eventSort(events, isPlayed)[0];
+    return this.eventUtils.eventSort(events, isPlayed)[0];
   }
 
   /** The team that somebody most likely means: one that they manage, or else on which they play. */
@@ -146,7 +146,7 @@ export class GraphicFixturesService {
       }
       const isCricket = isCricketMatch(event, calcSportCode(club, team && [team]));
       const hasResult = hasMatchResult(event);
-      const sentence = hasResult ? this.utils.calcFixtureResult(event) : '';
+      const sentence = hasResult ? this.eventUtils.calcFixtureResult(event) : '';
       const outcome = { won: 'win', drawn: '', lost: 'loss' }[outcomeOf(event) ?? 'drawn'];
       return {
         ...event,
@@ -163,6 +163,6 @@ export class GraphicFixturesService {
         ...(team && { teamName: team.name }),
       };
     });
-    return { fixtures: this.utils.eventSort(fixtures), sections: [...sections.values()], sectionOf };
+    return { fixtures: this.eventUtils.eventSort(fixtures), sections: [...sections.values()], sectionOf };
   }
 }

@@ -54,7 +54,7 @@ export class MediaService {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly media = inject(ClubMediaService);
-  private readonly modals = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly platform = inject(PlatformService);
   private readonly picked = inject(PickedMediaService);
   private readonly screens = inject(ModalService);
@@ -499,7 +499,7 @@ export class MediaService {
     const { NewsfeedService } = await import('@app/newsfeed/data/newsfeed.service');
     const feed = this.injector.get(NewsfeedService);
     await feed.mergeNew([post], { older: true });
-    const top = await this.modals.getTop();
+    const top = await this.modalController.getTop();
     if (top?.id === UPLOAD_MODAL && !rest.length) await top.dismiss();
     const [first] = batch.data.tempPostItems;
     const picture = `${Environment.mediaStorage}/${first?.thumbsDirectory}/d.png`;
@@ -529,7 +529,7 @@ export class MediaService {
       { subHeader: why },
     );
     // Whoever publishes from there begins anew, which this may not hold up.
-    if (opens && (await this.modals.getTop())?.id !== UPLOAD_MODAL) void this.createModal();
+    if (opens && (await this.modalController.getTop())?.id !== UPLOAD_MODAL) void this.createModal();
   }
 
   private made(batch: PostUpload, newsfeedPost: NewsfeedPost): void {

@@ -69,10 +69,10 @@ export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): Vimbly
 export class NewPostService {
   private readonly matches = inject(EventModificationsService);
   private readonly events = inject(EventFixtureService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly language = inject(LanguageService);
-  private readonly library = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly postMatches = inject(PostMatchService);
 
   async make(
@@ -226,7 +226,7 @@ export class NewPostService {
     const tag = resourceTags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
     if (!tag) return undefined;
     await this.membersKnown();
-    const contact = this.book.getContactSync(tag.targetId);
+    const contact = this.addressBook.getContactSync(tag.targetId);
     return contact && entryOf(contact);
   }
 
@@ -312,8 +312,8 @@ export class NewPostService {
 
   /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
-    const latest = this.library.latest().catch(() => undefined);
-    const all = (await withTimeout(latest, PHOTO)) ?? (await firstValueFrom(this.library.allMediaSub()));
+    const latest = this.clubMedia.latest().catch(() => undefined);
+    const all = (await withTimeout(latest, PHOTO)) ?? (await firstValueFrom(this.clubMedia.allMediaSub()));
     const photos = (all ?? [])
       .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
       .sort((one, other) => other.created - one.created);
@@ -354,7 +354,7 @@ export class NewPostService {
         (place) => isLive(place) && place.contactLabelId === teamId && place.clubRole.isPlayer,
       );
     await this.membersKnown();
-    return this.book
+    return this.addressBook
       .getViewAddressBook()
       .filter((contact) => !isDeletedMember(contact) && !isWaiting(contact) && isOnTeam(contact))
       .map(entryOf);
@@ -362,7 +362,7 @@ export class NewPostService {
 
   /** In the first seconds only a few have a name. Without a connection those who are known have to do. */
   private async membersKnown(): Promise<void> {
-    await withTimeout(this.book.whole(), NAMES);
+    await withTimeout(this.addressBook.whole(), NAMES);
   }
 
   /** Who plays, as far as that is known. */
@@ -377,7 +377,7 @@ export class NewPostService {
   async entriesOf(players: readonly EventUser[]): Promise<VimblyTeamsheetPerson[]> {
     await this.membersKnown();
     return players.flatMap((invited) => {
-      const contact = this.book.getContactSync(invited.userAccountId);
+      const contact = this.addressBook.getContactSync(invited.userAccountId);
       return contact ? entryOf({ ...invited, contact }) : [];
     });
   }

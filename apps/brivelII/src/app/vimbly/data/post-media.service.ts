@@ -17,7 +17,7 @@ const look = { cssClass: 'mediaModal', backdropDismiss: false };
 @Injectable({ providedIn: 'root' })
 export class PostMediaService {
   private readonly modals = inject(ModalService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly editing = inject(EditMediaService);
   private readonly player = inject(VimblyPlayerVisService);
 
@@ -53,7 +53,7 @@ export class PostMediaService {
     socialPost: VimblyPost,
     currentClub: ClubRecord,
   ): Promise<string | undefined> {
-    const clubMediaUrl = this.media.isSafariSwapper(true, item);
+    const clubMediaUrl = this.clubMedia.isSafariSwapper(true, item);
     const inputs = { clubMediaUrl, mask, mimeType: item.mimeType, socialPost, currentClub };
     return this.player.whileHidden(() => this.modals.open(editMask, inputs, look));
   }

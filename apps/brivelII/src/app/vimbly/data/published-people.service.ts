@@ -54,7 +54,7 @@ const distinct = (ids: readonly (number | false | undefined)[]) => [
 @Injectable({ providedIn: 'root' })
 export class PublishedPeopleService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService);
 
@@ -75,8 +75,8 @@ export class PublishedPeopleService {
   ): Promise<boolean> {
     const agreed = this.agreed.get(vimblyPostId) ?? new Set<number>();
     if (ids.every((id) => agreed.has(id))) return true;
-    await withTimeout(this.book.whole(), PATIENCE);
-    const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.book.getContactSync(id) ?? [])));
+    await withTimeout(this.addressBook.whole(), PATIENCE);
+    const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.addressBook.getContactSync(id) ?? [])));
     const text = (key: string, shown: readonly Contact[] = people) => {
       const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
       const told = { names: names.format(shown.map(fullName)), count: shown.length };

@@ -29,8 +29,8 @@ type Changes = Record<string, unknown>;
 /** Tells the render service what a post changes in its template. */
 @Injectable({ providedIn: 'root' })
 export class RenderModificationsService {
-  private readonly media = inject(ClubMediaService);
-  private readonly book = inject(AddressBookService);
+  private readonly clubMedia = inject(ClubMediaService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly dates = inject(DateTimeService);
 
@@ -86,7 +86,7 @@ export class RenderModificationsService {
   private scorers({ statistics = [] }: EventInfoModifications, style: VimblyEventInfoData): string {
     const goals = new Map<string, string[]>();
     for (const goal of statistics.filter(isGoal)) {
-      const contact = goal.userAccountId ? this.book.getContactSync(goal.userAccountId) : undefined;
+      const contact = goal.userAccountId ? this.addressBook.getContactSync(goal.userAccountId) : undefined;
       if (!contact) continue;
       const name = nameText(contact, style, '').trim().replace(/\s+/g, ' ');
       goals.set(name, [...(goals.get(name) ?? []), String(goal.time)]);
@@ -165,7 +165,8 @@ export class RenderModificationsService {
     forPreview: boolean,
   ): Changes | undefined {
     if (clubMedia) return this.medium('', clubMedia, mediaSettings, forPreview);
-    const known = contact ?? (userAccountId ? this.book.getContactSync(userAccountId, true) : undefined);
+    const known =
+      contact ?? (userAccountId ? this.addressBook.getContactSync(userAccountId, true) : undefined);
     const { hasProfileImage, portraitSource } = known && !hasRefusedPhotos(known) ? known : {};
     return hasProfileImage && portraitSource ? { source: this.absolute(portraitSource) } : undefined;
   }
@@ -291,7 +292,7 @@ export class RenderModificationsService {
   }
 
   private source(item: ClubMedia, forPreview: boolean): string {
-    return `${Environment.mediaStorage}/${this.media.isSafariSwapper(forPreview, item)}`;
+    return `${Environment.mediaStorage}/${this.clubMedia.isSafariSwapper(forPreview, item)}`;
   }
 
   private absolute(path: string): string {

@@ -28,7 +28,7 @@ export class RenderingService {
   private readonly wss = inject(WebsocketService);
   private readonly posts = inject(VimblyPostsService);
   private readonly progress = inject(VimblyProgressService);
-  private readonly modifications = inject(RenderModificationsService);
+  private readonly renderer = inject(RenderModificationsService);
 
   /** By post. */
   private readonly looking = new Map<number, ReturnType<typeof setInterval>>();
@@ -108,7 +108,7 @@ export class RenderingService {
   }
 
   private fields(post: VimblyPost, club: ClubRecord): Pick<RenderFields, 'template_id' | 'modifications'> {
-    const modifications = { ...this.modifications.build(post, club, false), output_format: undefined };
+    const modifications = { ...this.renderer.build(post, club, false), output_format: undefined };
     return { template_id: templateOf(post), modifications };
   }
 }

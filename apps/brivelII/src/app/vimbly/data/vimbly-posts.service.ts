@@ -36,7 +36,7 @@ export class VimblyPostsService {
   private readonly cache = inject(SocketSubjectCacheService);
   private readonly alerts = inject(AlertsService);
   private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
   private readonly progress = inject(VimblyProgressService);
@@ -162,7 +162,7 @@ export class VimblyPostsService {
       `${texts}.deleteAlertCancel`,
     );
     if (!isSure) return {};
-    if ((await this.offline.checkNow()).offline) return {};
+    if ((await this.offlineCheck.checkNow()).offline) return {};
     const isDeleted = await this.loader.withLoader(() =>
       this.deleteVimblyPostSS(post.vimblyPostId, this.clubOf(post)),
     );

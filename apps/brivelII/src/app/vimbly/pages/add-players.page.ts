@@ -82,7 +82,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService).rights;
   private readonly roles = inject(ClubRolesService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   readonly currentUser = input.required<CurrentUser>();
   readonly eventFixture = input<EventFixture>();
@@ -128,14 +128,14 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   protected readonly mayChooseRole = computed(() => !!this.addingToTeam() && this.rights().clubAdmin);
 
   protected readonly withTeams = computed(() =>
-    this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+    this.contactUtils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
   );
 
   protected readonly list = computed((): readonly Candidate[] => {
     const { all = [], near = [] } = this.everybody() ?? {};
     const team = this.team();
     if (this.isSearch()) {
-      const teamsOf = this.utils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
+      const teamsOf = this.contactUtils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
       return this.withoutGuardians(searchPlayers(this.term(), near, all, teamsOf));
     }
     if (!team) {
@@ -262,7 +262,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     if (!found) return this.failed.set(true);
     const club = this.club();
     const usable = (contacts: Contact[], mayBeNew: boolean) =>
-      this.utils.sortContacts(
+      this.contactUtils.sortContacts(
         contacts.filter(
           (contact) =>
             !isDeletedMember(contact) &&

@@ -31,7 +31,7 @@ import { VimblyService } from '../data/vimbly.service';
   styles: 'ion-content { --padding-bottom: 0; }',
 })
 export class ClubMediaPage {
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
   private readonly vimbly = inject(VimblyService);
 
@@ -53,7 +53,7 @@ export class ClubMediaPage {
   private open(item: ClubMedia): Promise<void> {
     const title = mediaName(item);
     if (isVideoItem(item)) {
-      const source = storedAt(this.media.isSafariSwapper(true, item));
+      const source = storedAt(this.clubMedia.isSafariSwapper(true, item));
       return this.modals.open(videoPlayer, { source, poster: pictureOf(item), title });
     }
     const imageSource = item.thumb ?? storedAt(`${item.thumbsDirectory}/original.png`);

@@ -62,7 +62,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService).rights;
   private readonly roles = inject(ClubRolesService);
@@ -276,7 +276,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private hasChild({ dependants }: Contact, name: string): boolean {
     const { addressBookId } = this.account.clubService.getCurrentClub();
     return relativeIds(dependants, addressBookId).some((id) => {
-      const child = this.book.getContactSync(id);
+      const child = this.addressBook.getContactSync(id);
       return (
         !!child &&
         !isDeletedMember(child) &&
@@ -314,7 +314,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const [first, ...others] = this.teams();
     const reached = { email: email.trim(), ...(mobile && { mobileNumber: mobile.e164Number }) };
     const name = fullName({ firstName, lastName });
-    const owner = this.book.ownerOf(reached);
+    const owner = this.addressBook.ownerOf(reached);
     // Children have their parents' address, and a club knows each person by their own.
     const isOther = owner && fullName(owner) !== name;
     if (isOther && type === 'Guardian' && owner.address.contactAccount) {
@@ -331,7 +331,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     }
     const way = parent && (await this.wayToAdd(name, parent));
     if (parent && !way) return;
-    const contact = await this.book.inviteUser(
+    const contact = await this.addressBook.inviteUser(
       {
         firstName,
         lastName,
@@ -344,7 +344,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       role?.clubRoleId ?? -1,
     );
     if (!contact) return;
-    if (parent && way === 'linked') await this.book.addGuardian(contact.userAccountId, parent.userAccountId);
+    if (parent && way === 'linked')
+      await this.addressBook.addGuardian(contact.userAccountId, parent.userAccountId);
     for (const { contactLabelId } of others) {
       await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
     }

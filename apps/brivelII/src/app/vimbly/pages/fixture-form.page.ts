@@ -65,7 +65,7 @@ export class VimblyAddEditEventComponent
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly pickers = inject(EventPickersService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
 
   readonly eventFixture = input.required<ShownFixture>();
   readonly currentUser = input.required<CurrentUser>();
@@ -172,7 +172,7 @@ export class VimblyAddEditEventComponent
   }
 
   protected async pickTeam(): Promise<void> {
-    const chosen = await this.teams.chooseTeam(this.currentUser(), 'event', { eventType: 'Fixture' });
+    const chosen = await this.teamChooser.chooseTeam(this.currentUser(), 'event', { eventType: 'Fixture' });
     const [team] = chosen ?? [];
     if (!team) return;
     this.team.set(team);

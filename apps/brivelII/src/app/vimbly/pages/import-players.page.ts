@@ -40,7 +40,7 @@ interface Person {
   styleUrl: './add-players.page.css',
 })
 export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Contact[] }> implements OnInit {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
   private readonly device = inject(DeviceContactsService);
   private readonly modals = inject(ModalService);
@@ -76,11 +76,11 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
     const [first, ...others] = this.teams();
     const people = this.selected();
     for (const [index, person] of people.entries()) {
-      const [known] = phoneContacts([person.contact], this.book.currentClub.countryCode);
+      const [known] = phoneContacts([person.contact], this.addressBook.currentClub.countryCode);
       let error = '';
       const contact =
         known &&
-        (await this.book.inviteUser(
+        (await this.addressBook.inviteUser(
           {
             firstName: known.firstName,
             lastName: known.lastName,

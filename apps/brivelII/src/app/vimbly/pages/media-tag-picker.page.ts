@@ -82,10 +82,10 @@ export class MediaTagPickerComponent
   private readonly rights = inject(RightsService).rights;
   private readonly clubs = inject(ClubService);
   private readonly labelService = inject(ContactLabelService);
-  private readonly drafts = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly media = inject(MediaService);
   private readonly teamChooser = inject(ChooseTeamService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   readonly checkedList = input<readonly PickedTag[]>([]);
   /** The key of the photo that is tagged; none for the whole collection. */
@@ -146,7 +146,7 @@ export class MediaTagPickerComponent
       const isOwn = family.has(id) && !isWaiting(contact) && !isDeletedMember(contact);
       return (isOwn || shown.has(id)) && !known.has(contact);
     });
-    return this.utils.sortContacts([...own, ...near]);
+    return this.contactUtils.sortContacts([...own, ...near]);
   });
   /** Those that the person manages, and those on which the family plays. */
   private readonly managed = resource({
@@ -172,7 +172,7 @@ export class MediaTagPickerComponent
     return [...new Map(all.map((team) => [team.contactLabelId, team])).values()];
   });
   private readonly events = computed(() =>
-    this.drafts.filterDraftEvents(
+    this.eventUtils.filterDraftEvents(
       (this.viewEvents() ?? []).filter(
         ({ addressBookId }) => !addressBookId || addressBookId === this.club().addressBookId,
       ),
@@ -180,11 +180,11 @@ export class MediaTagPickerComponent
     ),
   );
   protected readonly withTeams = computed(() =>
-    this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+    this.contactUtils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
   );
   protected readonly currentMasterList = computed(() => {
     if (!this.searchTerm().trim()) return [];
-    const teamsOf = this.utils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
+    const teamsOf = this.contactUtils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
     const others = this.isWalkon()
       ? { teams: [], events: [] }
       : { teams: this.teams(), events: this.events() };

@@ -53,12 +53,12 @@ const CLIP = 12;
   host: { '(window:pagehide)': 'saveAtEnd()', '(document:visibilitychange)': 'saveAtEnd()' },
 })
 export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnInit, OnDestroy {
-  private readonly destroyed = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly editing = inject(EditMediaService);
   private readonly modals = inject(ModalService);
   private readonly picked = inject(PickedMediaService);
   private readonly playPause = inject(PlayPauseService);
-  private readonly service = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
 
   /** A picked file that is still to be uploaded. */
@@ -97,9 +97,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     return `${this.file() && this.isUploading() ? 'upload' : 'edit'}${kind}`;
   });
   protected readonly picture = computed(() => this.localPicture() || pictureOf(this.item()));
-  protected readonly source = computed(() => storedAt(this.service.isSafariSwapper(true, this.whole())));
+  protected readonly source = computed(() => storedAt(this.clubMedia.isSafariSwapper(true, this.whole())));
   protected readonly isCompatible = computed(
-    () => !this.item().mimeType || this.service.isCompatible(this.whole()),
+    () => !this.item().mimeType || this.clubMedia.isCompatible(this.whole()),
   );
   protected readonly canStab = computed(() => !this.item().metadata?.includes('serverStabilized'));
 
@@ -111,8 +111,8 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     await this.saveNow();
     const before = this.whole();
     const tags = this.displayTags();
-    const ask = this.isVideo() ? this.service.removeVidBackground : this.service.removeImgBackground;
-    const { destClubMedia } = await ask.call(this.service, before.clubMediaId);
+    const ask = this.isVideo() ? this.clubMedia.removeVidBackground : this.clubMedia.removeImgBackground;
+    const { destClubMedia } = await ask.call(this.clubMedia, before.clubMediaId);
     // Until the copy has pictures of its own, it shows those of the original.
     const { thumbsDirectory } = this.isVideo() ? before : destClubMedia;
     this.item.set({ ...destClubMedia, thumbsDirectory, thumbnailStatus: 'processing' });
@@ -121,17 +121,17 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const { clubMediaId } = destClubMedia;
     // The copy is there, also when it can't be tagged.
     await Promise.all([
-      this.service.copyMediaTags(tags, clubMediaId).then((copies) => this.setTags(copies)),
-      this.service.removedBackgroundSub(clubMediaId).then((done) => this.merge(done)),
+      this.clubMedia.copyMediaTags(tags, clubMediaId).then((copies) => this.setTags(copies)),
+      this.clubMedia.removedBackgroundSub(clubMediaId).then((done) => this.merge(done)),
     ]);
   });
 
   protected readonly stabilizing = new Task(async () => {
     await this.saveNow();
     const { clubMediaId, thumbsDirectory } = this.whole();
-    const clubMedia = await this.service.stabilizeVideo(clubMediaId);
+    const clubMedia = await this.clubMedia.stabilizeVideo(clubMediaId);
     this.item.set({ ...clubMedia, thumbsDirectory, thumbnailStatus: 'stabilizingVideo' });
-    this.merge(await this.service.stabilizeVideoSub(clubMediaId));
+    this.merge(await this.clubMedia.stabilizeVideoSub(clubMediaId));
   });
 
   protected readonly tagging = new Task(async () => {
@@ -166,12 +166,12 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   protected readonly isDev = location.hostname === Environment.developmentHostName;
   protected readonly transcoding = new Task(async () =>
-    this.merge(await this.service.transcodeClubMedia(this.whole())),
+    this.merge(await this.clubMedia.transcodeClubMedia(this.whole())),
   );
 
   constructor() {
     super();
-    this.service
+    this.clubMedia
       .getMediaUpdater()
       .pipe(takeUntilDestroyed())
       .subscribe((update) => {
@@ -265,14 +265,14 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     if (!upload) return file && this.upload(file);
     this.notSent.set('');
     try {
-      await this.service.reTryUpload(upload);
+      await this.clubMedia.reTryUpload(upload);
       const { clubMediaId } = upload;
       if (clubMediaId === this.item().clubMediaId) return;
       // It took another record, which knows nothing yet of what was said here.
       const { originalFileName, tags } = this.item();
       this.item.set({ ...upload.getClubMedia(), originalFileName, tags });
       this.saveLater('originalFileName', 'tags');
-      this.setTags(await this.service.copyMediaTags(this.displayTags(), clubMediaId));
+      this.setTags(await this.clubMedia.copyMediaTags(this.displayTags(), clubMediaId));
     } catch (error) {
       this.notSent.set(messageOf(error));
     }
@@ -293,8 +293,8 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.localPicture.set(found.imageSrc ?? '');
     try {
       const upload = file.type.includes('video')
-        ? await this.service.uploadVideoSelected(file)
-        : await this.service.uploadImgSelected(file);
+        ? await this.clubMedia.uploadVideoSelected(file)
+        : await this.clubMedia.uploadImgSelected(file);
       if (!upload) return this.notSent.set('mediaLibrary.wrongType');
       const { originalFileName, tags } = this.item();
       this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
@@ -303,10 +303,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       this.sent.set(upload);
       upload
         .getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyed))
+        .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
-      const arrival = this.service.arrivalOf(upload);
-      arrival.pipe(takeUntilDestroyed(this.destroyed)).subscribe(() => {
+      const arrival = this.clubMedia.arrivalOf(upload);
+      arrival.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
         this.sent.set(undefined);
         this.notSent.set('');
         this.progress.set(100);
@@ -325,7 +325,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   /** What was uploaded but never registered is taken in now. */
   private async prepare(media: ClubMedia): Promise<void> {
     if (!media.mediaDirectory && media.thumbnailStatus !== 'processing' && (await isStored(media))) {
-      const fixed = await this.service.fixUploadSuccess(media).catch(() => undefined);
+      const fixed = await this.clubMedia.fixUploadSuccess(media).catch(() => undefined);
       if (fixed) this.merge(fixed);
     }
     if (this.removeBg() || this.fromWalkOn()) await this.removing.run();
@@ -347,9 +347,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const gone = shown.filter((tag) => !wanted.some((one) => isSameTarget(one, tag)));
     const added = wanted.filter((one) => !shown.some((tag) => isSameTarget(one, tag)));
     const tags = getTagArray(added.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
-    const saved = tags.length ? await this.service.addMediaTags(tags) : [];
+    const saved = tags.length ? await this.clubMedia.addMediaTags(tags) : [];
     const ids = gone.flatMap(({ resourceTagId }) => resourceTagId ?? []);
-    if (ids.length) await this.service.removeResourceTags(ids);
+    if (ids.length) await this.clubMedia.removeResourceTags(ids);
     this.setTags([...shown.filter((tag) => !gone.includes(tag)), ...saved]);
   }
 
@@ -375,7 +375,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const save = async () => {
       this.unsaved = undefined;
       try {
-        await this.service.saveChangesClubMedia({ clubMediaId, ...changes });
+        await this.clubMedia.saveChangesClubMedia({ clubMediaId, ...changes });
         if (!this.unsaved) this.own.clear();
         this.failed.set('');
       } catch (error) {

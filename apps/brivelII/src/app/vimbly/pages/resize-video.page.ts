@@ -39,7 +39,7 @@ interface Trim {
   styleUrl: './resize-video.page.css',
 })
 export class ResizeVideoComponent implements OnDestroy {
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly videos = inject(VideoService);
   private readonly surface = viewChild(CropSurfaceComponent);
   private readonly film = viewChild.required<ElementRef<HTMLVideoElement>>('film');
@@ -237,6 +237,6 @@ export class ResizeVideoComponent implements OnDestroy {
 
   protected async upload(): Promise<void> {
     const film = this.made();
-    if (film) await this.media.uploadVideoSelected(film);
+    if (film) await this.clubMedia.uploadVideoSelected(film);
   }
 }

@@ -60,7 +60,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   private readonly labels = inject(ContactLabelService);
   private readonly matches = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
-  private readonly texts = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly event = input.required<VimblyFixture>();
   readonly selectedTeam = input<readonly VimblyTeamsheetPerson[]>([]);
@@ -175,7 +175,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     const { contactLabelIds, eventType } = event;
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     const teams = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-    this.teams.set(this.texts.getTeamsSentence(teams, eventType));
+    this.teams.set(this.generalUtils.getTeamsSentence(teams, eventType));
     if (!this.shared()?.eventUrl) void this.publish();
   }
 

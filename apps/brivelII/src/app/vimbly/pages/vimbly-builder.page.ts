@@ -79,19 +79,19 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly builderService = inject(VimblyBuilderService);
   private readonly posts = inject(VimblyPostsService);
   private readonly rendering = inject(RenderingService);
-  private readonly renderModifications = inject(RenderModificationsService);
+  private readonly renderer = inject(RenderModificationsService);
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly loader = inject(LoaderService);
   private readonly language = inject(LanguageService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly vimbly = inject(VimblyService);
-  private readonly view = inject(ChangeDetectorRef);
-  private readonly info = inject(MoreInfoService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly changes = inject(ChangeDetectorRef);
+  private readonly moreInfo = inject(MoreInfoService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly progress = inject(VimblyProgressService);
-  private readonly people = inject(PublishedPeopleService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly published = inject(PublishedPeopleService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly errors = inject(ErrorHandler);
   private readonly latest = inject(LatestMatchesService);
   private readonly matches = inject(PostMatchService);
@@ -105,7 +105,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   protected readonly modifications = computed(() => {
     this.members();
-    return this.renderModifications.build(this.post(), this.currentClub(), true);
+    return this.renderer.build(this.post(), this.currentClub(), true);
   });
   protected readonly template = computed(() => templateOf(this.post()));
   /** Who changes a later part of a film sees that part. */
@@ -140,7 +140,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected readonly drillReelType = signal<'Reel' | 'Cover' | 'DrillEmail'>('Reel');
   protected readonly drillText = computed(() => {
     const media = sectionOf(this.post(), 'Media')?.data;
-    return media && drillText(media, this.utils.getSportNameFromSportCodeId);
+    return media && drillText(media, this.generalUtils.getSportNameFromSportCodeId);
   });
   protected readonly visibleSections = computed(() => this.post().sections.filter(({ hidden }) => !hidden));
   protected readonly caption = computed(() => this.renderCaption());
@@ -265,7 +265,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   protected openSection(section: VimblySection): void {
     this.showPrompt.set(false);
-    this.actions.recordOnce('vimblyUsedButtons');
+    this.userActions.recordOnce('vimblyUsedButtons');
     const { lastSection, desktopSection } = this;
     const postUpdater = this.socialPostUpdater();
     this.builderService.openSection(section, { postUpdater, lastSection, desktopSection });
@@ -296,7 +296,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected showDrillText(event: Event): void {
     event.stopPropagation();
     const text = this.drillText();
-    if (text) void this.info.moreInfo(event, { ...text, cssClass: 'more-info-contact-popover large' });
+    if (text) void this.moreInfo.moreInfo(event, { ...text, cssClass: 'more-info-contact-popover large' });
   }
 
   protected onSizeChange({ width, height }: { width: number; height: number }): void {
@@ -314,7 +314,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const missing = missingIn(this.post());
     // It asks for what is missing.
     if (missing) return this.openSection(missing);
-    if ((await this.offline.checkNow()).offline || this.processing()) return;
+    if ((await this.offlineCheck.checkNow()).offline || this.processing()) return;
     this.processing.set(true);
     this.trouble.set('');
     try {
@@ -324,7 +324,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       }
       const { vimblyPostId } = this.post();
       const about = { vimblyPostId, photographed: photographedOn(this.post()) };
-      if (!(await this.people.mayShow(peopleOn(this.post()), about))) {
+      if (!(await this.published.mayShow(peopleOn(this.post()), about))) {
         this.processing.set(false);
         return;
       }
@@ -376,7 +376,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private async finish(): Promise<boolean> {
     // A section may have something to add when it closes.
     this.desktopSection.next('');
-    this.view.detectChanges();
+    this.changes.detectChanges();
     const saver = this.saver();
     // Where the posts are listed, it looks as it was left.
     if (saver.isSaved) {
@@ -432,7 +432,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   private async prompt(): Promise<void> {
-    const done = await firstDefinedValue(this.actions.hasAction('vimblyUsedButtons'));
+    const done = await firstDefinedValue(this.userActions.hasAction('vimblyUsedButtons'));
     if (!done && !this.openType()) this.showPrompt.set(true);
   }
 

@@ -70,7 +70,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly latest = inject(LatestMatchesService);
   private readonly matches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
-  private readonly people = inject(PublishedPeopleService);
+  private readonly published = inject(PublishedPeopleService);
   private readonly platform = inject(PlatformService);
   private readonly posts = inject(VimblyPostsService);
   private readonly sharing = inject(ShareService);
@@ -215,7 +215,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       const post = await this.posts.latest(opened);
       const { vimblyPostId } = post;
       const about = { vimblyPostId, isMade: true, photographed: photographedOn(post) };
-      if (!(await this.people.mayShow(peopleOn(post), about))) return;
+      if (!(await this.published.mayShow(peopleOn(post), about))) return;
     }
     const text = this.sharingText();
     this.downloaded = 'downloaded';

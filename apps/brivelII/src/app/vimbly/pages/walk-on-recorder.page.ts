@@ -64,10 +64,10 @@ const SAMPLE_WIDTH = 320;
 export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }> implements OnDestroy {
   private readonly account = inject(UserAccountService);
   private readonly camera = inject(CameraPreviewService);
-  private readonly destroyed = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly files = inject(FilesService);
   private readonly matting = inject(CameraOverlayService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
 
   private readonly live = viewChild.required<ElementRef<HTMLVideoElement>>('live');
@@ -122,26 +122,26 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
     if (!selected || Array.isArray(selected) || !clubMediaId) return;
     const tags = getTagArray([{ ...pickedMember(contactOf(selected)), clubMediaId, fromVimbly: true }]);
-    this.currentResourceTag.set((await this.media.addMediaTags(tags))[0]);
+    this.currentResourceTag.set((await this.clubMedia.addMediaTags(tags))[0]);
   });
   protected readonly untagging = new Task(async () => {
     const { resourceTagId } = this.currentResourceTag() ?? {};
-    if (resourceTagId) await this.media.removeResourceTags([resourceTagId]);
+    if (resourceTagId) await this.clubMedia.removeResourceTags([resourceTagId]);
     this.currentResourceTag.set(undefined);
   });
 
   /** Takes the film out of the library again, and films anew. */
   protected readonly discarding = new Task(async () => {
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
-    if (clubMediaId && this.isThere()) await this.media.rmClubMedia(clubMediaId);
-    else if (this.film) await this.media.cancelUploadOf(this.film);
+    if (clubMediaId && this.isThere()) await this.clubMedia.rmClubMedia(clubMediaId);
+    else if (this.film) await this.clubMedia.cancelUploadOf(this.film);
     await this.anew();
   });
 
   constructor() {
     super();
     afterNextRender(() => void this.open());
-    this.media
+    this.clubMedia
       .getMediaUpdater()
       .pipe(takeUntilDestroyed())
       .subscribe((update) => {
@@ -214,13 +214,13 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     if (!upload) return film && this.uploadOriginalVideo(film);
     this.notSent.set('');
     try {
-      await this.media.reTryUpload(upload);
+      await this.clubMedia.reTryUpload(upload);
       const { clubMediaId } = upload;
       if (take !== this.take || clubMediaId === this.currentClubMedia()?.clubMediaId) return;
       // It took another record, which doesn't know yet whom it shows.
       this.currentClubMedia.set(upload.getClubMedia());
       const tag = this.currentResourceTag();
-      if (tag) this.currentResourceTag.set((await this.media.copyMediaTags([tag], clubMediaId))[0]);
+      if (tag) this.currentResourceTag.set((await this.clubMedia.copyMediaTags([tag], clubMediaId))[0]);
     } catch (error) {
       if (take === this.take) this.notSent.set(messageOf(error));
     }
@@ -315,7 +315,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   private async open(): Promise<void> {
     void this.matting.serviceStart();
     const late = setTimeout(() => this.loaded.set(true), STARTS_BY);
-    this.destroyed.onDestroy(() => clearTimeout(late));
+    this.destroyRef.onDestroy(() => clearTimeout(late));
     await this.startCamera();
   }
 
@@ -343,14 +343,14 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     this.notSent.set('');
     const width = this.live().nativeElement.videoWidth;
     try {
-      const upload = await this.media.uploadImageFile(file, width, undefined, undefined, 'WALKON');
+      const upload = await this.clubMedia.uploadImageFile(file, width, undefined, undefined, 'WALKON');
       if (take !== this.take) return;
       if (!upload) return this.notSent.set('upload.refused');
       this.upload.set(upload);
       this.currentClubMedia.set(upload.getClubMedia());
       upload
         .getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyed))
+        .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.upload() === upload && this.progress.set(Math.floor(fraction * 100)));
     } catch (error) {
       if (take === this.take) this.notSent.set(messageOf(error));

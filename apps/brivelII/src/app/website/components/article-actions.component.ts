@@ -66,8 +66,8 @@ import { pageEditor, requestFeature } from '../website.screens';
 })
 export class ArticleActionsComponent {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -92,10 +92,10 @@ export class ArticleActionsComponent {
     const isOwnReport = !!this.page().data.eventFixtureId && this.authorId() === this.user().userAccountId;
     return this.writer.mayEdit(this.club()) || isOwnReport;
   });
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly showMessageAuthor = computed(() => {
     this.known();
-    const author = this.book.getContactSync(this.authorId());
+    const author = this.addressBook.getContactSync(this.authorId());
     return !!author && !isDeletedMember(author) && this.authorId() !== this.user().userAccountId;
   });
 
@@ -124,6 +124,6 @@ export class ArticleActionsComponent {
     const { title, url } = this.page();
     const link = internalLink(`report:${url}`, `${this.language.text('website.article.open')}...`);
     const message = `Re: <em>${escapeMarkup(title)}</em> ${link}`;
-    await this.chats.findAndOpenStandardChat(this.authorId(), true, message);
+    await this.chatOpener.findAndOpenStandardChat(this.authorId(), true, message);
   }
 }

@@ -83,7 +83,7 @@ import { WrittenDirective } from './written.directive';
   `,
 })
 export class BlockPicturesComponent {
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
 
   readonly images = input.required<readonly BlockImage[]>();
   /** In pixels; without one they keep their shape. */
@@ -98,7 +98,7 @@ export class BlockPicturesComponent {
 
   protected async play({ fileName = '' }: BlockImage): Promise<void> {
     const { id, player } = videoOf(fileName);
-    await this.info.previewVideo(id, player);
+    await this.moreInfo.previewVideo(id, player);
   }
 
   protected setCaption(place: number, caption: string): void {

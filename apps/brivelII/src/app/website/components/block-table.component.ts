@@ -95,7 +95,7 @@ import { RichWrittenDirective } from './rich-written.directive';
   `,
 })
 export class BlockTableComponent {
-  private readonly app = inject(ApplicationRef);
+  private readonly application = inject(ApplicationRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly toasts = inject(ToastService);
   protected readonly place = inject(TablePlace);
@@ -159,7 +159,7 @@ export class BlockTableComponent {
 
   /** To a cell that is new. It is drawn at once: what is typed next belongs there. */
   private goTo(row: number, column: number): void {
-    this.app.tick();
+    this.application.tick();
     this.focus(row, column);
   }
 

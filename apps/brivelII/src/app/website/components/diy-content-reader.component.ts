@@ -47,7 +47,7 @@ import { SiteBlocksComponent } from './site-blocks.component';
   styleUrl: './diy-content-reader.component.css',
 })
 export class DIYContentReaderComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
   private readonly reader = inject(ContentReaderService);
@@ -102,11 +102,11 @@ export class DIYContentReaderComponent {
     return picture === this.missing() ? '' : picture;
   });
   /** Members come bit by bit. */
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly author = computed(() => {
     this.known();
     const id = Number(this.layout()?.authorId) || this.page().authorId || 0;
-    const author = id > 0 ? this.book.getContactSync(id) : undefined;
+    const author = id > 0 ? this.addressBook.getContactSync(id) : undefined;
     return author && !isDeletedMember(author) ? author : undefined;
   });
   private readonly found = resource({

@@ -19,7 +19,7 @@ import { PasteCleanService } from '../data/paste-clean.service';
   },
 })
 export class RichWrittenDirective {
-  private readonly cleaner = inject(PasteCleanService);
+  private readonly pasting = inject(PasteCleanService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly appRichWritten = input.required<string>();
@@ -54,7 +54,7 @@ export class RichWrittenDirective {
   }
 
   protected typed(): void {
-    this.known = this.cleaner.cleanInput(this.element.innerHTML);
+    this.known = this.pasting.cleanInput(this.element.innerHTML);
     this.isEmpty.set(!this.known && !this.element.querySelector('li'));
     this.written.emit(this.known);
   }
@@ -63,8 +63,8 @@ export class RichWrittenDirective {
     const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) =>
       event.clipboardData?.getData(type),
     );
-    const cells = this.element.matches('td, th') ? this.cleaner.cellsOf(html, text) : [];
-    if (!cells[0]?.[0] && cells.flat().length < 2) return this.cleaner.paste(event);
+    const cells = this.element.matches('td, th') ? this.pasting.cellsOf(html, text) : [];
+    if (!cells[0]?.[0] && cells.flat().length < 2) return this.pasting.paste(event);
     event.preventDefault();
     // A spreadsheet gives away one cell as a table, too.
     if (cells.flat().length > 1) this.cells.emit(cells);

@@ -26,12 +26,12 @@ import { headColour, leastWidth } from '../data/table-block';
   host: { '(click)': 'toHeading($event)' },
 })
 export class SiteBlocksComponent {
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
-  private readonly info = inject(MoreInfoService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
+  private readonly moreInfo = inject(MoreInfoService);
 
   /** Members come bit by bit. */
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
 
   readonly blocks = input.required<ContentBlock[]>();
   /** Where a link to another page of the same site leads; without an answer it isn't shown. */
@@ -74,19 +74,19 @@ export class SiteBlocksComponent {
 
   protected async playVideo({ fileName = '' }: BlockImage): Promise<void> {
     const { id, player } = videoOf(fileName);
-    await this.info.previewVideo(id, player);
+    await this.moreInfo.previewVideo(id, player);
   }
 
   protected people(block: BlockContact[]) {
     this.known();
     return block.flatMap((entry) => {
-      const contact = this.book.getContactSync(entry.userAccountId);
+      const contact = this.addressBook.getContactSync(entry.userAccountId);
       return contact && !isDeletedMember(contact) ? [{ ...entry, contact }] : [];
     });
   }
 
   protected async message({ userAccountId }: BlockContact): Promise<void> {
-    await this.chats.findAndOpenStandardChat(userAccountId, true);
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 
   protected download(source: string): string | undefined {

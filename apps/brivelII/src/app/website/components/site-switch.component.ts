@@ -27,7 +27,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class SiteSwitchComponent {
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
 
   /** Keys of the dictionary. */
   readonly label = input.required<string>();
@@ -35,6 +35,6 @@ export class SiteSwitchComponent {
   readonly isOn = model(false);
 
   protected explain(tap: Event): void {
-    void this.info.moreInfo(tap, { heading: this.label(), message: this.more() });
+    void this.moreInfo.moreInfo(tap, { heading: this.label(), message: this.more() });
   }
 }

@@ -21,7 +21,7 @@ export class ContentReaderService {
   private readonly files = inject(SiteFilesReader);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly pages = inject(RoPublishService);
+  private readonly readers = inject(RoPublishService);
   private readonly toasts = inject(ToastService);
 
   private held?: { club: string; settings: Promise<SiteSettings> };
@@ -49,7 +49,7 @@ export class ContentReaderService {
   /** Opens the article at this address, as links in messages name it. */
   async openArticle(url: string): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
-    const content = await this.loader.withLoader(() => this.pages.loadPage(url, club));
+    const content = await this.loader.withLoader(() => this.readers.loadPage(url, club));
     if (content === 'error') return this.toasts.presentToast('website.editor.unreadable');
     if (!content) return this.toasts.presentToast('website.preview.none');
     await this.openReader([{ content, contentType: 'News article' }], 0, club);

@@ -10,17 +10,17 @@ import { combineLatest, map, type Observable, of } from 'rxjs';
 /** Who would like to see something featured, with what they are in which teams. */
 @Injectable({ providedIn: 'root' })
 export class FeatureAskerService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly labels = inject(ContactLabelService);
-  private readonly utils = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
 
   askerOf({ userAccountId }: Pick<WebsiteFeature, 'userAccountId'>): Observable<Contact | undefined> {
     if (userAccountId < 1) return of(undefined);
-    return combineLatest([this.book.getContact(userAccountId), this.labels.currentContactLabels]).pipe(
+    return combineLatest([this.addressBook.getContact(userAccountId), this.labels.currentContactLabels]).pipe(
       map(([contact, labels]) => {
         const { addressBookId } = this.clubs.getCurrentClub();
-        return contact && this.utils.calcAllTeams([contact], labels ?? [], addressBookId)[0];
+        return contact && this.contactUtils.calcAllTeams([contact], labels ?? [], addressBookId)[0];
       }),
     );
   }

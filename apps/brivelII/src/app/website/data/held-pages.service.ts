@@ -15,7 +15,7 @@ const RETRIES = 15_000;
 @Injectable({ providedIn: 'root' })
 export class HeldPagesService {
   private readonly account = inject(UserAccountService);
-  private readonly files = inject(SaveJsonService);
+  private readonly saveJson = inject(SaveJsonService);
   private readonly reader = inject(SiteFilesReader);
   private readonly store = inject(StoreWorkerAdapterService);
   private timer?: ReturnType<typeof setTimeout>;
@@ -67,7 +67,7 @@ export class HeldPagesService {
       const found = await this.reader.find<PageLayout>(row, file);
       if (found?.lockUserId === userAccountId && found.lockTimeStamp === lockTimeStamp) {
         const free = { ...found, lockUserId: undefined, lockTimeStamp: undefined };
-        const answer = await firstValueFrom(this.files.save(userAccountId, addressBookId, free, file));
+        const answer = await firstValueFrom(this.saveJson.save(userAccountId, addressBookId, free, file));
         if (answer.trim() === 'error') throw new Error(`${file} was not written`);
       }
       await this.forget(name);

@@ -32,7 +32,7 @@ export class PageDraft {
   private readonly held = inject(HeldPagesService);
   private readonly network = inject(NetworkService);
   private readonly readers = inject(RoPublishService);
-  private readonly sitePages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
   private readonly unsaved = inject(UnsavedPagesService);
 
@@ -132,12 +132,12 @@ export class PageDraft {
         srcUrl: srcUrl ?? layoutName(given.url),
         createdTimestamp: createdTimestamp ?? Date.now(),
       };
-      const stored = await this.sitePages.savePage({ ...page, data }, given);
+      const stored = await this.webPages.savePage({ ...page, data }, given);
       if (!stored) return false;
       this.before = page = stored;
     }
     const place = await this.begin(page);
-    let layout = await this.sitePages.loadNLockTemplate(place.srcUrl, page, { isNew: !srcUrl });
+    let layout = await this.webPages.loadNLockTemplate(place.srcUrl, page, { isNew: !srcUrl });
     if (!layout) return false;
     this.known = textOf(layout);
     const isMine = layout.lockUserId === this.account.getCurrentUser().userAccountId;
@@ -148,7 +148,7 @@ export class PageDraft {
       return true;
     }
     if (!isMine) {
-      this.holder.set(await this.sitePages.holderOf(layout));
+      this.holder.set(await this.webPages.holderOf(layout));
       this.retry = setTimeout(() => void this.askAgain(), ASKS);
     } else {
       const kept = await this.unsaved.restore({ page, layout });
@@ -277,11 +277,11 @@ export class PageDraft {
       const hasWritten = this.saver.pending();
       // Who only looked at the page leaves nothing to publish.
       if (clearLock && !this.isChanged && this.before) {
-        const isFree = await this.sitePages.letGo(sent);
+        const isFree = await this.webPages.letGo(sent);
         void this.held.forget(this.place?.name ?? '');
         return isFree && this.before;
       }
-      const saving = this.sitePages.savePageNLayout(sent, clearLock, this.before, !hasWritten);
+      const saving = this.webPages.savePageNLayout(sent, clearLock, this.before, !hasWritten);
       const saved = await saving.catch(async (error: unknown) => {
         await this.keepHere({ page, layout: templateData });
         throw error;
@@ -305,7 +305,7 @@ export class PageDraft {
 
   /** From here on no other window of this device lets go of the page. */
   private async begin({ data: { srcUrl = '' } }: SitePage) {
-    const { dravoVoucherId, addressBookId } = this.sitePages.currentClub;
+    const { dravoVoucherId, addressBookId } = this.webPages.currentClub;
     const name = `${dravoVoucherId}/${srcUrl}`;
     this.place ??= { name, end: await this.held.begin(name) };
     return { name, srcUrl, dravoVoucherId, addressBookId };
@@ -343,7 +343,7 @@ export class PageDraft {
     if (!page || this.isOver) return;
     try {
       // Nobody takes it from others who doesn't look at it.
-      if (!document.hidden && (await this.sitePages.isLetGo(page.data.srcUrl ?? '')) && !this.isOver) {
+      if (!document.hidden && (await this.webPages.isLetGo(page.data.srcUrl ?? '')) && !this.isOver) {
         if (await this.open(await this.fresh(page))) {
           if (!this.holder() && !this.isOver) void this.toasts.presentToast('website.editor.yourTurn');
           return;
@@ -362,7 +362,7 @@ export class PageDraft {
 
   private async fresh(page: SitePage): Promise<SitePage> {
     this.readers.forgetPages();
-    const found = await this.readers.loadPage(page.url, this.sitePages.currentClub);
+    const found = await this.readers.loadPage(page.url, this.webPages.currentClub);
     if (found === 'error') throw new Error('The page could not be read');
     return found?.uuid === page.uuid ? found : page;
   }

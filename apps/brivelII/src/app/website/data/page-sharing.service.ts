@@ -17,7 +17,7 @@ import { WebPagesService } from './web-pages.service';
 export class PageSharingService {
   private readonly clipboard = inject(ClipboardService);
   private readonly loader = inject(LoaderService);
-  private readonly pages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
   private readonly readers = inject(RoPublishService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
@@ -47,8 +47,8 @@ export class PageSharingService {
     const publishing = () => this.readers.publishRoutes([pageRoute(page.url)], false, club);
     const isOnline = await this.loader.withLoader(publishing);
     // Not everybody who may have a page drawn decides whether it counts as published.
-    const isHere = club.club === this.pages.currentClub.club;
-    if (isOnline && isHere) void this.pages.setPagesPublished([page.sitesPageId], true);
+    const isHere = club.club === this.webPages.currentClub.club;
+    if (isOnline && isHere) void this.webPages.setPagesPublished([page.sitesPageId], true);
     return isOnline;
   }
 

@@ -83,7 +83,7 @@ export class PublishService {
   private readonly sites = inject(SiteFilesService);
   private readonly sponsors = inject(SponsorsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly writer = inject(SiteWriter);
 
   private status?: Observable<PublishStatusItem[] | undefined>;
@@ -142,7 +142,7 @@ export class PublishService {
   /** The club's own domain once it is live, until then the site at the sites server. */
   openWebsite(): void {
     const address = toExternalUrl(liveAddress(this.clubs.getCurrentClub(), '/'));
-    if (address) this.utils.openTab(address);
+    if (address) this.generalUtils.openTab(address);
   }
 
   /** All of the site, or with `editedOnly` what was changed. `fast` leaves out what all pages share. */
@@ -338,7 +338,7 @@ export class PublishService {
     const pages = tasks.flatMap(({ page, contactLabel, path }) => ((page ?? contactLabel) && path) || []);
     const [only = '/', ...others] = pages;
     const address = toExternalUrl(liveAddress(club, others.length ? '/' : only));
-    const go = () => address && this.utils.openTab(address);
+    const go = () => address && this.generalUtils.openTab(address);
     await this.toasts.presentToast('website.publish.online', undefined, { text: 'website.publish.open', go });
   }
 

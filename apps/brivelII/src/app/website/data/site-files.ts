@@ -12,7 +12,7 @@ type Club = Pick<ClubRecord, 'dravoVoucherId'>;
 export class SiteFilesReader {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   /** Undefined when the club has no such file, or it can't be read now. */
   read<T>(club: Club, name: string): Promise<T | undefined> {
@@ -35,7 +35,7 @@ export class SiteFilesReader {
   /** Fails when there is no such file, which `isMissing` tells from other troubles. */
   readText({ dravoVoucherId }: Club, name: string): Promise<string> {
     const path = name.split('/').map(encodeURIComponent).join('/');
-    const folder = `/brivel/websites${this.utils.getDirectoryFromId(dravoVoucherId)}`;
+    const folder = `/brivel/websites${this.generalUtils.getDirectoryFromId(dravoVoucherId)}`;
     // Drafts, and reports for a team, are for members.
     const { userHash } = this.account.getCurrentUser();
     return firstValueFrom(this.http.absoluteGetText(`${folder}/${path}?dt=${Date.now()}`, userHash));

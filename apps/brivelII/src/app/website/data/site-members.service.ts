@@ -6,15 +6,15 @@ import { hasRefusedToBeNamed, isDeletedMember } from '@common/members';
 /** Whom a page of the website can name. */
 @Injectable({ providedIn: 'root' })
 export class SiteMembersService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
-  private readonly known = toSignal(this.book.viewAddressBook);
-  private readonly isComplete = toSignal(this.book.full2022AddressBookReady);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly isComplete = toSignal(this.addressBook.full2022AddressBookReady);
 
   /** Why visitors don't see a member who was chosen for the site: a key of the dictionary, or nothing. */
   whyLeftOut(userAccountId: number): string {
     this.known();
-    const contact = this.book.getContactSync(userAccountId);
+    const contact = this.addressBook.getContactSync(userAccountId);
     const isGone = contact ? isDeletedMember(contact) : this.isComplete();
     if (isGone) return 'website.leftOut.gone';
     return contact && hasRefusedToBeNamed(contact) ? 'website.leftOut.refused' : '';

@@ -6,11 +6,11 @@ import { RoPublishService } from './ro-publish.service';
 /** Says when an article or a report that members read may have changed: who shows some looks again. */
 @Injectable({ providedIn: 'root' })
 export class SiteNewsService {
-  private readonly pages = inject(RoPublishService);
+  private readonly readers = inject(RoPublishService);
   private readonly wss = inject(WebsocketService);
 
   readonly changed: Observable<unknown> = merge(this.wss.pushes('saveSitesPage'), this.wss.reconnected).pipe(
-    tap(() => this.pages.forgetPages()),
+    tap(() => this.readers.forgetPages()),
     share(),
   );
 }

@@ -20,28 +20,28 @@ const seen: Partial<Record<SiteTutorialView, string>> = {
 /** Shows how a page of the website editor works: by itself once, and whenever the person asks. */
 @Injectable({ providedIn: 'root' })
 export class SiteTourService {
-  private readonly actions = inject(UserActionService);
-  private readonly modals = inject(GeneralModalService);
+  private readonly userActions = inject(UserActionService);
+  private readonly general = inject(GeneralModalService);
   private readonly screens = inject(ModalService);
 
   async show(view: SiteTutorialView): Promise<void> {
-    await this.modals.openSiteSettingsTutorial(view, seen[view], true);
+    await this.general.openSiteSettingsTutorial(view, seen[view], true);
   }
 
   /** The first time, to who is still on its page and has begun nothing there. Else it comes another time. */
   async offer(view: SiteTutorialView, page: HTMLElement): Promise<void> {
     const action = seen[view];
-    if (!action || (await firstDefinedValue(this.actions.hasAction(action)))) return;
+    if (!action || (await firstDefinedValue(this.userActions.hasAction(action)))) return;
     // On a slow line somebody may be at work before it is there.
     await siteTutorial();
     await this.screens.whenAllOpened();
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
     if (!page.getClientRects().length || openQuestions() || isTyping) return;
-    await this.modals.openSiteSettingsTutorial(view);
+    await this.general.openSiteSettingsTutorial(view);
     await this.screens.whenAllOpened();
     const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
     // A form was opened in the same moment, and would lie below it.
     if (openQuestions() > 1) await tutorial?.dismiss();
-    else if (tutorial) this.actions.record(action);
+    else if (tutorial) this.userActions.record(action);
   }
 }

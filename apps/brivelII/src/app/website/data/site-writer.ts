@@ -11,7 +11,7 @@ import { SaveJsonService } from './save-json.service';
 export class SiteWriter {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
-  private readonly files = inject(SaveJsonService);
+  private readonly saveJson = inject(SaveJsonService);
   private readonly rights = inject(RightsService);
 
   /** Whether the person may change the whole website, also without having asked for it. */
@@ -35,7 +35,7 @@ export class SiteWriter {
     const { userAccountId, address } = this.account.getCurrentUser();
     if (address?.addressBookId !== addressBookId) return false;
     try {
-      const answer = this.files.save(userAccountId, addressBookId, contents, fileName, before);
+      const answer = this.saveJson.save(userAccountId, addressBookId, contents, fileName, before);
       return (await firstValueFrom(answer)).trim() !== 'error';
     } catch (error) {
       console.warn(`${fileName} was not written`, error);

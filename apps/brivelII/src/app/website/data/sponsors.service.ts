@@ -34,7 +34,7 @@ export class SponsorsService extends SiteData<SponsorList> {
   private readonly modals = inject(ModalService);
   private readonly settings = inject(SiteSettingsService);
   private readonly storage = inject(KeyValueStorage);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   getViewAllSponsors(): Observable<SponsorList | undefined> {
     return this.view();
@@ -115,7 +115,7 @@ export class SponsorsService extends SiteData<SponsorList> {
     // The server makes the mails' block from the files in this folder.
     if (
       isOn &&
-      !(await this.settings.saveSiteSponsorsInEmail(this.utils.getDirectoryFromId(dravoVoucherId)))
+      !(await this.settings.saveSiteSponsorsInEmail(this.generalUtils.getDirectoryFromId(dravoVoucherId)))
     ) {
       return false;
     }

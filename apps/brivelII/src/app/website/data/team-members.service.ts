@@ -13,7 +13,7 @@ const LOADS = 15_000;
 /** The people of a team for its page on the website. */
 @Injectable({ providedIn: 'root' })
 export class TeamMembersService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly members = inject(DrawnMembersService);
 
   /**
@@ -21,9 +21,9 @@ export class TeamMembersService {
    * they don't want to be published.
    */
   async of(contactLabelId: number, squad: readonly SquadEntry[] = []): Promise<ReadonlyMap<number, Contact>> {
-    const complete = this.book.full2022AddressBookReady.pipe(filter(Boolean), timeout(LOADS));
+    const complete = this.addressBook.full2022AddressBookReady.pipe(filter(Boolean), timeout(LOADS));
     await firstValueFrom(complete).catch(() => undefined);
-    const team = (await firstDefinedValue(this.book.viewAddressBook))
+    const team = (await firstDefinedValue(this.addressBook.viewAddressBook))
       .filter(isOnTeam(contactLabelId))
       .filter((one) => !isDeletedMember(one) && !isWaiting(one));
     return this.members.onTeam(

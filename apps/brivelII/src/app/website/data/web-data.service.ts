@@ -35,16 +35,16 @@ export type SectionNewsItem = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'cr
 /** What belongs to an index page: to one with a tag all that carries it, to others the news of their sections. */
 @Injectable({ providedIn: 'root' })
 export class WebDataService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly club = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly draft = inject(SiteDraftService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly pages = inject(SitesPagesService);
   private readonly router = inject(Router);
   private readonly settings = inject(SiteSettingsService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   /** The newest first. Chooses from the club's pages, unless others are given. */
   async renderNews(index: SitePage, withDescriptions = false, pages?: SitePage[]): Promise<NewsListItem[]> {
@@ -134,7 +134,7 @@ export class WebDataService {
     cards: Card[],
   ): Promise<Card[]> {
     const texts = cards.flatMap(({ title, description = '' }) => [title, description]);
-    const shown = await this.book.withoutEmails(texts);
+    const shown = await this.addressBook.withoutEmails(texts);
     return cards.map((card, place) => ({
       ...card,
       title: shown[place * 2] ?? '',
@@ -174,9 +174,9 @@ export class WebDataService {
   ): NewsListItem {
     const { title, url, description, template, bannerImageUrl, data } = page;
     const thumb = cardPicture(bannerImageUrl, defaultHeaderImage);
-    const tagTitles = data.tags?.map((tag) => this.language.tagTitle(tag)) ?? [];
+    const tagTitles = data.tags?.map((tag) => this.siteLanguage.tagTitle(tag)) ?? [];
     return {
-      title: this.utils.isUpperCase(title) ? this.utils.toTitleCase(title) : title,
+      title: this.generalUtils.isUpperCase(title) ? this.generalUtils.toTitleCase(title) : title,
       url,
       ...((withDescriptions || template !== 'News article') && { description }),
       ...(thumb && { thumb }),

@@ -51,7 +51,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   private readonly cropper = inject(CropperService);
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   private hasCopy = false;
   private lastPick = 0;
@@ -233,7 +233,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     let [first = ''] = parts;
     const taken = new Set(this.held.value?.map((image) => image.fileName));
     const isTaken = (name: string) => taken.has(name) || taken.has(name.replace('(', '_').replace(')', '_'));
-    while (isTaken(first + extension)) first = this.utils.incrementFilename(first);
+    while (isTaken(first + extension)) first = this.generalUtils.incrementFilename(first);
     return first + extension;
   }
 }

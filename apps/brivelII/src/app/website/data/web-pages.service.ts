@@ -21,7 +21,7 @@ export interface PageHolder {
 /** The pages of the club's website, and their texts, which one person edits at a time. */
 @Injectable({ providedIn: 'root' })
 export class WebPagesService extends WebPages {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
 
@@ -155,14 +155,14 @@ export class WebPagesService extends WebPages {
    */
   private async isFree({ lockUserId }: PageLayout): Promise<boolean> {
     if (!lockUserId || lockUserId === this.account.getCurrentUser().userAccountId) return true;
-    const answer = await this.book.connectedDevices(lockUserId);
+    const answer = await this.addressBook.connectedDevices(lockUserId);
     return answer ? !answer.connectedDevices.deviceKeys.length : this.hasLeft(lockUserId);
   }
 
   private async hasLeft(userAccountId: number): Promise<boolean> {
     try {
       // The server also knows who was here before.
-      const contact = await this.book.readContact(userAccountId);
+      const contact = await this.addressBook.readContact(userAccountId);
       return !contact || isDeletedMember(contact);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -172,7 +172,7 @@ export class WebPagesService extends WebPages {
 
   /** Who holds the text of a page, and since when, in a sentence. */
   async holderOf({ lockUserId, lockTimeStamp = 0 }: PageLayout): Promise<PageHolder> {
-    const [contact] = lockUserId ? await this.book.getMissingContact(lockUserId) : [];
+    const [contact] = lockUserId ? await this.addressBook.getMissingContact(lockUserId) : [];
     const text = this.language.text('website.lock.by', {
       name: contact ? fullName(contact) : this.language.text('website.lock.unknown'),
       time: this.dates.toFormat(lockTimeStamp, 'HH:mm:ss'),
@@ -191,7 +191,7 @@ export class WebPagesService extends WebPages {
   }
 
   protected async wantsBack({ title, pageName, template, deletorId = 0 }: SitePage): Promise<boolean> {
-    const [contact] = deletorId ? await this.book.getMissingContact(deletorId) : [];
+    const [contact] = deletorId ? await this.addressBook.getMissingContact(deletorId) : [];
     const name = contact ? fullName(contact) : this.language.text('website.deleted.somebody');
     const question = this.language.text('website.deleted.more', { name, page: title || pageName });
     // Its entry in the menu went with it.

@@ -34,7 +34,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private readonly menu = inject(WebMenuService);
   private readonly promotes = inject(PromoteService);
   private readonly readers = inject(RoPublishService);
-  private readonly records = inject(SitesPagesService);
+  private readonly pages = inject(SitesPagesService);
   private readonly settings = inject(SiteSettingsService);
   private readonly sponsors = inject(SponsorsService);
 
@@ -87,7 +87,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const others = this.held.value?.filter((other) => other !== latest) ?? [];
       // With what was known here, since others may save in this very moment.
       const known = before && withoutText(latest ?? before);
-      const stored = await this.records.saveSitesPage(withoutText(sent), known, async (gone) => {
+      const stored = await this.pages.saveSitesPage(withoutText(sent), known, async (gone) => {
         const isWanted = await this.wantsBack(gone);
         if (!isWanted) this.leftDeleted.add(page.uuid);
         return isWanted;
@@ -127,7 +127,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       if (page.sitesPageId > 0 || (found?.sitesPageId ?? 0) > 0) {
         const known = withoutText(found ?? page);
         const sent = { ...known, dravoVoucherId, deletorId, deleted };
-        if (!(await this.records.saveSitesPage(sent, known))) return false;
+        if (!(await this.pages.saveSitesPage(sent, known))) return false;
       } else if (
         found &&
         !(await this.storeBeginning(this.held.value?.filter((one) => one !== found) ?? []))
@@ -148,14 +148,14 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     if (!this.writer.mayEdit(this.currentClub)) return;
     const home = this.held.value?.find(({ template }) => template === 'home');
     const data = home && home.sitesPageId > 0 && withFollowed(home.data, from, to);
-    const stored = data && (await this.records.saveSitesPage(withoutText({ ...home, data }), home));
+    const stored = data && (await this.pages.saveSitesPage(withoutText({ ...home, data }), home));
     if (stored) this.keep(stored, home);
     await this.settings.follow(from, to);
     await this.sponsors.follow(from, to);
   }
 
   async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<boolean> {
-    const marked = await this.records.setPagesPublished(sitesPageIds, isQuiet);
+    const marked = await this.pages.setPagesPublished(sitesPageIds, isQuiet);
     if (!marked) return false;
     const isMarked = new Set(marked);
     this.held.next(
@@ -244,7 +244,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 
   protected async read(club: ClubRecord): Promise<boolean> {
-    const found = await this.records.loadPages(club);
+    const found = await this.pages.loadPages(club);
     if (!found || !this.isCurrent(club)) return false;
     const isBegun = found.some(isOfSite);
     // Pages that can't be had now are no new site: visitors keep what is online.
@@ -292,7 +292,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     this.halfBegun = club.club;
     for (const page of beginning.filter(({ sitesPageId }) => sitesPageId < 1)) {
       // Another webmaster may begin the site in the same moment: then theirs stays.
-      const stored = await this.records.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId }, page);
+      const stored = await this.pages.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId }, page);
       if (!stored || !this.isCurrent(club)) return false;
       this.keep(stored, page);
     }

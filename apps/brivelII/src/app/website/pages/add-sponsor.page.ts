@@ -37,7 +37,7 @@ type Group = 'Headline' | 'Secondary';
 export class AddSponsorComponent extends FormScreen<Sponsor> {
   private readonly clubs = inject(ClubService);
   private readonly cropper = inject(CropperService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly sponsors = inject(SponsorsService);
   private readonly club = this.clubs.getCurrentClub().club;
 
@@ -93,7 +93,7 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
   }
 
   protected explain(tap: Event): void {
-    void this.info.moreInfo(tap, {
+    void this.moreInfo.moreInfo(tap, {
       heading: 'website.sponsorPage.name',
       message: 'website.sponsorPage.nameMore',
     });

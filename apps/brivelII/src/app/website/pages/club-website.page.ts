@@ -78,8 +78,8 @@ import { filter, firstValueFrom } from 'rxjs';
 export class ClubWebsitePage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
-  private readonly info = inject(MoreInfoService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly isPhone = inject(PlatformService).isNative || inject(ResolutionService).isMobileResolution;
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
@@ -111,7 +111,7 @@ export class ClubWebsitePage {
     const { addressId, addressBookId } = address;
     const updateFields = { address: { isWebmaster: true } };
     const saved = await this.loader.withLoader(() =>
-      this.book.updateProfileFields({
+      this.addressBook.updateProfileFields({
         addressId,
         addressBookId,
         targetUserAccountId: userAccountId,
@@ -135,7 +135,7 @@ export class ClubWebsitePage {
   }
 
   protected async play(): Promise<void> {
-    await this.info.previewVideo(Environment.websiteFilm, 'vimeo');
+    await this.moreInfo.previewVideo(Environment.websiteFilm, 'vimeo');
   }
 
   private async offer(step: string, page: string): Promise<void> {

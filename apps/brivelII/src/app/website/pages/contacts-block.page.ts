@@ -145,7 +145,7 @@ import { SiteMembersService } from '../data/site-members.service';
   `,
 })
 export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly emails = inject(EmailService);
   private readonly everybody = inject(EverybodyService);
   protected readonly members = inject(SiteMembersService);
@@ -154,7 +154,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   readonly contactList = input.required<BlockContact[]>();
 
   /** They come bit by bit. */
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly contacts = linkedSignal(() => this.contactList());
   protected readonly hasChanges = computed(() => this.contacts() !== this.contactList());
   protected readonly selected = signal<BlockContact | undefined>(undefined);
@@ -180,7 +180,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   protected contactOf({ userAccountId }: BlockContact) {
     this.known();
-    return this.book.getContactSync(userAccountId);
+    return this.addressBook.getContactSync(userAccountId);
   }
 
   protected nameOf(entry: BlockContact): string {

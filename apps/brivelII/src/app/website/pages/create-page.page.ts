@@ -59,11 +59,11 @@ const written = ['Information', 'News article'];
 export class CreatePageComponent extends FormScreen<SitePage> implements OnInit {
   private readonly events = inject(EventFixtureService);
   private readonly images = inject(WebImagesService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
-  private readonly sitePages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly pageData = input<SitePage>();
   /** The entry of the menu that the page is made for. */
@@ -74,7 +74,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   readonly noContent = input<boolean>();
   readonly currentClub = input.required<ClubRecord>();
 
-  private readonly pages = toSignal(this.sitePages.getViewAllPages());
+  private readonly pages = toSignal(this.webPages.getViewAllPages());
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly labelService = inject(ContactLabelService);
   private readonly labels = toSignal(this.labelService.currentContactLabels);
@@ -196,7 +196,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   /** The address follows the name, where nothing looks for the page by its address. */
   protected rename(name = this.page().pageName): void {
     if (this.isHome()) return;
-    const pageName = this.utils.toTitleCase(name.trim());
+    const pageName = this.generalUtils.toTitleCase(name.trim());
     const { title, template, url } = this.page();
     const isFixed = this.isNotFound() || !!this.pageData()?.data.eventFixtureId;
     this.change({
@@ -227,7 +227,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected typeTitle({ detail }: CustomEvent<{ value?: string | null; event?: Event }>): void {
     const value = detail.value ?? '';
     const isPasted = (detail.event as InputEvent | undefined)?.inputType === 'insertFromPaste';
-    this.change({ title: isPasted ? this.utils.toTitleCase(value) : value });
+    this.change({ title: isPasted ? this.generalUtils.toTitleCase(value) : value });
   }
 
   protected async selectTemplate(pageData?: SitePage): Promise<void> {
@@ -273,7 +273,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
   protected explain(tap: Event, about: string): void {
     const heading = `website.create.${about}`;
-    void this.info.moreInfo(tap, { heading, message: `${heading}More` });
+    void this.moreInfo.moreInfo(tap, { heading, message: `${heading}More` });
   }
 
   /** Saves while the form is there: who is refused has everything still. */
@@ -284,7 +284,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
     const written = this.createNews() ? { ...page, data: { ...draft, ...page.data } } : page;
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
-    const stored = isSaved ? page : await this.sitePages.savePage(written, this.stored ?? this.pageData());
+    const stored = isSaved ? page : await this.webPages.savePage(written, this.stored ?? this.pageData());
     if (stored) await this.close(stored);
     else if (this.isNew()) await this.toasts.presentBelow('website.create.failed');
   });
@@ -294,7 +294,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     if (!this.page().title.trim()) this.rename();
     const page = this.page();
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
-    const stored = isSaved ? page : await this.sitePages.savePage(page, this.stored ?? this.pageData());
+    const stored = isSaved ? page : await this.webPages.savePage(page, this.stored ?? this.pageData());
     if (!stored) {
       await this.toasts.presentBelow('website.create.failed');
       return;

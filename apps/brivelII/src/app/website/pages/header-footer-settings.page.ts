@@ -55,7 +55,7 @@ export class HeaderFooterSettingsPage {
   protected readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   /** What stands there until the person writes something else. */
-  protected readonly site = inject(SiteLanguageService);
+  protected readonly siteLanguage = inject(SiteLanguageService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   /** The one that is shown first, of the page's address. */

@@ -28,14 +28,14 @@ const FEW = 5;
 })
 export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   private readonly modals = inject(ModalService);
-  protected readonly sitePages = inject(WebPagesService);
+  protected readonly webPages = inject(WebPagesService);
 
   readonly canBeSubMenu = input(false);
   readonly noTarget = input('');
   readonly hidesTeams = input(false);
   readonly hidesOutside = input(false);
 
-  private readonly all = toSignal(this.sitePages.getViewAllPages());
+  private readonly all = toSignal(this.webPages.getViewAllPages());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly inTeams = signal(false);
   protected readonly searchTerm = signal('');
@@ -55,7 +55,7 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly outside: LinkTarget = { ...nowhere, externalDestination: true };
   protected readonly nowhere = nowhere;
   protected readonly holder: LinkTarget = { ...nowhere, holdsOthers: true };
-  protected readonly mayEdit = inject(SiteWriter).mayEdit(this.sitePages.currentClub);
+  protected readonly mayEdit = inject(SiteWriter).mayEdit(this.webPages.currentClub);
   /** Visitors see no link to the others. */
   protected readonly isPublic = isPublicPage;
 
@@ -64,7 +64,7 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   }
 
   protected async createPage(): Promise<void> {
-    const { currentClub } = this.sitePages;
+    const { currentClub } = this.webPages;
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { currentClub }, look);
     if (page) await this.choose(page);

@@ -110,8 +110,8 @@ const SAVES = 60_000;
 })
 export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly dialogs = inject(BlockDialogsService);
@@ -122,13 +122,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly loader = inject(LoaderService);
   private readonly everybody = inject(EverybodyService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly publishing = inject(PublishService);
   private readonly reports = inject(ReportStatusService);
   private readonly resolution = inject(ResolutionService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly tour = inject(SiteTourService);
+  private readonly tours = inject(SiteTourService);
   private readonly account = inject(UserAccountService);
   protected readonly draft = inject(PageDraft);
 
@@ -222,7 +222,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return contact ? fullName(contact) : '';
   });
   /** Follows the members as they come. */
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly day = computed(() => this.draft.page()?.data.createdTimestamp ?? Date.now());
   protected readonly dateValue = computed(() => this.dates.toFormat(this.day(), 'yyyy-MM-dd'));
   protected readonly dayFormat = computed(() => {
@@ -350,7 +350,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async showTutorial(): Promise<void> {
-    await this.tour.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE');
+    await this.tours.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE');
   }
 
   protected dateChanged({ target }: Event): void {
@@ -507,7 +507,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const { title = '', url = '' } = this.draft.page() ?? {};
     if (!(await this.leave())) return;
     const link = internalLink(`editreport:${url}`, this.language.text('website.editor.openEditor'));
-    await this.chats.findAndOpenStandardChat(
+    await this.chatOpener.findAndOpenStandardChat(
       userAccountId,
       true,
       `Re: <em>${escapeMarkup(title)}</em> ${link}...`,
@@ -516,13 +516,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   protected async writeTo(userAccountId: number): Promise<void> {
     await this.close(false);
-    await this.chats.findAndOpenStandardChat(userAccountId, true);
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
 
   /** Saves, lets go of the page, and publishes what is live. A modal that is being left already closes itself. */
   protected readonly saveClearLock = new Task(async (isClosing?: boolean) => {
     if (!this.draft.page()) return this.close(false);
-    if ((await this.offline.checkNow()).offline) {
+    if ((await this.offlineCheck.checkNow()).offline) {
       const leaves =
         !this.draft.isUnsaved ||
         (await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.offlineMore'));
@@ -546,7 +546,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected async editLive(): Promise<void> {
     if (this.articleDraft()) return void this.saveClearLock.run();
     if (this.isFixed() || !(await this.reports.asksToRevert(this.modalTitle()))) return;
-    if ((await this.offline.checkNow()).offline) return;
+    if ((await this.offlineCheck.checkNow()).offline) return;
     const event = await this.latestEvent();
     if (event && !(await this.reports.setReport(event))) return;
     this.draft.changeData({ isDraft: true });
@@ -621,7 +621,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   private contact(id: number) {
     this.known();
-    return this.book.getContactSync(id);
+    return this.addressBook.getContactSync(id);
   }
 
   private words(key: string, icon: string, isUnsafe = false, time = '') {

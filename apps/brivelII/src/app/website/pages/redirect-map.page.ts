@@ -127,12 +127,12 @@ export class RedirectMapComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly redirects = inject(RedirectsService);
   private readonly settings = inject(SiteSettingsService);
-  private readonly sitePages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
 
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly language = inject(LanguageService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly pages = toSignal(this.sitePages.getViewAllPages());
+  private readonly pages = toSignal(this.webPages.getViewAllPages());
   private readonly links = toSignal(this.redirects.getViewRedirectLinks());
   /** Pages may name the address that they had on the former site. */
   protected readonly rows = computed((): (RedirectLink & { pageObj?: SitePage })[] => [
@@ -148,7 +148,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
     return unknown.some((part) => part.missing() === false) ? false : undefined;
   });
   private readonly unknown = computed(() => [
-    ...(this.pages() ? [] : [this.sitePages]),
+    ...(this.pages() ? [] : [this.webPages]),
     ...(this.links() ? [] : [this.settings]),
   ]);
   protected readonly edited = signal<RedirectLink | undefined>(undefined);

@@ -54,8 +54,8 @@ type Tab = 'active' | 'default' | 'requests';
 })
 export class ReelsPage {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
-  private readonly info = inject(MoreInfoService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
   private readonly promotes = inject(PromoteService);
   private readonly publishing = inject(PublishService);
@@ -70,7 +70,7 @@ export class ReelsPage {
       const features = await this.promotes.allFeatures();
       // The rows show their names as soon as they are known.
       for (const id of new Set(features.map(({ userAccountId }) => userAccountId))) {
-        void this.book.getMissingContact(id);
+        void this.addressBook.getMissingContact(id);
       }
       return features;
     },
@@ -166,7 +166,7 @@ export class ReelsPage {
 
   protected showMoreInfo(tap: Event): void {
     const heading = 'website.reels.queued';
-    void this.info.moreInfo(tap, { heading, message: 'website.reels.queuedMore' });
+    void this.moreInfo.moreInfo(tap, { heading, message: 'website.reels.queuedMore' });
   }
 
   private those(state: FeatureState) {

@@ -22,7 +22,7 @@ import { createPage } from '../website.screens';
     <app-modal-head [title]="'website.seo.title' | translate" />
     <ion-content>
       @if (!pages()) {
-        <app-loading-state [value]="sitePages.missing()" (retry)="sitePages.again()" />
+        <app-loading-state [value]="webPages.missing()" (retry)="webPages.again()" />
       }
       @for (row of list.drawn(); track row.pageObj.uuid) {
         <article class="card">
@@ -95,11 +95,11 @@ import { createPage } from '../website.screens';
 export class SeoReviewComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly menus = inject(WebMenuService);
-  protected readonly sitePages = inject(WebPagesService);
+  protected readonly webPages = inject(WebPagesService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly menu = toSignal(this.menus.getViewMenu());
-  protected readonly pages = toSignal(this.sitePages.getViewAllPages());
+  protected readonly pages = toSignal(this.webPages.getViewAllPages());
   private readonly rows = computed(() =>
     reviewPages(this.pages() ?? [], this.menu()?.header.header || this.club().title, (title) =>
       this.menus.pageTitle(title),

@@ -54,7 +54,7 @@ import { WebImagesService } from '../data/web-images.service';
 export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   protected readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
 
   readonly imageBlockData = input<SiteImage[]>();
   readonly singleImage = input.required<boolean>();
@@ -141,7 +141,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   }
 
   protected guidelines(tap: Event): void {
-    void this.info.moreInfo(tap, {
+    void this.moreInfo.moreInfo(tap, {
       heading: 'website.images.guidelines',
       message: 'website.images.guidelinesMore',
     });

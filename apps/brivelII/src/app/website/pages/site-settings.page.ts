@@ -73,7 +73,7 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
   protected readonly draft = inject(SiteDraftService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -338,7 +338,7 @@ export class SiteSettingsPage implements OnDestroy {
 
   protected explainSiteStatus(tap: Event): void {
     const heading = 'website.settings.status';
-    void this.info.moreInfo(tap, { heading, message: 'website.settings.statusMore' });
+    void this.moreInfo.moreInfo(tap, { heading, message: 'website.settings.statusMore' });
   }
 
   protected async openLaunchProgressModal(): Promise<void> {

@@ -47,7 +47,7 @@ export class SponsorListPage {
   private readonly settings = inject(SiteSettingsService);
   protected readonly sponsors = inject(SponsorsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly writer = inject(SiteWriter);
 
   readonly group = input.required<SponsorGroup>();
@@ -99,7 +99,7 @@ export class SponsorListPage {
   protected async toggleEmail(isOn: boolean): Promise<void> {
     if (isOn === this.includeInEmail()) return;
     this.includeInEmail.set(isOn);
-    const folder = this.utils.getDirectoryFromId(this.currentClub().dravoVoucherId);
+    const folder = this.generalUtils.getDirectoryFromId(this.currentClub().dravoVoucherId);
     const saved = await this.save(this.settings.saveSiteSponsorsInEmail(isOn ? folder : ''));
     if (!saved) this.includeInEmail.set(!isOn);
   }

@@ -135,7 +135,7 @@ const texts = 'website.teamsPage.teamsOptionsPage';
 })
 export class TeamOptionsPage {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly delivery = inject(CropDeliveryService);
   private readonly images = inject(WebImagesService);
@@ -149,7 +149,7 @@ export class TeamOptionsPage {
   private readonly publishing = inject(PublishService);
   private readonly sps = inject(SquadHtmlService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly contactLabelId = input.required({ transform: numberAttribute });
 
@@ -227,7 +227,7 @@ export class TeamOptionsPage {
   });
   private readonly intro = viewChild(RichTextComponent);
 
-  private readonly known = toSignal(this.book.viewAddressBook);
+  private readonly known = toSignal(this.addressBook.viewAddressBook);
 
   private readonly allPages = toSignal(this.pages.getViewAllPages());
   /** The articles about the team, the newest first; undefined until they are known. */
@@ -406,7 +406,7 @@ export class TeamOptionsPage {
   });
 
   protected preview(): void {
-    this.utils.openTab(liveAddress(this.clubs.getCurrentClub(), teamPath(this.contactLabelId())));
+    this.generalUtils.openTab(liveAddress(this.clubs.getCurrentClub(), teamPath(this.contactLabelId())));
   }
 
   protected async uploadImage(): Promise<void> {
@@ -464,7 +464,7 @@ export class TeamOptionsPage {
 
   protected contactOf({ userAccountId }: BlockContact) {
     this.known();
-    return this.book.getContactSync(userAccountId);
+    return this.addressBook.getContactSync(userAccountId);
   }
 
   protected readonly nameOf = fullName;

@@ -94,7 +94,7 @@ import { teamStatus } from '../data/team-site';
 })
 export class TeamsPage {
   private readonly account = inject(UserAccountService);
-  private readonly chooser = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly labels = inject(ContactLabelService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
@@ -133,7 +133,9 @@ export class TeamsPage {
   protected async addTeamGroup(): Promise<void> {
     const addressBookId = this.contactLabels()?.[0]?.addressBookId;
     const user = { ...this.account.getCurrentUser(), addressLabels: [], voucherAdministrator: true };
-    const chosen = await this.chooser.chooseTeam({ ...user, addressBookId }, 'event', { allSections: true });
+    const chosen = await this.teamChooser.chooseTeam({ ...user, addressBookId }, 'event', {
+      allSections: true,
+    });
     if (chosen?.[0]) await this.navigateTo(chosen[0].contactLabelId);
   }
 

@@ -100,16 +100,16 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   private readonly dates = inject(DateTimeService);
   private readonly draft = inject(SiteDraftService);
   private readonly events = inject(EventFixtureService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly injector = inject(Injector);
   private readonly labelService = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   protected readonly pasting = inject(PasteCleanService);
   private readonly settings = inject(SiteSettingsService);
-  private readonly sitePages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
 
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();
@@ -292,7 +292,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly finish = new Task(async () => {
     if (this.hasChanges() || this.hasSSChange()) {
       // Without a connection, too, there has to be a way out.
-      const { offline } = await this.offline.checkNow();
+      const { offline } = await this.offlineCheck.checkNow();
       if (!offline) await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
       const isLeft = (!this.hasChanges() && !this.hasSSChange()) || (await this.alerts.confirmDiscard());
       if (!isLeft) return false;
@@ -386,7 +386,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected showMoreMobReel(tap: Event): void {
-    void this.info.moreInfo(tap, {
+    void this.moreInfo.moreInfo(tap, {
       heading: 'website.home.mobileReel',
       message: 'website.home.mobileReelMore',
       cssClass: 'more-info-contact-popover',
@@ -411,7 +411,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   private async savePage(): Promise<boolean> {
     const sent = this.record();
     if (!sent) return true;
-    const stored = await this.sitePages.savePage(sent, this.before);
+    const stored = await this.webPages.savePage(sent, this.before);
     if (stored) {
       this.before = stored;
       // What others changed joins what was changed here since.

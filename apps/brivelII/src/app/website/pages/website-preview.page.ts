@@ -29,7 +29,7 @@ export class WebsitePreviewPage {
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
   private readonly publishing = inject(PublishService);
-  protected readonly sitePages = inject(WebPagesService);
+  protected readonly webPages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
 
   /** Its address, of the page's own query. */
@@ -38,7 +38,7 @@ export class WebsitePreviewPage {
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly pages = toSignal(this.sitePages.getViewAllPages());
+  private readonly pages = toSignal(this.webPages.getViewAllPages());
   /** The links of the preview lead on. */
   protected readonly currentPage = linkedSignal({
     source: () => [this.page(), this.dt()],

@@ -46,12 +46,12 @@ const shown: Record<string, string[]> = {
 /** Draws the parts that pages share, and publishes pages together with theirs. */
 @Injectable({ providedIn: 'root' })
 export class RenderPartialService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly draft = inject(SiteDraftService);
   private readonly drawing = inject(SiteDrawingService);
-  private readonly files = inject(SiteFilesService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly sites = inject(SiteFilesService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly settings = inject(SiteSettingsService);
 
   readonly activePartials = new BehaviorSubject<ActivePartial[]>([]);
@@ -108,7 +108,7 @@ export class RenderPartialService {
     const partials = await this.findAndRenderPartials(document, noPartials);
     const shotPath = `images/${outputFilename.replace(/\.ejs$/, '')}-preView-${Date.now()}.png`;
     const content = document.replace('--replace--image--path--', () => shotPath);
-    await this.files.sendData([
+    await this.sites.sendData([
       ...partials.map(asFile),
       ...(extra ? [extra] : []),
       { outputFilename, content, shotPath, isPublic: false },
@@ -126,7 +126,7 @@ export class RenderPartialService {
     const isNews = drawn.some((path) => path.includes('latestNews'));
     const lists = isNews ? await this.drawing.get(WebDataService).renderAllNewsData() : [];
     const files = [...partials.map(asFile), ...lists];
-    if (files.length) await this.files.sendData(files);
+    if (files.length) await this.sites.sendData(files);
     const [reason] = failed.values();
     if (reason !== undefined) throw new Error(reason);
   }
@@ -145,7 +145,7 @@ export class RenderPartialService {
     const currentClub = withoutStockImages(this.draft.club(this.clubs.getCurrentClub()));
     const inputs = { path, currentClub, siteSettings: this.draft.settings(siteSettings) };
     return this.drawing.draw(component, inputs, async (_, drawn) => {
-      await this.book.hideEmails(drawn, this.language.messageTo);
+      await this.addressBook.hideEmails(drawn, this.siteLanguage.messageTo);
       return asTemplate(drawn.innerHTML);
     });
   }

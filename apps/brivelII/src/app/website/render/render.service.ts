@@ -36,12 +36,12 @@ export interface RenderTarget {
 /** Turns the pages of a club's website into the templates from which the sites server serves them. */
 @Injectable({ providedIn: 'root' })
 export class RenderService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly draft = inject(SiteDraftService);
   private readonly drawing = inject(SiteDrawingService);
-  private readonly humans = inject(RecaptchaKeyService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly recaptchaService = inject(RecaptchaKeyService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly menu = inject(WebMenuService);
   private readonly pages = inject(WebPagesService);
   private readonly renderPartialService = inject(RenderPartialService);
@@ -78,12 +78,12 @@ export class RenderService {
     const isHorizontal = !!menu.settings?.horizontal;
     const { document, extra } = await this.drawing.draw(component, inputs, async (piece, drawn) => {
       // Wherever a member's address stands, visitors write to them without seeing it.
-      await this.book.hideEmails(drawn, this.language.messageTo);
-      const head = await this.book.withoutEmails([piece.title(), piece.description()]);
+      await this.addressBook.hideEmails(drawn, this.siteLanguage.messageTo);
+      const head = await this.addressBook.withoutEmails([piece.title(), piece.description()]);
       const own = piece.scripts();
       // Also a text may offer to write to somebody.
       const needsKey = !!drawn.querySelector('a[targetid]') && !own.includes('data-key');
-      const scripts = needsKey ? humanScript(await this.humans.getKey(club, preview)) + own : own;
+      const scripts = needsKey ? humanScript(await this.recaptchaService.getKey(club, preview)) + own : own;
       const markup = drawn.innerHTML + scripts;
       const document = this.document(piece, head, markup, club, siteSettings, isHorizontal);
       return { document, extra: piece.extraFile() };
@@ -129,7 +129,7 @@ export class RenderService {
     const path = url === '/' ? '' : encodeURI(plainAddress(url));
     return asTemplate(
       [
-        headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.language.current()),
+        headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.siteLanguage.current()),
         analytics(settings),
         this.menu.titleTags(this.titleBuilder(title), description),
         headEnd(club, settings, shared).replace('!path', () => path),

@@ -59,8 +59,8 @@ export class SiteCalendarService {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(SiteLanguageService);
-  private readonly texts = inject(GeneralUtilsService);
+  private readonly siteLanguage = inject(SiteLanguageService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   /** The events of a page's calendar, from a quarter of a year back to most of a year ahead. */
   calendarData(
@@ -116,10 +116,11 @@ export class SiteCalendarService {
     const today = +this.dates.getLocal().startOf('day');
     const named = shown.map((event) => {
       const teams = calcEvContactLabels(event, labels);
-      const isForAll = !teams.length || this.texts.isForAll(event, labels);
+      const isForAll = !teams.length || this.generalUtils.isForAll(event, labels);
       const team = isForAll
-        ? this.language.word('Everyone')
-        : this.texts.getTeamsSentence(teams, event.eventType) || this.language.word('Several teams');
+        ? this.siteLanguage.word('Everyone')
+        : this.generalUtils.getTeamsSentence(teams, event.eventType) ||
+          this.siteLanguage.word('Several teams');
       return { event, team };
     });
     return {

@@ -48,7 +48,7 @@ import { SiteLanguageService } from './site-language.service';
 })
 export class SiteCompMatchComponent {
   private readonly dates = inject(DateTimeService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly match = input.required<CompMatch>();
   /** The name on its badge. */
@@ -62,7 +62,7 @@ export class SiteCompMatchComponent {
   protected readonly date = computed(() => this.dates.toFormat(startOf(this.match().event), 'dd LLL'));
   protected readonly time = computed(() => {
     const { matchTime } = this.match().event;
-    return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.language.word('time to follow');
+    return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.siteLanguage.word('time to follow');
   });
   protected readonly isCancelled = computed(() => isCancelled(this.match().event));
   protected readonly score = computed(() => {

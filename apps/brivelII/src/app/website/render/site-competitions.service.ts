@@ -38,10 +38,10 @@ const textOf = (club: PlayCricketClub | undefined, field: string): string => {
 @Injectable({ providedIn: 'root' })
 export class SiteCompetitionsService {
   private readonly competitions = inject(CompetitionsService);
-  private readonly cricket = inject(PlayCricketClubsService);
+  private readonly cricketClubs = inject(PlayCricketClubsService);
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
-  private readonly pages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
 
   /** Of all competitions whose title has the identifier in it. */
   async matches(identifier: string): Promise<{ fixtures: CompMatch[]; results: CompMatch[] }> {
@@ -49,8 +49,8 @@ export class SiteCompetitionsService {
     const found = await this.competitions.getAllCompsFromIdentifier(identifier);
     const ids = new Set(found.map(({ competitionId }) => competitionId));
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
-    const clubs = await loaded(this.cricket.getClubs(), 'The clubs of the competition');
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const clubs = await loaded(this.cricketClubs.getClubs(), 'The clubs of the competition');
+    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const centres = new Set(pages.filter(isPublicPage).map(({ url }) => plainAddress(url)));
     const byId = new Map(clubs.map((club) => [String(club.siteId), club]));
     const show = (event: EventFixture): CompMatch => {

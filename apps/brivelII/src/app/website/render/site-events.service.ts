@@ -25,7 +25,7 @@ export interface Matches {
 export class SiteEventsService {
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** Of these teams, or of all when none is named. Fails when the server doesn't say. */
   async between(
@@ -38,7 +38,7 @@ export class SiteEventsService {
     if (!found) throw unread('The events');
     // The sample match of a new club is played nowhere.
     const isReal = ({ locationAddress }: EventFixture) => !isDemoVenue(locationAddress);
-    return this.utils.eventSort(found.filter((event) => isPublicEvent(event) && isReal(event)));
+    return this.eventUtils.eventSort(found.filter((event) => isPublicEvent(event) && isReal(event)));
   }
 
   /** The matches of the last twelve weeks, and those of the coming ones. */

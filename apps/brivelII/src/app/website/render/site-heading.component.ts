@@ -11,14 +11,14 @@ import type { SiteWord } from './site-words';
   </p>`,
 })
 export class SiteHeadingComponent {
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly text = input.required<SiteWord>();
   /** Stands in it for "{name}", as people wrote it. */
   readonly name = input('');
 
   protected readonly parts = computed(() =>
-    this.language
+    this.siteLanguage
       .word(this.text())
       .split('*')
       .map((part) => part.replace('{name}', () => this.name())),

@@ -10,7 +10,7 @@ import { english, type SiteWord, spanish } from './site-words';
 /** The published pages speak the language of the club's country, whoever draws them. */
 @Injectable({ providedIn: 'root' })
 export class SiteLanguageService {
-  private readonly person = inject(LanguageService);
+  private readonly language = inject(LanguageService);
   private readonly club = toSignal(inject(ClubService).currentClub);
   private readonly country = computed(() => this.club()?.countryCode?.toUpperCase() || 'GB');
 
@@ -43,6 +43,6 @@ export class SiteLanguageService {
 
   /** What other services of the app say. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
-    return this.person.text(keyOrText, values);
+    return this.language.text(keyOrText, values);
   }
 }

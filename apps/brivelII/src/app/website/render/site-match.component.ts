@@ -47,7 +47,7 @@ export const eventPath = (eventFixtureId: number) => `events/event/${eventFixtur
 })
 export class SiteEventComponent {
   private readonly dates = inject(DateTimeService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly event = input.required<EventFixture>();
   /** Whose it is. */
@@ -73,7 +73,7 @@ export class SiteEventComponent {
     const weekday = this.dates.toFormat(this.start(), 'ccc');
     return this.event().matchTime > 0
       ? `${weekday} ${this.dates.toFormat(this.start(), 'HH:mm')}`
-      : `${weekday}, ${this.language.word('time to follow')}`;
+      : `${weekday}, ${this.siteLanguage.word('time to follow')}`;
   });
   protected readonly isCancelled = computed(() => isCancelled(this.event()));
 }

@@ -50,8 +50,8 @@ export class SiteOpenEventService {
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
   private readonly members = inject(DrawnMembersService);
-  private readonly pages = inject(WebPagesService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly webPages = inject(WebPagesService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly wss = inject(WebsocketService);
 
   /** Nothing for an event that was deleted or isn't everybody's to know: its page says so from then on. */
@@ -94,11 +94,13 @@ export class SiteOpenEventService {
 
   /** Who was picked. What a manager only drafts stays theirs. */
   private teamOf(event: EventFixture, data: EventUser[], members: Contact[], club: ClubRecord): EventUser[] {
-    const { teamSheetList } = this.utils.checkInviteData(event, { data }, club.addressBookId, { members });
+    const { teamSheetList } = this.eventUtils.checkInviteData(event, { data }, club.addressBookId, {
+      members,
+    });
     const rows = teamSheetList
       .filter(isSelected)
       .map((eventUser) => ({ eventStatus: 'selected', eventUser, listOrder: 0 }));
-    return this.utils.sortSelectionManagerData(rows).map(({ eventUser }) => eventUser);
+    return this.eventUtils.sortSelectionManagerData(rows).map(({ eventUser }) => eventUser);
   }
 
   private background(event: EventFixture, teams: ContactLabel[], club: ClubRecord): string | undefined {
@@ -109,7 +111,7 @@ export class SiteOpenEventService {
   private map(event: EventFixture, club: ClubRecord): string | undefined {
     const { locationAddress: venue } = event;
     const isKnown = venue && ((venue.latitude && venue.longitude) || Environment.googleMapsApiKey);
-    return isKnown && isUpcoming(event) ? this.utils.setUpTheMap(venue, false, club) : undefined;
+    return isKnown && isUpcoming(event) ? this.eventUtils.setUpTheMap(venue, false, club) : undefined;
   }
 
   private async competition({ competitionId }: EventFixture): Promise<Competition | undefined> {
@@ -119,7 +121,7 @@ export class SiteOpenEventService {
   }
 
   private async report(eventFixtureId: number): Promise<SitePage | undefined> {
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const url = reportUrl(eventFixtureId);
     return pages.find((page) => plainAddress(page.url) === url && isPublicPage(page));
   }

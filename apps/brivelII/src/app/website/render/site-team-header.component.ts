@@ -60,7 +60,7 @@ interface Tab {
   `,
 })
 export class SiteTeamHeaderComponent {
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly subPage = input<TeamSubPage>();
@@ -72,7 +72,7 @@ export class SiteTeamHeaderComponent {
     const { contactLabelId, sitesData } = this.contactLabel();
     const { hasCalendar, hasNews, hasSquad } = sitesData ?? {};
     const tab = (name: SiteWord, subPage?: TeamSubPage) => ({
-      name: this.language.word(name),
+      name: this.siteLanguage.word(name),
       href: pageAddress(teamPath(contactLabelId, subPage)),
       isHere: this.subPage() === subPage,
     });

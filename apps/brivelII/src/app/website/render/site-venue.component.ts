@@ -47,7 +47,7 @@ import { SiteWordPipe } from './site-word.pipe';
   `,
 })
 export class SiteVenueComponent {
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly venue = input.required<SiteVenue>();
   /** Without a key for the maps only places with their coordinates have one. */
@@ -56,5 +56,5 @@ export class SiteVenueComponent {
     return (latitude && longitude) || Environment.googleMapsApiKey ? toMediaUrl(mapUrl) : '';
   });
   protected readonly directions = computed(() => directionsTo(this.venue()));
-  protected readonly town = computed(() => this.language.town(this.venue()));
+  protected readonly town = computed(() => this.siteLanguage.town(this.venue()));
 }

@@ -13,7 +13,7 @@ export type SiteVenue = EventVenue & { mapUrl: string };
 @Injectable({ providedIn: 'root' })
 export class SiteVenuesService {
   private readonly events = inject(EventFixtureService);
-  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** Those that a page shows, in its order. */
   async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
@@ -25,7 +25,7 @@ export class SiteVenuesService {
     if (!known) throw unread('The venues');
     return chosenVenues(data, known).flatMap((id) => {
       const venue = known.find(({ addressId }) => addressId === id);
-      return venue ? [{ ...venue, mapUrl: this.utils.setUpTheMap(venue, true, club) }] : [];
+      return venue ? [{ ...venue, mapUrl: this.eventUtils.setUpTheMap(venue, true, club) }] : [];
     });
   }
 }

@@ -5,9 +5,9 @@ import type { SiteWord } from './site-words';
 /** A text of the published pages, in the site's language: `{{ 'Read more' | siteWord }}`. */
 @Pipe({ name: 'siteWord' })
 export class SiteWordPipe implements PipeTransform {
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
 
   transform(text: SiteWord, values?: Record<string, string | number>): string {
-    return this.language.word(text, values);
+    return this.siteLanguage.word(text, values);
   }
 }

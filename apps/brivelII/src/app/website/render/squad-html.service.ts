@@ -18,8 +18,8 @@ const join = (parts: Markup[]): Markup => parts.reduce((all, part) => markup`${a
 @Injectable({ providedIn: 'root' })
 export class SquadHtmlService {
   private readonly emails = inject(EmailService);
-  private readonly language = inject(SiteLanguageService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly siteLanguage = inject(SiteLanguageService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   /** A team's people below their headings; empty for nobody. Show it with the pipe `safe: 'own'`. */
   async buildTeamDataHtml(entries: readonly SquadRow[] = []): Promise<Markup> {
@@ -50,14 +50,14 @@ export class SquadHtmlService {
     const photo =
       useProfileImage && hasProfileImage && portraitSource && !hasRefusedPhotos(contact)
         ? markup`<img src="${toResizedImageUrl(portraitSource, 240)}" alt="" loading="lazy">`
-        : markup`<span class="circle">${this.utils.getInitials(name)}</span>`;
+        : markup`<span class="circle">${this.generalUtils.getInitials(name)}</span>`;
     const text = markup`<div class="des"><strong>${name}</strong><span>${title}</span></div>`;
     const id = canMessage ? await this.emails.getEmbedEncryptedId(userAccountId) : '';
     if (!id) {
       return markup`<span class="emailWrap"><div class="avatar">${photo}</div>${text}</span>`;
     }
     const icon = markup`<i class="icon-email"></i>`;
-    return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="${this.language.word('Write a message')}">${icon}</div></a>`;
+    return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="${this.siteLanguage.word('Write a message')}">${icon}</div></a>`;
   }
 }
 

@@ -65,14 +65,14 @@ const zones = [
 @Injectable({ providedIn: 'root' })
 export class ImportQuestionsService {
   private readonly alerts = inject(AlertsService);
-  private readonly chats = inject(OpenChatService);
-  private readonly files = inject(CameraService);
+  private readonly chatOpener = inject(OpenChatService);
+  private readonly camera = inject(CameraService);
   private readonly importService = inject(ImportFixturesService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly sheets = inject(SpreadsheetsService);
+  private readonly spreadsheets = inject(SpreadsheetsService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   async chooseSource(): Promise<SourceRows | undefined> {
     let chosen: Promise<File[]> | undefined;
@@ -88,7 +88,7 @@ export class ImportQuestionsService {
           text: 'fixtures.source.upload',
           role: 'upload',
           // Browsers only let people choose files right after a tap.
-          handler: () => void (chosen = this.files.chooseFiles({ accept: spreadsheetTypes })),
+          handler: () => void (chosen = this.camera.chooseFiles({ accept: spreadsheetTypes })),
         },
         { text: 'Cancel', role: 'cancel' },
       ],
@@ -106,7 +106,7 @@ export class ImportQuestionsService {
       chat: 'fixtures.help.chat',
       form: 'fixtures.help.form',
     });
-    if (way === 'chat') await this.chats.openSupportChat();
+    if (way === 'chat') await this.chatOpener.openSupportChat();
     if (way === 'form') await this.modals.open(needHelp, { fromPage: 'import fixtures' });
   }
 
@@ -164,7 +164,7 @@ export class ImportQuestionsService {
     const name = await this.alerts.prompt('fixtures.platform.name', undefined, {
       placeholder: 'fixtures.platform.placeholder',
     });
-    return name && this.utils.camelize(name);
+    return name && this.generalUtils.camelize(name);
   }
 
   /** A cell that can't be read, written anew. */
@@ -179,7 +179,7 @@ export class ImportQuestionsService {
   }
 
   private async fromFile(file: File | undefined): Promise<SourceRows | undefined> {
-    const sheets = file ? await this.sheets.read(file) : undefined;
+    const sheets = file ? await this.spreadsheets.read(file) : undefined;
     if (!file || !sheets) return undefined;
     const choices = sheets.map((value, at) => ({ label: value.name, value, checked: at === 0 }));
     const sheet = sheets[1] ? await this.alerts.choose('fixtures.sheet', undefined, choices) : sheets[0];

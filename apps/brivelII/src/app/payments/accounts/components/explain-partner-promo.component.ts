@@ -32,10 +32,10 @@ import { InAppAdvertService } from '../data/in-app-advert.service';
 })
 export class ExplainPartnerPromoComponent {
   private readonly adverts = inject(InAppAdvertService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   protected read(): void {
     this.adverts.recordClick('xero');
-    this.utils.openTab(Environment.partnerNews);
+    this.generalUtils.openTab(Environment.partnerNews);
   }
 }

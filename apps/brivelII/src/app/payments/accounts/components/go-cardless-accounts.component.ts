@@ -28,8 +28,8 @@ export class GoCardlessAccountsComponent {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly goCardlessService = inject(GoCardlessService);
-  private readonly nav = inject(NavController);
+  private readonly debits = inject(GoCardlessService);
+  private readonly navigation = inject(NavController);
   private readonly sheets = inject(SheetsService);
   private readonly addressOf = toolAddress();
 
@@ -40,7 +40,7 @@ export class GoCardlessAccountsComponent {
   readonly accounts = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
-      const accounts = await this.goCardlessService.getClubConnectedAccounts();
+      const accounts = await this.debits.getClubConnectedAccounts();
       const live = accounts && accounts.filter(({ deleted }) => deleted < 1);
       // The first one becomes the club's own on the provider's page.
       const { club, goCardlessAccountId = 0 } = this.currentClub();
@@ -61,7 +61,7 @@ export class GoCardlessAccountsComponent {
   }
 
   protected async connectNew(): Promise<void> {
-    await this.nav.navigateForward(this.addressOf('accounts/goCardlessSetup'));
+    await this.navigation.navigateForward(this.addressOf('accounts/goCardlessSetup'));
   }
 
   protected isVerified({ verificationRecorded, verificationStatus }: GoCardlessAccount): boolean {
@@ -77,8 +77,8 @@ export class GoCardlessAccountsComponent {
       remove: { text: `${text}.remove`, role: 'destructive' },
     });
     const { goCardlessAccountId: id } = account;
-    if (way === 'verify' && (await this.goCardlessService.getVerificationStatus(id))) this.reload();
-    if (way === 'default' && (await this.goCardlessService.defaultGoCardlessAccount(id))) this.changed.emit();
+    if (way === 'verify' && (await this.debits.getVerificationStatus(id))) this.reload();
+    if (way === 'default' && (await this.debits.defaultGoCardlessAccount(id))) this.changed.emit();
     if (way === 'remove') await this.remove(account);
   }
 
@@ -95,7 +95,7 @@ export class GoCardlessAccountsComponent {
       await this.autoPay.collectsInto('GOCARDLESS', goCardlessAccountId, this.currentClub()),
     );
     if (replacement === undefined) return;
-    if (!(await this.goCardlessService.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
+    if (!(await this.debits.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
     this.reload();
     await this.account.getLatestDravoVoucher(this.currentClub().club, { anew: true });
     this.changed.emit();

@@ -30,7 +30,7 @@ export class StripeAccountsComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
-  private readonly stripeService = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly changed = output();
@@ -39,7 +39,7 @@ export class StripeAccountsComponent {
   readonly accounts = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
-      const accounts = await this.stripeService.getClubConnectedAccounts();
+      const accounts = await this.cardAccounts.getClubConnectedAccounts();
       // The first one becomes the club's own on the provider's page, which somebody else may have opened by the mailed link.
       const { club, stripeConnectedAccountId = 0 } = this.currentClub();
       if (accounts && accounts.length && stripeConnectedAccountId < 1) {
@@ -73,7 +73,7 @@ export class StripeAccountsComponent {
       await this.autoPay.collectsInto('STRIPE', account.stripeConnectedAccountId, this.currentClub()),
     );
     if (replacement === undefined) return;
-    if (!(await this.stripeService.deleteAccount(account.stripeConnectedAccountId, replacement))) return;
+    if (!(await this.cardAccounts.deleteAccount(account.stripeConnectedAccountId, replacement))) return;
     this.accounts.reload();
     await this.renew();
   }

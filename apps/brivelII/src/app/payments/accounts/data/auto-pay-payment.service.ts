@@ -22,8 +22,8 @@ export type MissingMethod = 'isAutoPayer' | 'notAutoPayer' | 'hideCard';
 export class AutoPayPaymentService {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
-  private readonly cards = inject(StripeAccountService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly clubs = inject(ClubService);
   private readonly debits = inject(GoCardlessService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -70,7 +70,7 @@ export class AutoPayPaymentService {
     if (this.showNewsfeedCardObs.value !== 'isAutoPayer') return;
     const { self } = this;
     const children = relativeIds(self.dependants, club.addressBookId).map((id) =>
-      this.book.getContactSync(id),
+      this.addressBook.getContactSync(id),
     );
     // Whom an officer named as payer has to agree to how much first: nothing would be taken before.
     const hasAgreed = [self, ...children].some(
@@ -91,14 +91,14 @@ export class AutoPayPaymentService {
 
   /** What would have been taken may have to be paid now: so it is after the last card or bank account was deleted, too. */
   async renew(club = this.clubs.getCurrentClub()): Promise<void> {
-    await this.book.getMissingContact(this.account.getCurrentUser().userAccountId, true);
+    await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId, true);
     await this.check(club, this.autoPay.accountOf(club));
     this.invoices.invoicesChanged();
   }
 
   private get self() {
     const user = this.account.getCurrentUser();
-    return this.book.getContactSync(user.userAccountId, true) ?? user;
+    return this.addressBook.getContactSync(user.userAccountId, true) ?? user;
   }
 
   private async findMissing({ addressBookId }: ClubRecord): Promise<MissingMethod> {
@@ -111,7 +111,7 @@ export class AutoPayPaymentService {
       [self.dependants, self.guardians].map(async (relations) =>
         (
           await Promise.all(
-            relativeIds(relations, addressBookId).map((id) => this.book.getMissingContact(id)),
+            relativeIds(relations, addressBookId).map((id) => this.addressBook.getMissingContact(id)),
           )
         ).flat(),
       ),
@@ -123,11 +123,11 @@ export class AutoPayPaymentService {
   }
 
   private async hasCard(): Promise<boolean> {
-    const cards = await this.cards.getAccountDetails(this.account.getCurrentUser().userAccountId);
+    const cards = await this.cardAccounts.getAccountDetails(this.account.getCurrentUser().userAccountId);
     if (!cards) return false;
     // Nothing could be taken from one that has expired.
     const paying = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    return (!!paying && !hasExpired(paying.expiry)) || !!(await this.cards.addNewStripeAccount());
+    return (!!paying && !hasExpired(paying.expiry)) || !!(await this.cardAccounts.addNewStripeAccount());
   }
 
   /** The form for a new one is outside the app: the person comes back when it is filled in. */
@@ -142,7 +142,7 @@ export class AutoPayPaymentService {
     const { userAccountId, address } = this.self;
     if (!address) return false;
     const { addressId, addressBookId } = address;
-    const saved = await this.book.updateProfileFields({
+    const saved = await this.addressBook.updateProfileFields({
       addressId,
       addressBookId,
       targetUserAccountId: userAccountId,

@@ -33,7 +33,7 @@ export class AutoPaySetUpService {
   private readonly clubAttributes = inject(ClubAttributesService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
-  private readonly marks = inject(UserMarksService);
+  private readonly store = inject(UserMarksService);
   private readonly toasts = inject(ToastService);
 
   /** Where the payments go; nothing while the club doesn't take them monthly. */
@@ -43,7 +43,7 @@ export class AutoPaySetUpService {
 
   /** After a change of the club's accounts: its monthly payments may go elsewhere now, or have ended. */
   async renew(): Promise<void> {
-    await this.marks.refresh();
+    await this.store.refresh();
     await this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub());
   }
 

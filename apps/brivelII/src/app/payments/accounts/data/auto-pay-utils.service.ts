@@ -15,8 +15,8 @@ import { StripeAccountService } from './stripe-account.service';
 @Injectable({ providedIn: 'root' })
 export class AutoPayUtilsService {
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
-  private readonly cards = inject(StripeAccountService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
@@ -63,7 +63,7 @@ export class AutoPayUtilsService {
   private async methodOf({ userAccountId }: Contact, club: ClubRecord): Promise<string | undefined> {
     const handler = autoPayAccount(this.autoPay.accountOf(club))?.handler ?? '';
     if (handler === 'STRIPE') {
-      const cards = await this.cards.getAccountDetails(userAccountId);
+      const cards = await this.cardAccounts.getAccountDetails(userAccountId);
       return cards ? (cards.length ? handler : '') : undefined;
     }
     const mandates = await this.debits.getMandateDetails(userAccountId, true);
@@ -83,7 +83,7 @@ export class AutoPayUtilsService {
   ): Promise<ContactAddress | undefined> {
     const { addressId, addressBookId } = before;
     const request = { addressId, addressBookId, targetUserAccountId: userAccountId };
-    const saved = await this.book.updateProfileFields({ ...request, updateFields: { address } });
+    const saved = await this.addressBook.updateProfileFields({ ...request, updateFields: { address } });
     if (!saved) return undefined;
     const renewed = saved.find((one) => one.userAccountId === userAccountId);
     return renewed?.address ?? { ...before, ...address };

@@ -31,16 +31,16 @@ const quietPages = ['welcome/create', '/registrationForm/membership', '/club/wai
 /** Clubs that collect what their members owe once a month: who takes part, what is taken, and who still has to agree. */
 @Injectable({ providedIn: 'root' })
 export class AutoPayService extends AutoPayStatements {
-  private readonly actions = inject(UserActionService);
-  private readonly book = inject(AddressBookService);
+  private readonly userActions = inject(UserActionService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubAttributes = inject(ClubAttributesService);
   private readonly cls = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
-  private readonly overlays = inject(ModalController);
+  private readonly modalController = inject(ModalController);
   private readonly injector = inject(Injector);
-  private readonly life = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly account = inject(UserAccountService);
-  private readonly userAttributes = inject(UserAttributesService);
+  private readonly attributes = inject(UserAttributesService);
 
   /** Where the monthly payments of a club go, by its code. Those that aren't here have none, or weren't asked about. */
   private readonly accounts = signal<ReadonlyMap<string, string>>(new Map());
@@ -82,7 +82,7 @@ export class AutoPayService extends AutoPayStatements {
   /** Whether the person lets the club collect monthly, once that is known, and after each change. */
   agreement({ dravoVoucherId }: ClubRecord): Observable<boolean | undefined> {
     const isMeant = (row: UserAttribute) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId;
-    return this.userAttributes.hasAttribute(AUTO_PAY).pipe(
+    return this.attributes.hasAttribute(AUTO_PAY).pipe(
       map((rows) => rows && rows.some(isMeant)),
       distinctUntilChanged(),
     );
@@ -108,7 +108,7 @@ export class AutoPayService extends AutoPayStatements {
   /** What may be taken for a member each month, in whole units of the currency; 0 for nothing. */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
     this.known();
-    const target = userAccountId ? this.book.getContactSync(userAccountId, true) : member;
+    const target = userAccountId ? this.addressBook.getContactSync(userAccountId, true) : member;
     return autoPayLimit(club, autoPayAccount(this.accountOf(club)), target, this.payerOf(target));
   }
 
@@ -122,7 +122,7 @@ export class AutoPayService extends AutoPayStatements {
     const payerId = member?.address.autoPayerId;
     // Most members have none, and who isn't found at once is looked for in the whole club.
     if (!payerId) return undefined;
-    return payerId === member.userAccountId ? member : this.book.getContactSync(payerId, true);
+    return payerId === member.userAccountId ? member : this.addressBook.getContactSync(payerId, true);
   }
 
   /** Whether a member is in one of the sections for which the club collects monthly; without any, all are. */
@@ -148,17 +148,17 @@ export class AutoPayService extends AutoPayStatements {
     if (this.isLaunching) return;
     this.isLaunching = true;
     try {
-      for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
+      for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
         await top.onDidDismiss();
         await this.delay(1000);
       }
       const isQuiet = quietPages.some((page) => location.href.includes(page));
       if (isQuiet || !this.isCurrent(club) || !this.card.value) return;
-      const targetUser = await firstDefinedValue(this.book.getCurrentUserAddressLabels());
+      const targetUser = await firstDefinedValue(this.addressBook.getCurrentUserAddressLabels());
       const children = (await this.coveredChildren(targetUser, club)).map((child) => child.userAccountId);
       const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser, children };
       const result = await this.modals.open(autoPay, inputs, { backdropDismiss: false });
-      if (!result) return this.actions.record('dismissAutoPay');
+      if (!result) return this.userActions.record('dismissAutoPay');
       this.hideCard();
       await this.checkUserPayment();
     } finally {
@@ -177,7 +177,7 @@ export class AutoPayService extends AutoPayStatements {
     const club = this.clubs.getCurrentClub();
     // It can pay, and what pays asks here which payments are due.
     const { AutoPayPaymentService } = await import('./auto-pay-payment.service');
-    if (this.life.destroyed) return;
+    if (this.destroyRef.destroyed) return;
     await this.injector.get(AutoPayPaymentService).check(club, this.accountOf(club));
   }
 
@@ -208,7 +208,7 @@ export class AutoPayService extends AutoPayStatements {
       return;
     }
     this.card.next(true);
-    const dismissed = await firstDefinedValue(this.actions.hasAction('dismissAutoPay'));
+    const dismissed = await firstDefinedValue(this.userActions.hasAction('dismissAutoPay'));
     if (!dismissed || Date.now() - dismissed.latestDate > week) await this.launchModal(club);
   }
 
@@ -226,7 +226,7 @@ export class AutoPayService extends AutoPayStatements {
   /** Those for whom the club collects monthly. */
   private async coveredChildren(user: Pick<CurrentUser, 'dependants'>, club: ClubRecord): Promise<Contact[]> {
     const ids = dependantIdsOf(user, club.addressBookId).sort((one, other) => one - other);
-    const children = (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
+    const children = (await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)))).flat();
     const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
     return children.filter((_, at) => covered[at]);
   }

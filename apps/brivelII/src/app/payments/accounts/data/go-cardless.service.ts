@@ -24,10 +24,10 @@ import { ProviderPagesService } from './provider-pages.service';
 export class GoCardlessService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly pages = inject(ProviderPagesService);
   private readonly payments = inject(MakePaymentsService);
   private readonly account = inject(UserAccountService);
@@ -130,7 +130,7 @@ export class GoCardlessService {
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     const active = await this.activeMandates(shown, payer);
     if (!active.length) return false;
     let goCardlessMandateId = 0;
@@ -171,7 +171,7 @@ export class GoCardlessService {
 
   private address() {
     const user = this.account.getCurrentUser();
-    const address = user.address ?? this.book.getContactSync(user.userAccountId)?.address;
+    const address = user.address ?? this.addressBook.getContactSync(user.userAccountId)?.address;
     const { address1: addressLine1 = '', city = '', postCode = '' } = address ?? {};
     return { addressLine1, city, postCode };
   }

@@ -8,7 +8,7 @@ import { toolAddress } from './tool-address';
 /** Leads to where a club connects the account that its members' money goes to. */
 @Injectable({ providedIn: 'root' })
 export class PaySetupService {
-  private readonly accounts = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly navigation = inject(NavController);
@@ -21,7 +21,7 @@ export class PaySetupService {
       await this.navigation.navigateForward(this.addressOf('accounts/manage'));
       return true;
     }
-    const { stripeAvailable, goCardlessAvailable } = await this.accounts.getStripeGoCardlessAvailable();
+    const { stripeAvailable, goCardlessAvailable } = await this.cardAccounts.getStripeGoCardlessAvailable();
     if (stripeAvailable || goCardlessAvailable) {
       const page = stripeAvailable ? 'manage' : 'goCardlessSetup';
       await this.navigation.navigateForward(this.addressOf(`accounts/${page}`));

@@ -6,11 +6,11 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 @Injectable({ providedIn: 'root' })
 export class ProviderPagesService {
   private readonly alerts = inject(AlertsService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   /** Browsers open a window only soon after a tap: who had to wait for the address taps once more. */
   async open(address: string): Promise<void> {
-    if (navigator.userActivation.isActive) this.utils.openTab(address);
+    if (navigator.userActivation.isActive) this.generalUtils.openTab(address);
     else await this.openWithTap(address, 'payments.providerPage');
   }
 
@@ -19,7 +19,7 @@ export class ProviderPagesService {
     const alert = await this.alerts.create({
       message,
       backdropDismiss: false,
-      buttons: [{ text: 'Ok', handler: () => this.utils.openTab(address) }],
+      buttons: [{ text: 'Ok', handler: () => this.generalUtils.openTab(address) }],
     });
     await alert.present();
     await alert.onDidDismiss();

@@ -41,16 +41,16 @@ const emailPattern =
 @Injectable({ providedIn: 'root' })
 export class StripeAccountService {
   private readonly wss = inject(WebsocketService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cards = inject(StripeMkIIService);
   private readonly currencyUtils = inject(CurrencyUtilsService);
   private readonly hosts = inject(EndpointHostsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
   private readonly provider = inject(CardProviderService);
   private readonly account = inject(UserAccountService);
@@ -112,7 +112,7 @@ export class StripeAccountService {
         stripeId: card.id,
       },
     });
-    this.actions.record('addedPaymentCard');
+    this.userActions.record('addedPaymentCard');
     try {
       return (await request).stripeCustomer;
     } catch (error) {
@@ -125,7 +125,7 @@ export class StripeAccountService {
   /** Whether the address is the person's own now. Otherwise they were told why not. */
   async updateEmailFull(email: string, password?: string): Promise<boolean> {
     // The profile is sent whole, and may have been changed on another device.
-    const known = (await this.book.readContact(this.user.userAccountId)) ?? this.user;
+    const known = (await this.addressBook.readContact(this.user.userAccountId)) ?? this.user;
     const { firstName, lastName, gender, dob, occupation, address } = known;
     const profile = {
       firstName,
@@ -138,7 +138,7 @@ export class StripeAccountService {
       ...(password && { password }),
       sendConfirmationEmail: false,
     };
-    const saving = this.loader.withLoader(() => this.book.updateProfile(profile), undefined, {
+    const saving = this.loader.withLoader(() => this.addressBook.updateProfile(profile), undefined, {
       spinner: 'bubbles',
     });
     const result = await saving.catch((error: unknown) => {
@@ -271,7 +271,7 @@ export class StripeAccountService {
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     const invoices = await this.payments.agreed(shown, async (now, before) => {
       const known = await this.getAccountDetails(payer);
       return !!known && this.agrees(now, known, before);

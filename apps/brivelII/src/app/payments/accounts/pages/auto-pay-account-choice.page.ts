@@ -52,7 +52,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
   `,
 })
 export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
-  private readonly cards = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
   private readonly nav = inject(IonNav);
   private readonly setUp = inject(AutoPaySetUpService);
@@ -63,7 +63,7 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
   protected readonly accounts = resource({
     loader: async () => {
       const [cards, debits] = await Promise.all([
-        this.cards.getClubConnectedAccounts(),
+        this.cardAccounts.getClubConnectedAccounts(),
         this.debits.getClubConnectedAccounts(),
       ]);
       // Without one of them a club might be told to connect what it has.

@@ -116,14 +116,14 @@ const least = 30;
   `,
 })
 export class AutoPaySetupComponent extends ModalScreen<boolean> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(IonNav);
 
   readonly currentClub = input.required<ClubRecord>();
 
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly least = least;
   protected readonly nameOf = fullName;

@@ -25,7 +25,7 @@ const least = 30;
   templateUrl: './auto-pay.page.html',
 })
 export class AutoPayModalComponent extends ModalScreen<true> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly attributes = inject(UserAttributesService);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -34,7 +34,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   readonly targetContact = input<Contact>();
   readonly children = input<number[]>();
 
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   protected readonly least = least;
   protected readonly currency = computed(() => this.currentClub().currency);
   protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
@@ -144,7 +144,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     const own = this.targetUser().userAccountId;
     const isSelf = !this.targetContact() && (userAccountId === own || payerId === own);
     const isOpen = isSelf || this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
-    return isOpen || payerId < 1 ? undefined : this.book.getContactSync(payerId);
+    return isOpen || payerId < 1 ? undefined : this.addressBook.getContactSync(payerId);
   }
 
   protected limitOf({ userAccountId, address }: Contact): number {
@@ -168,7 +168,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     this.members();
     const idsOf = kind === 'dependants' ? dependantIdsOf : guardianIdsOf;
     return idsOf(this.targetUser(), this.currentClub().addressBookId)
-      .flatMap((id) => this.book.getContactSync(id) ?? [])
+      .flatMap((id) => this.addressBook.getContactSync(id) ?? [])
       .filter((member) => !isDeletedMember(member));
   }
 
@@ -197,11 +197,11 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   /** False once one of them was refused, which the person was told. */
   private async save(changes: Map<number, Partial<ContactAddress>>): Promise<boolean> {
     for (const [targetUserAccountId, address] of changes) {
-      const [contact] = await this.book.getMissingContact(targetUserAccountId);
+      const [contact] = await this.addressBook.getMissingContact(targetUserAccountId);
       if (!contact || !Object.keys(address).length) continue;
       const { addressId, addressBookId } = contact.address;
       const request = { addressId, addressBookId, targetUserAccountId, updateFields: { address } };
-      if (!(await this.book.updateProfileFields(request))) return false;
+      if (!(await this.addressBook.updateProfileFields(request))) return false;
     }
     return true;
   }

@@ -20,7 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   styleUrl: './deferred-payments.page.css',
 })
 export class DeferredPaymentsModalComponent extends ModalScreen<void> {
-  private readonly explanations = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
 
   readonly paymentsMade = input.required<Invoice[]>();
@@ -48,7 +48,7 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
 
   protected async explain(event: Event): Promise<void> {
     const heading = this.language.text('deferredPayments.explain.title');
-    await this.explanations.moreInfo(event, {
+    await this.moreInfo.moreInfo(event, {
       heading,
       message: this.language.text('deferredPayments.explain.text', { days: this.clubDueDate() }),
     });

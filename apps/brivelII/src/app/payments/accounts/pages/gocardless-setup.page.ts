@@ -62,7 +62,7 @@ import { toolAddress } from '../data/tool-address';
 export class GocardlessSetupPage {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly debits = inject(GoCardlessService);
-  private readonly nav = inject(NavController);
+  private readonly navigation = inject(NavController);
   private readonly pages = inject(ProviderPagesService);
   private readonly stripe = inject(StripeAccountService);
   private readonly addressOf = toolAddress();
@@ -85,6 +85,6 @@ export class GocardlessSetupPage {
     if (!address) return;
     await this.pages.open(address);
     // The new account shows there once the person comes back.
-    await this.nav.navigateBack(this.addressOf('accounts/manage'));
+    await this.navigation.navigateBack(this.addressOf('accounts/manage'));
   });
 }

@@ -53,13 +53,13 @@ import { toolAddress } from '../data/tool-address';
 export class ManageAccountsPage {
   private readonly alerts = inject(AlertsService);
   private readonly modals = inject(ModalService);
-  private readonly nav = inject(NavController);
+  private readonly navigation = inject(NavController);
   private readonly products = inject(ClubProductsService);
   protected readonly rights = inject(RightsService).rights;
   private readonly setUp = inject(AutoPaySetUpService);
   private readonly stripe = inject(StripeAccountService);
   protected readonly addressOf = toolAddress();
-  protected readonly utils = inject(GeneralUtilsService);
+  protected readonly generalUtils = inject(GeneralUtilsService);
   protected readonly resources = Object.entries(Environment.autoPayResources)
     .filter(([, address]) => address)
     .map(([name, address]) => ({ name, address }));
@@ -142,7 +142,7 @@ export class ManageAccountsPage {
       'autoPay.setUp.nothingSoldText',
       'autoPay.setUp.toProducts',
     );
-    if (isGoing) await this.nav.navigateForward(this.addressOf('products'));
+    if (isGoing) await this.navigation.navigateForward(this.addressOf('products'));
     return true;
   }
 }

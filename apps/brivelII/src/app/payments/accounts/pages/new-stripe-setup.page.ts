@@ -132,7 +132,7 @@ import { toolAddress } from '../data/tool-address';
 export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated: boolean }> {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly language = inject(LanguageService);
-  private readonly nav = inject(NavController);
+  private readonly navigation = inject(NavController);
   private readonly pages = inject(ProviderPagesService);
   private readonly stripe = inject(StripeAccountService);
   private readonly addressOf = toolAddress();
@@ -197,6 +197,6 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
 
   protected async end(accountCreated: boolean): Promise<void> {
     if (this.inModal() || this.onBoarding()) await this.close({ accountCreated });
-    else await this.nav.navigateBack(this.addressOf('accounts/manage'));
+    else await this.navigation.navigateBack(this.addressOf('accounts/manage'));
   }
 }

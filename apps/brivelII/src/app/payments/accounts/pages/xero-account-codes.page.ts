@@ -117,9 +117,9 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
 })
 export class XeroAccountCodesComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
-  private readonly cards = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly xeroApiService = inject(XeroApiService);
 
@@ -131,7 +131,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
       const [accounts, debits, cards, status] = await Promise.all([
         this.xeroApiService.getXeroConnectedAccounts(true, false),
         this.debits.getClubConnectedAccounts(),
-        this.cards.getClubConnectedAccounts(),
+        this.cardAccounts.getClubConnectedAccounts(),
         this.xeroApiService.getXeroStatus(),
       ]);
       if (!debits || !cards || !status) return false;
@@ -210,7 +210,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   protected reason(event: Event, flow: string, account: string): Promise<void> {
     const key = this.transFees() ? 'feesGo' : 'paymentsGo';
     const message = this.language.text(`accounting.${key}`, { flow, account });
-    return this.info.moreInfo(event, { heading: 'accounting.why', message });
+    return this.moreInfo.moreInfo(event, { heading: 'accounting.why', message });
   }
 
   /** Fees come in pairs; and whoever forgot an account hears of it. */

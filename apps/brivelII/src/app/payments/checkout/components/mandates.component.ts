@@ -26,7 +26,7 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 export class MandatesComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayPaymentService);
-  private readonly goCardlessService = inject(GoCardlessService);
+  private readonly debits = inject(GoCardlessService);
   private readonly language = inject(LanguageService);
   private readonly account = inject(UserAccountService);
   private readonly sheets = inject(SheetsService);
@@ -62,7 +62,7 @@ export class MandatesComponent implements OnInit {
   }
 
   protected async addMandate(): Promise<void> {
-    await this.goCardlessService.addMandate();
+    await this.debits.addMandate();
     await this.load(false);
   }
 
@@ -85,7 +85,7 @@ export class MandatesComponent implements OnInit {
       'payments.details.delete',
     );
     if (!isSure) return;
-    if (!(await this.goCardlessService.deleteGoCardlessMandate(mandate.goCardlessMandateId))) return;
+    if (!(await this.debits.deleteGoCardlessMandate(mandate.goCardlessMandateId))) return;
     await Promise.all([this.load(false), this.autoPay.renew()]);
   }
 
@@ -97,7 +97,7 @@ export class MandatesComponent implements OnInit {
   protected async load(updateStatus: boolean): Promise<void> {
     this.failed.set(false);
     const target = this.targetUserAccountId() ?? this.currentUser().userAccountId;
-    const mandates = await this.goCardlessService.getMandateDetails(target, updateStatus);
+    const mandates = await this.debits.getMandateDetails(target, updateStatus);
     this.failed.set(!mandates);
     if (mandates) this.mandates.set(mandates);
   }

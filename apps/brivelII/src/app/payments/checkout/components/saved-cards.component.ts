@@ -27,7 +27,7 @@ export class SavedCardsComponent implements OnInit {
   private readonly autoPay = inject(AutoPayPaymentService);
   private readonly language = inject(LanguageService);
   private readonly sheets = inject(SheetsService);
-  private readonly stripeAccountService = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
 
   readonly targetUserAccountId = input<number>();
   readonly currentUser = input.required<{ userAccountId: number }>();
@@ -47,15 +47,13 @@ export class SavedCardsComponent implements OnInit {
   protected async load(): Promise<void> {
     this.failed.set(false);
     const { userAccountId } = this.currentUser();
-    const cards = await this.stripeAccountService.getAccountDetails(
-      this.targetUserAccountId() ?? userAccountId,
-    );
+    const cards = await this.cardAccounts.getAccountDetails(this.targetUserAccountId() ?? userAccountId);
     this.failed.set(!cards);
     if (cards) this.stripeCards.set(cards);
   }
 
   protected async addCard(): Promise<void> {
-    if (!(await this.stripeAccountService.addNewStripeAccount())) return;
+    if (!(await this.cardAccounts.addNewStripeAccount())) return;
     await this.load();
     await this.autoPay.offerNew('STRIPE');
   }
@@ -65,8 +63,7 @@ export class SavedCardsComponent implements OnInit {
       default: card.defaultCard ? undefined : 'payments.details.makeDefault',
       remove: { text: 'payments.details.deleteCard', role: 'destructive' },
     });
-    if (way === 'default')
-      await this.change(this.stripeAccountService.makeDefaultStripeCard(card.stripeCardId));
+    if (way === 'default') await this.change(this.cardAccounts.makeDefaultStripeCard(card.stripeCardId));
     if (way !== 'remove') return;
     const question = this.language.text('payments.details.deleteCardQuestion', { card: cardName(card) });
     const isSure = await this.alerts.confirm(
@@ -75,7 +72,7 @@ export class SavedCardsComponent implements OnInit {
       'payments.details.delete',
     );
     if (!isSure) return;
-    await this.change(this.stripeAccountService.deleteStripeCard(card.stripeCardId));
+    await this.change(this.cardAccounts.deleteStripeCard(card.stripeCardId));
     await this.autoPay.renew();
   }
 

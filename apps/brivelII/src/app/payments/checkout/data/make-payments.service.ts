@@ -57,9 +57,9 @@ export class MakePaymentsService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly passes = inject(PassProductUpdateService);
-  private readonly payments = inject(StripeMkIIService);
+  private readonly cards = inject(StripeMkIIService);
   private readonly account = inject(UserAccountService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
@@ -74,7 +74,7 @@ export class MakePaymentsService {
     try {
       if (await this.isAgreed(ids)) return nothingNew;
       // Whoever agreed just when the network went may pay in cash instead.
-      return !(await this.offline.checkNow()).offline && (await this.payOnce(invoices, way));
+      return !(await this.offlineCheck.checkNow()).offline && (await this.payOnce(invoices, way));
     } finally {
       for (const id of ids) this.underWay.delete(id);
     }
@@ -191,7 +191,7 @@ export class MakePaymentsService {
   ): Promise<Invoice[] | undefined> {
     const { stripeConnectedAccountId = 0, stripeCustomerId = '', stripeTransactionId } = waiting;
     try {
-      return await this.payments.confirmPaymentIntent(
+      return await this.cards.confirmPaymentIntent(
         invoices,
         stripeConnectedAccountId,
         stripeCustomerId,

@@ -34,7 +34,7 @@ export class StripeMkIIService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly analytics = inject(AnalyticsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly provider = inject(CardProviderService);
@@ -264,7 +264,7 @@ export class StripeMkIIService {
   private async renewMembers(paid: Invoice[]): Promise<void> {
     const members = paid.flatMap(({ userTeams = [] }) => userTeams.map(({ userAccountId }) => userAccountId));
     for (const userAccountId of new Set(members)) {
-      const contacts = await this.book.getMissingContact(userAccountId, true);
+      const contacts = await this.addressBook.getMissingContact(userAccountId, true);
       if (contacts.length) void this.toasts.presentToast('checkout.userUpdated');
     }
   }

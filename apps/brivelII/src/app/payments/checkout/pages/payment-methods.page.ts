@@ -37,8 +37,8 @@ import { SavedCardsComponent } from '../components/saved-cards.component';
   `,
 })
 export class PaymentMethodsComponent extends ModalScreen<void> {
-  private readonly book = inject(AddressBookService);
-  private readonly nav = inject(NavController);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly navigation = inject(NavController);
   protected readonly rights = inject(RightsService).rights;
 
   readonly inModal = input(false);
@@ -49,7 +49,9 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
   private readonly target = toSignal(
     toObservable(this.targetUserAccountId).pipe(
       switchMap(async (id) =>
-        id ? (this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0]) : undefined,
+        id
+          ? (this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0])
+          : undefined,
       ),
     ),
   );
@@ -65,10 +67,10 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
   });
 
   protected async openAccounts(): Promise<void> {
-    await this.nav.navigateForward('/app/manage/accounts/manage');
+    await this.navigation.navigateForward('/app/manage/accounts/manage');
   }
 
   protected async leave(): Promise<void> {
-    await this.nav.navigateBack('/app/payments');
+    await this.navigation.navigateBack('/app/payments');
   }
 }

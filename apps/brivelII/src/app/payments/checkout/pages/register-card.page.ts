@@ -56,9 +56,9 @@ import { TestCardsService } from '../data/test-cards.service';
   `,
 })
 export class RegisterCardPage {
-  private readonly accounts = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   protected readonly cards = inject(TestCardsService).cards;
@@ -66,10 +66,10 @@ export class RegisterCardPage {
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: () => this.invoices.getPaymentsDue(0, true),
   });
-  protected readonly addCard = new Task(() => this.accounts.addNewStripeAccount());
+  protected readonly addCard = new Task(() => this.cardAccounts.addNewStripeAccount());
   /** What the bank was asked about already is finished, not begun anew. */
   protected readonly pay = new Task(async (invoice: Invoice) => {
-    await this.payments.payNow(invoice, true);
+    await this.paymentUtils.payNow(invoice, true);
     this.paymentsDue.reload();
   });
 }

@@ -76,7 +76,7 @@ const described: number[] = [
   host: { '[attr.aria-current]': 'selectable() && selected() === invoice().stripeInvoiceId || null' },
 })
 export class ContactInvoiceComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -86,7 +86,7 @@ export class ContactInvoiceComponent {
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
   private readonly teams = inject(JoinedTeamsService);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   readonly invoice = input.required<Invoice>();
   readonly currentClub = input.required<ClubRecord>();
@@ -207,10 +207,10 @@ export class ContactInvoiceComponent {
     const { addressBookId } = this.currentClub();
     const { userAccountId: me, dependants: own } = this.currentUser();
     const target = this.targetUserAccountId() || 0;
-    const dependants = target ? this.book.getContactSync(target)?.dependants : own;
+    const dependants = target ? this.addressBook.getContactSync(target)?.dependants : own;
     const hasDependants = relativeIds(dependants, addressBookId).length > 0;
     const id = shownMember(this.invoice(), { target, me, hasDependants, adminView: this.adminView() });
-    return id === undefined ? undefined : this.book.getContactSync(id);
+    return id === undefined ? undefined : this.addressBook.getContactSync(id);
   });
   protected readonly people = computed(() => {
     const { showRelative, guestsPaidFor } = this.invoice();
@@ -366,6 +366,6 @@ export class ContactInvoiceComponent {
 
   private find(userAccountId: number | undefined): Contact | undefined {
     this.members();
-    return userAccountId ? this.book.getContactSync(userAccountId) : undefined;
+    return userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
   }
 }

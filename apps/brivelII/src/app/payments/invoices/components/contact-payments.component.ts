@@ -93,7 +93,7 @@ export class ContactPaymentsComponent {
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly deferred = inject(DeferredService);
-  private readonly invoiceOptions = inject(InvoiceOptionsService);
+  private readonly options = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(PaymentLinksService);
   private readonly modals = inject(ModalService);
@@ -178,7 +178,7 @@ export class ContactPaymentsComponent {
 
   /** For the member, whatever they owe. What is meant for one invoice is found in the menu of that one. */
   private async assignCreditNote(): Promise<void> {
-    if (!(await this.invoiceOptions.giveCredit(this.userAccount(), this.currentUser()))) return;
+    if (!(await this.options.giveCredit(this.userAccount(), this.currentUser()))) return;
     void this.toasts.presentToast('contactPayments.credited');
     this.currentSection.set('paymentsDue');
   }

@@ -54,12 +54,12 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 })
 export class MembershipOptionsComponent {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly groups = inject(ProductGroupService);
   private readonly memberships = inject(MembershipsNeededService);
-  private readonly nav = inject(NavController);
+  private readonly navigation = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
 
   readonly currentUser = input.required<CurrentUser>();
@@ -84,14 +84,14 @@ export class MembershipOptionsComponent {
       linkedProducts.flatMap(({ product }) => product ?? []),
     ),
   ]);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   /** Only what changes who they are, or their teams, is worth another look. */
   private readonly family = computed(
     () => {
       const { userAccountId, dependants } = this.currentUser();
       this.members();
       const ids = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-      return ids.map((id) => this.book.getContactSync(id)).filter((contact) => !!contact);
+      return ids.map((id) => this.addressBook.getContactSync(id)).filter((contact) => !!contact);
     },
     {
       equal: (one, other) =>
@@ -141,15 +141,15 @@ export class MembershipOptionsComponent {
     const [only, ...others] = person?.productsRequired ?? [];
     const way = `${this.start()}payments/membership/${userAccountId}`;
     if (only && !others.length) {
-      await this.nav.navigateForward(`${way}/${only.stripeProductId}`);
+      await this.navigation.navigateForward(`${way}/${only.stripeProductId}`);
       return;
     }
     this.cps.personNeedingProduct.next(this.needOf(person, group));
-    await this.nav.navigateForward(way);
+    await this.navigation.navigateForward(way);
   }
 
   protected async openPass({ stripeProductId }: Product): Promise<void> {
-    await this.nav.navigateForward(`${this.start()}payments/pass/${stripeProductId}`);
+    await this.navigation.navigateForward(`${this.start()}payments/pass/${stripeProductId}`);
   }
 
   /** Where all that they can choose from belongs together. */

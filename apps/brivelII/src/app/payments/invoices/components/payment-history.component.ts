@@ -75,16 +75,16 @@ function refused(error: unknown): false {
 export class AutoPayStatementsComponent {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly chats = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
-  private readonly explanations = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly history = inject(PaymentHistoryService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
-  private readonly pages = inject(GotoPageService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly pageOpener = inject(GotoPageService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly hosts = inject(EndpointHostsService);
   /** Developers see what the provider said. */
   protected readonly isDev =
@@ -285,7 +285,7 @@ export class AutoPayStatementsComponent {
   }
 
   protected async showDeferredInfo(event: Event): Promise<void> {
-    await this.explanations.moreInfo(event, {
+    await this.moreInfo.moreInfo(event, {
       heading: this.language.text('deferredPayments.explain.title'),
       message: this.language.text('deferredPayments.explain.text', {
         days: this.currentClub().deferredPaymentDays ?? 0,
@@ -296,8 +296,8 @@ export class AutoPayStatementsComponent {
   /** Who looks after the club's monthly payments. */
   protected async openChatWith(): Promise<void> {
     const treasurer = await this.history.whoAnswers(this.currentClub());
-    if (treasurer) await this.chats.findAndOpenStandardChat(treasurer);
-    else await this.pages.open({ appPath: '/app/contacts/contactAdmins' });
+    if (treasurer) await this.chatOpener.findAndOpenStandardChat(treasurer);
+    else await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
   }
 
   private replace(changed: AutoPayStatement): void {
@@ -324,7 +324,7 @@ export class AutoPayStatementsComponent {
 
   private async loadAutoPay(target: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
     const [summary, open] = await Promise.all([
-      this.payments.getPaymentsDue(target, { force }),
+      this.paymentUtils.getPaymentsDue(target, { force }),
       this.history.openStatements(target),
     ]);
     if (!isLatest() || !summary) return false;

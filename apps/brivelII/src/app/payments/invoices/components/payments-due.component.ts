@@ -48,9 +48,9 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 export class PaymentsDueComponent {
   private readonly account = inject(UserAccountService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly payments = inject(PaymentUtilsService);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
@@ -90,7 +90,7 @@ export class PaymentsDueComponent {
   protected readonly names = computed(() => {
     this.members();
     const ids = new Set(this.open().map(({ userAccountId }) => userAccountId));
-    return [...ids].flatMap((id) => this.book.getContactSync(id)?.firstName ?? []);
+    return [...ids].flatMap((id) => this.addressBook.getContactSync(id)?.firstName ?? []);
   });
   /** Who pays monthly sees what is due only where that doesn't take all of it. */
   protected readonly showsDue = computed(() =>

@@ -33,7 +33,7 @@ export class BuyProductService {
   private readonly clubs = inject(ClubService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
   private readonly teams = inject(JoinedTeamsService);
   private readonly wishes = inject(UnpaidWishesService);
@@ -76,7 +76,7 @@ export class BuyProductService {
   async payDue(due: Invoice): Promise<PaymentResult | undefined> {
     const invoice = await this.teams.withTeams(due);
     if (!invoice) return undefined;
-    return this.payments.payNow(invoice, true);
+    return this.paymentUtils.payNow(invoice, true);
   }
 
   /**
@@ -88,14 +88,14 @@ export class BuyProductService {
     userAccountId: number,
     replaceable?: Invoice,
   ): Promise<PaymentResult | undefined> {
-    if (!(await this.payments.mayOrder(option))) return undefined;
+    if (!(await this.paymentUtils.mayOrder(option))) return undefined;
     const invoices = await this.order(option, userAccountId, replaceable);
     const first = invoices && invoices.find(({ paidTimestamp }) => paidTimestamp === -1);
     if (!invoices) return undefined;
     // There was nothing to pay, or it is paid already.
     if (!first) return true;
-    if (!this.payments.takesPayments(first)) return false;
-    return this.payments.payNow({ ...first, ...joined(option, userAccountId) }, true);
+    if (!this.paymentUtils.takesPayments(first)) return false;
+    return this.paymentUtils.payNow({ ...first, ...joined(option, userAccountId) }, true);
   }
 
   private async order(
@@ -127,7 +127,7 @@ export class BuyProductService {
       ...joined(option, userAccountId),
     };
     const isGoods = option.stripeProductTypeId !== ProductType.Membership;
-    return isGoods && this.payments.takesPayments(option)
+    return isGoods && this.paymentUtils.takesPayments(option)
       ? this.wishes.order(wish, option)
       : this.invoices.createInvoices(wish);
   }

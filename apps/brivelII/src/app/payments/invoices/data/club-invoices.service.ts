@@ -68,9 +68,9 @@ export class ClubInvoicesService {
   private readonly requests = inject(MoneyRequestsService);
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
-  private readonly stripe = inject(StripeService);
+  private readonly stripeKeys = inject(StripeService);
   private readonly account = inject(UserAccountService);
-  private readonly pages = inject(EventPublishService);
+  private readonly publishing = inject(EventPublishService);
   private readonly rights = inject(RightsService).rights;
   private readonly settlement = inject(SettlementService);
 
@@ -408,7 +408,7 @@ export class ClubInvoicesService {
 
   /** Real cards are charged. */
   private get livemode(): boolean {
-    return this.stripe.checkLiveMode();
+    return this.stripeKeys.checkLiveMode();
   }
 
   private get ownId(): number {
@@ -474,7 +474,7 @@ export class ClubInvoicesService {
   /** Nobody pays for pictures of a page, or in the club of the product's support. */
   private hasPayments(): boolean {
     const { club, addressBookId } = this.clubs.getCurrentClub();
-    return !this.pages.showPuppet() && addressBookId > 0 && club !== SUPPORT_CLUB;
+    return !this.publishing.showPuppet() && addressBookId > 0 && club !== SUPPORT_CLUB;
   }
 
   private askPaymentsDue(who: number | number[], force: boolean): Promise<Reply<'getPaymentsDue'>> {

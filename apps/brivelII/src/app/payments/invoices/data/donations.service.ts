@@ -23,14 +23,14 @@ interface Giving {
 @Injectable({ providedIn: 'root' })
 export class DonationsService {
   private readonly modals = inject(ModalService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly toasts = inject(ToastService);
   private readonly wishes = inject(UnpaidWishesService);
 
   /** False also when the person turned back at any point. */
   async give({ what, contactLabels = [], ...people }: Giving): Promise<PaymentResult> {
     const products = 'products' in what ? what.products : [what.selectedProduct];
-    if (!products.some((product) => this.payments.takesPayments(product))) {
+    if (!products.some((product) => this.paymentUtils.takesPayments(product))) {
       await this.toasts.presentToastWithOptions('payNow.noAccount');
       return false;
     }

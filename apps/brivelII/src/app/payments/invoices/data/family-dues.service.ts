@@ -6,20 +6,21 @@ import { PaymentUtilsService } from './payment-utils.service';
 /** Whether people have anything to settle with their club. */
 @Injectable({ providedIn: 'root' })
 export class FamilyDuesService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly memberships = inject(MembershipsNeededService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
 
   /** Something to pay, or a membership that they need. False, too, when that can't be found out. */
   async has(userAccountIds: number[]): Promise<boolean> {
     const people = await Promise.all(
       userAccountIds.map(
-        async (id) => this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0],
+        async (id) =>
+          this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0],
       ),
     );
     const family = people.filter((person) => !!person);
     const [due, needed] = await Promise.all([
-      this.payments.getPaymentsDue(userAccountIds),
+      this.paymentUtils.getPaymentsDue(userAccountIds),
       this.memberships.of(family),
     ]);
     // What is on its way is nobody's to pay.

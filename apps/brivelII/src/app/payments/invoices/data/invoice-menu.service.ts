@@ -46,7 +46,7 @@ const firstOf = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
 /** Offers what can be done about an invoice, wherever one is tapped by who collects the club's money. */
 @Injectable({ providedIn: 'root' })
 export class InvoiceMenuService {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(InvoiceOptionsService);
@@ -61,7 +61,7 @@ export class InvoiceMenuService {
     const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
     const plan = isPart ? await this.planOf(invoice) : [];
     // In a list of many with the same fee, the name says whether the right one was tapped.
-    const member = invoice.contact ?? this.book.getContactSync(invoice.userAccountId);
+    const member = invoice.contact ?? this.addressBook.getContactSync(invoice.userAccountId);
     const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
     const header = parts.filter(Boolean).join(' · ');
     const choice = await this.sheets.choose(

@@ -72,7 +72,7 @@ const LONG = 5000;
 @Injectable({ providedIn: 'root' })
 export class InvoiceOptionsService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -81,8 +81,8 @@ export class InvoiceOptionsService {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
-  private readonly offline = inject(OfflineCheckService);
-  private readonly pages = inject(GotoPageService);
+  private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
@@ -254,7 +254,7 @@ export class InvoiceOptionsService {
   /** Asks for less, or for the full price again. */
   changeConcession(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
-      if ((await this.offline.checkNow()).offline) return undefined;
+      if ((await this.offlineCheck.checkNow()).offline) return undefined;
       const products = await this.held(this.latestProducts());
       if (!products) return undefined;
       const base = this.getBaseProduct(invoice, products);
@@ -370,7 +370,7 @@ export class InvoiceOptionsService {
   async getGuardianEmail(member: Pick<Contact, 'guardians'>): Promise<string> {
     const { addressBookId } = this.clubs.getCurrentClub();
     for (const id of guardianIdsOf(member, addressBookId)) {
-      const [guardian] = await this.book.getMissingContact(id);
+      const [guardian] = await this.addressBook.getMissingContact(id);
       if (guardian?.email) return guardian.email;
     }
     return '';
@@ -378,7 +378,7 @@ export class InvoiceOptionsService {
 
   /** Another treasurer may have changed an amount since the list was read. Nothing without a connection. */
   private async latest(listed: Invoice): Promise<Invoice | undefined> {
-    if ((await this.offline.checkNow()).offline) return undefined;
+    if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const { stripeInvoiceId, userAccountId, contact } = listed;
     const due = await withTimeout(this.invoices.getPaymentsDue([userAccountId], true), SHORT);
     const now = (due || []).find((one) => one.stripeInvoiceId === stripeInvoiceId);
@@ -501,7 +501,7 @@ export class InvoiceOptionsService {
       'clubProducts.cancel',
     );
     if (!isSure) return;
-    await this.pages.open({ appPath: '/app/contacts/contactAdmins' });
+    await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
   }
 
   private async latestProducts(): Promise<Product[] | false | undefined> {
@@ -510,7 +510,7 @@ export class InvoiceOptionsService {
   }
 
   private payer({ contact, userAccountId }: Invoice): Contact | undefined {
-    return contact ?? this.book.getContactSync(userAccountId);
+    return contact ?? this.addressBook.getContactSync(userAccountId);
   }
 
   private about(invoice: Invoice): { contact: string; ref: string; fmtAmount: string } {

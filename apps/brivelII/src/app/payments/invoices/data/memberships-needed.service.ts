@@ -32,7 +32,7 @@ export class MembershipsNeededService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly labels = inject(ContactLabelService);
-  private readonly status = inject(MembershipStatusService);
+  private readonly memberships = inject(MembershipStatusService);
 
   /** False when that can't be found out. */
   async of(family: Contact[]): Promise<MembershipsNeeded | false> {
@@ -42,7 +42,7 @@ export class MembershipsNeededService {
     const { clubSeasonId } = season;
     const ids = family.map(({ userAccountId }) => userAccountId);
     const [checked, products, required, due] = await Promise.all([
-      this.status.checkTeamListMemberships(family),
+      this.memberships.checkTeamListMemberships(family),
       this.cps.getProducts(clubSeasonId),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
       this.invoices.getPaymentsDue(ids),

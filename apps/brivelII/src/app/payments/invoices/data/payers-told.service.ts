@@ -13,7 +13,7 @@ type Person = Pick<Contact, 'userAccountId'> & Partial<Pick<Contact, 'firstName'
 @Injectable({ providedIn: 'root' })
 export class PayersToldService {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
 
   /** Undefined when the person turned back. */
@@ -21,7 +21,7 @@ export class PayersToldService {
     const [only] = people;
     if (!only) return { notify: false };
     const about = { count: people.length, name: fullName(only) };
-    const find = (id: number) => this.book.getContactSync(id);
+    const find = (id: number) => this.addressBook.getContactSync(id);
     const unheard = people.filter(({ userAccountId }) => !hears(find(userAccountId), find));
     if (unheard.length === people.length) {
       await this.alerts.tell(undefined, this.language.text('payments.memberships.notOpened', about));

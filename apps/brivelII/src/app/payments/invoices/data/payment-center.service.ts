@@ -43,7 +43,7 @@ export class PaymentCenterService {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly notifications = inject(NotificationService);
-  private readonly people = inject(ContactUtilsService);
+  private readonly contactUtils = inject(ContactUtilsService);
   private readonly access = inject(RightsService);
   private readonly rights = this.access.rights;
   private readonly storage = inject(KeyValueStorage);
@@ -125,7 +125,7 @@ export class PaymentCenterService {
       member,
       addressBookId,
       (id) => members.get(id),
-      (contact) => this.people.calcTeams(contact, labels, addressBookId),
+      (contact) => this.contactUtils.calcTeams(contact, labels, addressBookId),
     );
   }
 

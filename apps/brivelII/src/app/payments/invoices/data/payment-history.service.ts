@@ -55,11 +55,11 @@ export interface PutOff {
 export class PaymentHistoryService {
   private readonly account = inject(UserAccountService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly rights = inject(RightsService);
   private readonly settlement = inject(SettlementService);
 
@@ -67,7 +67,7 @@ export class PaymentHistoryService {
   async whoAnswers({ autoPayManagerId = 0 }: Pick<ClubRecord, 'autoPayManagerId'>): Promise<number> {
     // Nobody has a chat with themself.
     const isOther = autoPayManagerId > 0 && autoPayManagerId !== this.account.getCurrentUser().userAccountId;
-    const [member] = isOther ? await this.book.getMissingContact(autoPayManagerId) : [];
+    const [member] = isOther ? await this.addressBook.getMissingContact(autoPayManagerId) : [];
     const isOfficer = member?.voucherAdministrator || member?.address.clubAccesses;
     return isOfficer && !isDeletedMember(member) ? autoPayManagerId : 0;
   }
@@ -76,11 +76,11 @@ export class PaymentHistoryService {
   async invoices(target: number): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
     const [history, due] = await Promise.all([
       this.clubInvoices.getPaymentsHistory(target, []),
-      this.payments.getPaymentsDue(target),
+      this.paymentUtils.getPaymentsDue(target),
     ]);
     if (!history) return false;
     const sorted = [...history.stripeInvoices].sort((one, other) => other.paidTimestamp - one.paidTimestamp);
-    const invoices = this.payments.sortDependents(await this.payments.sortGuests(sorted), target);
+    const invoices = this.paymentUtils.sortDependents(await this.paymentUtils.sortGuests(sorted), target);
     const all = due ? [...due.onlyDueInvoices, ...due.upcomingInvoices] : [];
     return { invoices, pendingInvoices: all.filter(hasBankPayment) };
   }
@@ -133,7 +133,7 @@ export class PaymentHistoryService {
     const ids = [...new Set(taken.map(({ userAccountId }) => userAccountId))].sort(
       (one, other) => one - other,
     );
-    const members = (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
+    const members = (await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)))).flat();
     return members.flatMap((user) => {
       const own = taken.filter(({ userAccountId }) => userAccountId === user.userAccountId);
       const parts = splitByLimit(own, this.autoPay.checkUserAutoPayLimit(club, user));
@@ -144,7 +144,7 @@ export class PaymentHistoryService {
   /** What a member put off; false when that can't be found out. */
   async putOff(target: number): Promise<PutOff[] | false> {
     const club = this.clubs.getCurrentClub();
-    const due = await this.payments.getPaymentsDue(target);
+    const due = await this.paymentUtils.getPaymentsDue(target);
     if (!due) return false;
     const invoices = [...due.onlyDueInvoices, ...due.upcomingInvoices].filter((invoice) =>
       this.settlement.isDeferred(invoice, club),
@@ -205,7 +205,7 @@ export class PaymentHistoryService {
   private withMembers(statements: AutoPayStatement[]): Promise<MembersStatement[]> {
     return Promise.all(
       statements.map(async (statement) => {
-        const [targetUser] = await this.book.getMissingContact(statement.userAccountId);
+        const [targetUser] = await this.addressBook.getMissingContact(statement.userAccountId);
         return { statement, ...(targetUser && { targetUser }) };
       }),
     );

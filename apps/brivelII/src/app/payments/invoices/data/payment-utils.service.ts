@@ -56,7 +56,7 @@ export class PaymentUtilsService {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly contacts = inject(ContactUtilsService);
   private readonly labels = inject(ContactLabelService);
   private readonly settlement = inject(SettlementService);
@@ -167,7 +167,7 @@ export class PaymentUtilsService {
   sortDependents(invoices: Invoice[], target: number | number[]): Invoice[] {
     const { addressBookId } = this.clubs.getCurrentClub();
     return invoices.map((invoice) => {
-      const contact = this.book.getContactSync(invoice.userAccountId);
+      const contact = this.addressBook.getContactSync(invoice.userAccountId);
       const isShown = !invoice.guestsPaidFor && !!contact && showsPayer(contact, target, addressBookId);
       return isShown ? { ...invoice, showRelative: { contact } } : invoice;
     });
@@ -336,11 +336,14 @@ export class PaymentUtilsService {
     buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
   ): Set<number> {
     if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
-    const contact = this.book.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
+    const contact = this.addressBook.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
     return buyingLabelIds(this.contacts.getUserContactLabels(contact, buyer.contactLabels));
   }
 
   private async findContact(userAccountId: number): Promise<Contact | undefined> {
-    return this.book.getContactSync(userAccountId) ?? (await this.book.getMissingContact(userAccountId))[0];
+    return (
+      this.addressBook.getContactSync(userAccountId) ??
+      (await this.addressBook.getMissingContact(userAccountId))[0]
+    );
   }
 }

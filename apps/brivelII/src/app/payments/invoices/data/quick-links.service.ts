@@ -25,7 +25,7 @@ const DAY = 86_400_000;
 @Injectable({ providedIn: 'root' })
 export class QuickLinksService {
   private readonly account = inject(UserAccountService);
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
@@ -46,7 +46,7 @@ export class QuickLinksService {
     const member = await firstDefinedValue(this.account.member);
     const isOffered = this.rights().clubAdmin && (await firstDefinedValue(this.buttonPermission));
     if (!isOffered || Date.now() - (member.address?.createdTimestamp ?? 0) > DAY) return false;
-    return (await firstDefinedValue(this.actions.hasAction('openedQuickLinksDayOne'))) === false;
+    return (await firstDefinedValue(this.userActions.hasAction('openedQuickLinksDayOne'))) === false;
   }
 
   /** With a kind of product it goes on at once with what there is to sell. */

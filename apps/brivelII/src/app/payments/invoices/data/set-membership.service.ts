@@ -29,7 +29,7 @@ type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>;
 export class SetMembershipService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
-  private readonly clubInvoices = inject(ClubInvoicesService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
@@ -64,7 +64,7 @@ export class SetMembershipService {
       return false;
     }
     const first = open.find(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId) ?? open[0]!;
-    const updated = await this.clubInvoices.transferInvoicesProduct({
+    const updated = await this.invoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       targetUserAccountId: first.userAccountId,
@@ -209,7 +209,7 @@ export class SetMembershipService {
   ): Promise<Invoice[] | false> {
     const [first] = invoices;
     if (!first || isPriced(option, first) || invoices.some(isSettled)) return invoices;
-    return this.clubInvoices.transferInvoicesProduct({
+    return this.invoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       targetUserAccountId: first.userAccountId,
@@ -223,7 +223,7 @@ export class SetMembershipService {
     userAccountId: number,
     sendNotification: boolean,
   ): Promise<Invoice[] | false> {
-    return this.clubInvoices.createInvoices({
+    return this.invoices.createInvoices({
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,
       description: '',
@@ -242,7 +242,7 @@ export class SetMembershipService {
   ): Promise<Invoice[] | false> {
     const { currentStripeInvoiceProductId, stripeProductTypeId } = option;
     if (stripeProductTypeId !== ProductType.Membership) return this.charge(option, userAccountId, notifyUser);
-    const answer = await this.clubInvoices.confirmMembership({
+    const answer = await this.invoices.confirmMembership({
       confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
       notifyUser,
       clubSeasonId,

@@ -19,7 +19,7 @@ const ARRIVES = 1000;
 @Injectable({ providedIn: 'root' })
 export class SettlementService {
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly deferred = inject(DeferredService);
   private readonly attributes = inject(UserAttributesService);
 
@@ -50,7 +50,7 @@ export class SettlementService {
     if (!(await this.autoPay.checkClubAutoPay(club))) return false;
     // Before they are there, nobody seems to have agreed to anything.
     if (members) await this.know(members);
-    else await this.book.whole();
+    else await this.addressBook.whole();
     const rows = (await firstDefinedValue(this.attributes.hasAttribute('AUTO_PAY'))) || [];
     return rows.some(
       ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,
@@ -61,15 +61,17 @@ export class SettlementService {
   private async know(members: readonly number[]): Promise<void> {
     await this.find(members);
     // Who pays for them, too.
-    await this.find(members.flatMap((id) => this.book.getContactSync(id, true)?.address.autoPayerId || []));
+    await this.find(
+      members.flatMap((id) => this.addressBook.getContactSync(id, true)?.address.autoPayerId || []),
+    );
   }
 
   private async find(members: readonly number[]): Promise<void> {
-    const isMissing = (id: number) => id > 0 && !this.book.getContactSync(id, true);
+    const isMissing = (id: number) => id > 0 && !this.addressBook.getContactSync(id, true);
     const missing = [...new Set(members)].filter(isMissing);
     if (!missing.length) return;
-    await this.book.getMissingContactList(missing);
-    const found = this.book.viewAddressBook.pipe(filter(() => !missing.some(isMissing)));
+    await this.addressBook.getMissingContactList(missing);
+    const found = this.addressBook.viewAddressBook.pipe(filter(() => !missing.some(isMissing)));
     // Some have left, or aren't for this person to see: the others hold without them.
     await firstValueFrom(race(found, timer(ARRIVES)));
   }

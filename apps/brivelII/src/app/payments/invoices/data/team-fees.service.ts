@@ -45,7 +45,7 @@ export const kindOf = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProd
 @Injectable({ providedIn: 'root' })
 export class TeamFeesService {
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly cls = inject(ContactLabelService);
   private readonly deferred = inject(DeferredService);
@@ -64,8 +64,8 @@ export class TeamFeesService {
     isMeant: (role: ClubRole) => boolean = () => true,
   ): Promise<Contact[]> {
     // On a new device the book begins with oneself.
-    await Promise.all([this.book.whole(), firstValueFrom(this.rights.loadedRights)]);
-    const all = await firstDefinedValue(this.book.viewAddressBook);
+    await Promise.all([this.addressBook.whole(), firstValueFrom(this.rights.loadedRights)]);
+    const all = await firstDefinedValue(this.addressBook.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (this.isWholeClub(contactLabelId)) return live;
     const labels = this.labelsOf(contactLabelId);
@@ -138,7 +138,7 @@ export class TeamFeesService {
         firstName: this.language.text('paymentCentre.deletedName'),
         lastName: this.language.text('paymentCentre.deletedMemberNo', { number: at + 1 }),
       };
-      people.set(id, this.book.getContactSync(id) ?? deletedMember(id, name));
+      people.set(id, this.addressBook.getContactSync(id) ?? deletedMember(id, name));
     }
     return [...people.values()].map((contact) => {
       const invoices = open.get(contact.userAccountId) ?? [];

@@ -21,9 +21,9 @@ export class UnpaidWishesService {
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
-  private readonly marks = inject(UserAttributesService);
+  private readonly attributes = inject(UserAttributesService);
   private readonly money = inject(MoneyService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
 
   /**
    * Orders what is paid right after. Who left the till by a reload, or the way back, has ordered the same already, and pays
@@ -35,7 +35,7 @@ export class UnpaidWishesService {
     { stripeProductId }: Pick<Price, 'stripeProductId'>,
   ): Promise<Invoice[] | false> {
     // An order may not wait for a connection and leave when nobody thinks of it any more.
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     const due = await this.invoices.getPaymentsDue(undefined, true);
     if (!due) return false;
     const { userAccountId } = this.account.getCurrentUser();
@@ -77,7 +77,7 @@ export class UnpaidWishesService {
     if (!isTakenBack) {
       const known = await this.kept();
       const kept = due.filter((one) => open.includes(one) || known.includes(one.stripeInvoiceId));
-      await this.marks.recordAttribute(KEPT, kept.map(({ stripeInvoiceId }) => stripeInvoiceId).join());
+      await this.attributes.recordAttribute(KEPT, kept.map(({ stripeInvoiceId }) => stripeInvoiceId).join());
       return false;
     }
     for (const order of open) {
@@ -87,7 +87,7 @@ export class UnpaidWishesService {
   }
 
   private async kept(): Promise<number[]> {
-    const rows = await withTimeout(firstDefinedValue(this.marks.hasAttribute(KEPT)), PATIENCE);
+    const rows = await withTimeout(firstDefinedValue(this.attributes.hasAttribute(KEPT)), PATIENCE);
     return (rows || []).flatMap(({ value }) => value.split(',').map(Number));
   }
 }

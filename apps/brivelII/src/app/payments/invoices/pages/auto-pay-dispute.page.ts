@@ -69,7 +69,7 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
 })
 export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'reload'> {
   private readonly autoPay = inject(AutoPayService);
-  private readonly chats = inject(OpenChatService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly nav = inject(IonNav);
   private readonly toasts = inject(ToastService);
 
@@ -98,7 +98,7 @@ export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'rel
     const { autoPayStatement, conversationId, debug } = answer;
     if (autoPayStatement && conversationId) {
       await this.close(autoPayStatement);
-      await this.chats.openConversation(conversationId);
+      await this.chatOpener.openConversation(conversationId);
     } else if (debug) await this.close('reload');
     else void this.toasts.presentToast('autoPay.dispute.notSent');
   });

@@ -71,8 +71,8 @@ type Filter = 'all' | 'unresolved' | 'resolved';
 export class AutoPayDisputesPage {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly months = inject(StatementHeadingPipe);
@@ -80,7 +80,7 @@ export class AutoPayDisputesPage {
   private readonly sheets = inject(SheetsService);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly members = toSignal(this.book.viewAddressBook);
+  protected readonly members = toSignal(this.addressBook.viewAddressBook);
   /** Begins where something waits. */
   private readonly start = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
@@ -116,7 +116,7 @@ export class AutoPayDisputesPage {
         if (this.currentPage() === 'Failed' || this.filter() === 'all') return true;
         return (this.filter() === 'resolved') === resolved > 0;
       })
-      .map((statement) => ({ statement, contact: this.book.getContactSync(statement.userAccountId) }));
+      .map((statement) => ({ statement, contact: this.addressBook.getContactSync(statement.userAccountId) }));
   });
 
   constructor() {
@@ -135,7 +135,8 @@ export class AutoPayDisputesPage {
     inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())
       .subscribe((message) => {
-        if (message.action === 'openChatWith') void this.chats.findAndOpenStandardChat(message.autoPayerId);
+        if (message.action === 'openChatWith')
+          void this.chatOpener.findAndOpenStandardChat(message.autoPayerId);
         if (message.action === 'resolved') this.replace(message.statement);
         if (message.action !== 'closeRight') return;
         if (message.statement) this.replace(message.statement);
@@ -194,7 +195,7 @@ export class AutoPayDisputesPage {
 
   /** Who pays for the member answers for it. */
   private async openChatWith({ address, userAccountId }: Contact): Promise<void> {
-    await this.chats.findAndOpenStandardChat(address.autoPayerId || userAccountId);
+    await this.chatOpener.findAndOpenStandardChat(address.autoPayerId || userAccountId);
   }
 
   private async review(statement: AutoPayStatement, contact?: Contact, fromFailed = false): Promise<void> {

@@ -58,7 +58,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
   private readonly options = inject(InvoiceOptionsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -127,7 +127,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   /** Who pays for the member answers for it. */
   protected contactMember(): void {
     const { userAccountId } = this.statement();
-    const { address } = this.book.getContactSync(userAccountId) ?? {};
+    const { address } = this.addressBook.getContactSync(userAccountId) ?? {};
     const autoPayerId = address?.autoPayerId || userAccountId;
     this.paneMessages.rightBarMessages.next({ action: 'openChatWith', autoPayerId });
   }

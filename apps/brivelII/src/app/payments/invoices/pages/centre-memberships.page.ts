@@ -88,7 +88,7 @@ export class PaymentCentreMembershipsPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   protected readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
   private readonly currencies = inject(ClubCurrencyService);
@@ -340,7 +340,7 @@ export class PaymentCentreMembershipsPage {
   /** They have no page any more. This device may still know their name. */
   private async showLeft(contact: Contact, invoices: Invoice[]): Promise<void> {
     const { deleted, userAccountId } = contact;
-    const known = { ...contact, ...this.book.getContactSync(userAccountId), deleted };
+    const known = { ...contact, ...this.addressBook.getContactSync(userAccountId), deleted };
     await this.modals.open(paymentDetails, { contact: known, invoices, kind: 'memberships' }, sidePanel);
   }
 

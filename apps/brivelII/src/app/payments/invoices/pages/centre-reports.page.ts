@@ -158,14 +158,14 @@ const fields: Record<SearchType, string> = {
 export class PaymentCentreReportsPage {
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
-  private readonly cards = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
   private readonly centre = inject(PaymentCenterService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly debits = inject(GoCardlessService);
-  private readonly deferring = inject(DeferredService);
+  private readonly deferred = inject(DeferredService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);
   private readonly menu = inject(InvoiceMenuService);
@@ -269,7 +269,7 @@ export class PaymentCentreReportsPage {
   });
   protected readonly totals = computed(() =>
     this.found()
-      ? reportTotals(this.shown(), (invoice) => this.deferring.isDeferred({ ...invoice }, this.club()))
+      ? reportTotals(this.shown(), (invoice) => this.deferred.isDeferred({ ...invoice }, this.club()))
       : undefined,
   );
   protected readonly byKind = computed(() => totalsByKind(this.shown()));
@@ -549,7 +549,7 @@ export class PaymentCentreReportsPage {
 
   private whyNotDeferred(invoice: Invoice, club: ClubRecord): string | undefined {
     const noted: Invoice & { failNotes?: string } = { ...invoice };
-    this.deferring.isDeferred(noted, club);
+    this.deferred.isDeferred(noted, club);
     return noted.failNotes;
   }
 
@@ -568,7 +568,7 @@ export class PaymentCentreReportsPage {
       this.cps.getProductTypes(true),
       // Also what is sold no more.
       this.cps.getProducts(-1, true),
-      canManagePayments && this.cards.getClubConnectedAccounts(),
+      canManagePayments && this.cardAccounts.getClubConnectedAccounts(),
       canManagePayments && this.debits.getClubConnectedAccounts(),
     ]);
     this.productTypes.set(types || []);

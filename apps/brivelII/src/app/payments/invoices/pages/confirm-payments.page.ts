@@ -67,7 +67,7 @@ interface BasketLine extends BasketEntry, Chosen {
 })
 export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly modals = inject(ModalService);
   private readonly nav = inject(NavController);
@@ -96,7 +96,9 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   protected readonly paymentInProgress = computed(() => this.createInvoices.running());
   /** The way is chosen: money moves. */
   protected readonly isPaying = signal(false);
-  protected readonly payer = computed(() => this.book.getContactSync(this.invoiceToPay().userAccountId));
+  protected readonly payer = computed(() =>
+    this.addressBook.getContactSync(this.invoiceToPay().userAccountId),
+  );
 
   protected readonly shop = lazySignal(productCards);
   protected readonly cardInputs = computed(() => ({

@@ -22,7 +22,7 @@ import { printElement } from '../data/print-element';
   styleUrl: './invoice-detail.page.css',
 })
 export class InvoiceDetailComponent extends ModalScreen<void> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
 
   readonly invoice = input.required<Invoice>();
   readonly currentClub = input.required<ClubRecord>();
@@ -33,7 +33,7 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   protected readonly summary = computed(() => invoiceSummary(this.invoice()));
   protected readonly content = computed(() => invoiceDocument(this.invoice()));
   protected readonly payer = computed(
-    () => this.invoice().contact ?? this.book.getContactSync(this.invoice().userAccountId),
+    () => this.invoice().contact ?? this.addressBook.getContactSync(this.invoice().userAccountId),
   );
   protected readonly billedTo = computed(() => addressLines(this.payer()?.address));
   protected readonly billingAddress = computed(() => {

@@ -72,10 +72,10 @@ const MOST_TILT = 9;
   styleUrl: './membership-cards.page.css',
 })
 export class MembershipCardsComponent extends ModalScreen<void> {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
   private readonly labels = inject(ContactLabelService);
-  private readonly status = inject(MembershipStatusService);
+  private readonly memberships = inject(MembershipStatusService);
   private readonly store = inject(StoreWorkerAdapterService);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -88,7 +88,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       this.known();
       const user = this.currentUser();
       const ids = relativeIds(user.dependants, this.currentClub().addressBookId);
-      const children = ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+      const children = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
       // Whom the club has declined will get none.
       return [user, ...children.filter((child) => !isDeclined(child))];
     },
@@ -132,8 +132,8 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     const [season, ...memberships] = await Promise.all([
       this.cps.getCurrentClubSeason(),
       ...people.map(async ({ userAccountId }) => {
-        const contact = this.book.getContactSync(userAccountId);
-        return contact && this.status.checkMembershipStatusNow(contact, labels);
+        const contact = this.addressBook.getContactSync(userAccountId);
+        return contact && this.memberships.checkMembershipStatusNow(contact, labels);
       }),
     ]);
     const checked = { season: season || undefined, memberships };

@@ -81,12 +81,12 @@ const FEW = 5;
   styleUrl: './membership-purchase.page.css',
 })
 export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
-  private readonly access = inject(RightsService);
+  private readonly rights = inject(RightsService);
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly buying = inject(BuyProductService);
   private readonly cps = inject(ClubProductsService);
-  private readonly desk = inject(RegistrationDeskService);
+  private readonly registration = inject(RegistrationDeskService);
   private readonly groups = inject(ProductGroupService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -116,7 +116,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   protected readonly selectedUsers = toSignal(this.cps.getSelectedUsers(), { initialValue: [] });
 
   /** Addresses fill it, too, but only with text. */
@@ -131,24 +131,24 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const id = Number(this.targetUserAccountId() ?? 0);
     const { userAccountId, dependants } = this.currentUser();
     const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return id > 0 && (own.includes(id) || this.access.rights().canManagePayments || this.isAdminView())
+    return id > 0 && (own.includes(id) || this.rights.rights().canManagePayments || this.isAdminView())
       ? id
       : undefined;
   });
   /** The address names nobody for whom who asks can buy something. */
   protected readonly isForStranger = computed(
     () =>
-      this.access.areRightsLoaded() && !this.isAdminView() && !this.previewFromProducts() && !this.memberId(),
+      this.rights.areRightsLoaded() && !this.isAdminView() && !this.previewFromProducts() && !this.memberId(),
   );
   protected readonly setMembershipFor = computed<Contact | undefined>(() => {
     this.members();
     const id = this.memberId();
-    return id ? this.book.getContactSync(id) : undefined;
+    return id ? this.addressBook.getContactSync(id) : undefined;
   });
   /** On a new device a child comes later than oneself. */
   private readonly found = resource({
     params: shallowEqualComputed(() => (this.setMembershipFor() ? undefined : this.memberId())),
-    loader: async ({ params: id }) => (await this.book.getMissingContact(id)).length > 0,
+    loader: async ({ params: id }) => (await this.addressBook.getMissingContact(id)).length > 0,
   });
   protected readonly hasDependants = computed(
     () => relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).length > 0,
@@ -262,7 +262,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   );
   /** What whoever keeps the club's money can create when there is nothing to give yet. */
   protected readonly newProduct = computed<'membership' | 'pass' | undefined>(() => {
-    if (!this.isAdminView() || this.previewFromProducts() || !this.access.rights().canManagePayments)
+    if (!this.isAdminView() || this.previewFromProducts() || !this.rights.rights().canManagePayments)
       return undefined;
     return this.onlyShowProductTypeId() === ProductType.Pass ? 'pass' : 'membership';
   });
@@ -527,12 +527,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private async checkRegistration(): Promise<void> {
     const [club, member] = [this.currentClub(), this.setMembershipFor()];
     if (!club.registrationSettings?.['registrationCompulsory'] || !member) return;
-    const desk = await this.desk.desk();
+    const desk = await this.registration.desk();
     if (!(await desk?.checkRegistrationRequired(member.userAccountId, club))) return;
     // Who left meanwhile isn't taken from another page.
     if (this.destroyRef.destroyed) return;
     await this.navigation.pop();
     if (await this.alerts.confirm('Answers required', 'payments.memberships.answersRequired', 'Continue'))
-      await this.desk.openRegistrationForm();
+      await this.registration.openRegistrationForm();
   }
 }

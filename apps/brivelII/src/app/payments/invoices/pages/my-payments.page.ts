@@ -92,7 +92,7 @@ export class MyPaymentsPage {
   private readonly mobile = inject(MobileConfirmationService);
   private readonly donations = inject(DonationsService);
   private readonly modals = inject(ModalService);
-  private readonly nav = inject(NavController);
+  private readonly navigation = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
   private readonly register = inject(ClubRegisterService);
   private readonly resolution = inject(ResolutionService);
@@ -272,7 +272,7 @@ export class MyPaymentsPage {
   }
 
   protected async openHelp(): Promise<void> {
-    await this.nav.navigateForward('/app/contacts/contactAdmins');
+    await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
   protected addPayment(): Promise<void> {
@@ -295,7 +295,7 @@ export class MyPaymentsPage {
     const { address } = this.currentUser();
     if (address && isWaiting({ address })) {
       this.register.clearJustReg();
-      await this.nav.navigateRoot('/club/waiting');
+      await this.navigation.navigateRoot('/club/waiting');
       return;
     }
     const { club } = this.currentClub();
@@ -305,7 +305,7 @@ export class MyPaymentsPage {
     }
     const next = this.justPayments() ? '/not-logged-in' : `/club/register/${club}/complete`;
     await this.account.logout(true, false);
-    await this.nav.navigateRoot(next);
+    await this.navigation.navigateRoot(next);
   }
 
   private findDonations() {

@@ -56,8 +56,8 @@ import { feeKinds, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments
   `,
 })
 export class PaymentDetailsComponent extends ModalScreen<boolean> {
-  private readonly book = inject(AddressBookService);
-  private readonly chats = inject(OpenChatService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly chatOpener = inject(OpenChatService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly fees = inject(TeamFeesService);
@@ -138,7 +138,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   }
 
   protected personOf(id = 0): Contact | undefined {
-    return id > 0 ? this.book.getContactSync(id) : undefined;
+    return id > 0 ? this.addressBook.getContactSync(id) : undefined;
   }
 
   /** Their page, with what else they owe and have paid. */
@@ -153,7 +153,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const { userAccountId, firstName } = this.contact();
     const text = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });
     await this.close(this.isChanged);
-    await this.chats.findAndOpenStandardChat(userAccountId, false, text);
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, false, text);
   }
 
   protected async endPlan(): Promise<void> {

@@ -93,7 +93,7 @@ export class TeamHoldersPage {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
-  private readonly nav = inject(NavController);
+  private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   private readonly sheets = inject(SheetsService);
   private readonly teamPayments = inject(TeamPaymentsService);
@@ -309,7 +309,7 @@ export class TeamHoldersPage {
 
   protected async goOn(): Promise<void> {
     const device = this.resolution.isMobileResolution ? '' : 'md/';
-    await this.nav.navigateForward(
+    await this.navigation.navigateForward(
       this.mayEdit() ? `/app/manage/${device}products` : '/app/contacts/contactAdmins',
     );
   }

@@ -121,9 +121,9 @@ export class TeamPaymentsIndividualsPage {
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly autoPayUtils = inject(AutoPayUtilsService);
+  private readonly settlements = inject(AutoPayUtilsService);
   private readonly clubs = inject(ClubService);
-  private readonly csv = inject(DownloadCVSService);
+  private readonly downloads = inject(DownloadCVSService);
   private readonly fees = inject(TeamFeesService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(PaymentLinksService);
@@ -284,7 +284,7 @@ export class TeamPaymentsIndividualsPage {
   }
 
   protected async checkPaymentMethod(member: Contact): Promise<void> {
-    const work = () => this.autoPayUtils.checkSinglePaymentMethod(member, this.clubs.getCurrentClub());
+    const work = () => this.settlements.checkSinglePaymentMethod(member, this.clubs.getCurrentClub());
     await this.loader.withLoader(work, 2000, { message: 'paymentCentre.checkingMethod' });
   }
 
@@ -390,7 +390,7 @@ export class TeamPaymentsIndividualsPage {
       ...(hasMethods ? [text('method')] : []),
     ];
     const name = isOrders ? `paymentsDue-${this.currentSection()}` : `paymentsDue_${this.teamName()}`;
-    await this.csv.makeCVS(head, rows, name);
+    await this.downloads.makeCVS(head, rows, name);
   }
 
   protected reload(): void {

@@ -45,8 +45,8 @@ export class DetailFieldsComponent implements OnInit {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly dates = inject(DateTimeService);
   private readonly forms = inject(ProductFormService);
-  private readonly seasons = inject(SeasonSettingsService);
-  private readonly xero = inject(XeroApiService);
+  private readonly seasonSettings = inject(SeasonSettingsService);
+  private readonly xeroApiService = inject(XeroApiService);
 
   readonly currentSeason = input<ClubSeason>();
   readonly productTypes = input.required<ProductTypeRecord[]>();
@@ -80,7 +80,7 @@ export class DetailFieldsComponent implements OnInit {
 
   /** Where the club's books can take what the product brings. */
   protected readonly xeroConnectedAccount = resource({
-    loader: () => this.xero.getXeroConnectedAccount(true, false),
+    loader: () => this.xeroApiService.getXeroConnectedAccount(true, false),
   });
 
   protected readonly season = computed(() => this.editedSeason() ?? this.currentSeason());
@@ -189,7 +189,7 @@ export class DetailFieldsComponent implements OnInit {
 
   protected async editSeason(): Promise<void> {
     const season = this.season();
-    const saved = await this.seasons.createEditClubSeason(season && { ...season });
+    const saved = await this.seasonSettings.createEditClubSeason(season && { ...season });
     if (saved) this.editedSeason.set(saved);
   }
 

@@ -20,7 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class ExplainComponent {
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
 
   readonly about = input.required<string>();
@@ -31,7 +31,7 @@ export class ExplainComponent {
 
   protected async show(event: Event): Promise<void> {
     event.stopPropagation();
-    await this.info.moreInfo(event, {
+    await this.moreInfo.moreInfo(event, {
       heading: this.text('heading'),
       message: `<p>${this.text('message')}</p>`,
       cssClass: 'more-info-contact-popover',

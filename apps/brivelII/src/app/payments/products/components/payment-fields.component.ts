@@ -66,7 +66,7 @@ export class PaymentFieldsComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly cards = inject(StripeAccountService);
   private readonly dates = inject(DateTimeService);
-  private readonly destroyed = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly debits = inject(GoCardlessService);
   private readonly forms = inject(ProductFormService);
   private readonly modals = inject(ModalService);
@@ -230,7 +230,7 @@ export class PaymentFieldsComponent {
     ] as const) {
       if (card.value !== cash.value) continue;
       card.valueChanges
-        .pipe(takeUntilDestroyed(this.destroyed))
+        .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((price) => cash.pristine && cash.setValue(price));
     }
   }

@@ -55,9 +55,9 @@ const goods = { tag: 'merchandise', icon: 'shirt-outline' } as const;
 export class ProductCardsComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly cps = inject(ClubProductsService);
-  private readonly goto = inject(GotoPageService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly donations = inject(DonationsService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -197,7 +197,7 @@ export class ProductCardsComponent {
 
   private async load(id: number, place: ProductPlace, given: Product[] | undefined): Promise<ShownCards> {
     if (given) return plainCards(given);
-    const [contact] = await this.book.getMissingContact(id);
+    const [contact] = await this.addressBook.getMissingContact(id);
     const products = contact ? await this.pus.getProductsToDisplay(contact, place) : [];
     if (place !== 'newsfeed') return plainCards(products);
     const season = await this.cps.getLatestClubSeason();
@@ -223,8 +223,8 @@ export class ProductCardsComponent {
     const link = { appPath: `/app/${result.navTo}` };
     if (this.promotionType() !== 'newsfeed') {
       if (result.navTo === 'payments#history') this.navToHistory()?.();
-    } else if (this.goto.leads(link)) {
-      await this.goto.open(link);
+    } else if (this.pageOpener.leads(link)) {
+      await this.pageOpener.open(link);
     }
   }
 }

@@ -27,11 +27,11 @@ const MOST = 5;
 export class ProductImagesComponent {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly library = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly toasts = inject(ToastService);
-  private readonly destroyed = inject(DestroyRef);
+  private readonly destroyRef = inject(DestroyRef);
 
   readonly clubMedias = model.required<ClubMedia[]>();
   /** There is room for one only. */
@@ -105,16 +105,16 @@ export class ProductImagesComponent {
   private async add(file: File, signal: AbortSignal): Promise<void> {
     this.progress.set(0);
     try {
-      const upload = await this.library.uploadImgSelected(file, undefined, 'PRODUCT');
+      const upload = await this.clubMedia.uploadImgSelected(file, undefined, 'PRODUCT');
       if (!upload) return void this.toasts.presentToast('productEditor.onlyImages');
-      if (signal.aborted) return void this.library.cancelUpload(upload);
-      const stop = () => void this.library.cancelUpload(upload);
+      if (signal.aborted) return void this.clubMedia.cancelUpload(upload);
+      const stop = () => void this.clubMedia.cancelUpload(upload);
       signal.addEventListener('abort', stop);
       const progress = upload
         .getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyed))
+        .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => !signal.aborted && this.progress.set(fraction));
-      const stored = await this.library.untilArrived(upload);
+      const stored = await this.clubMedia.untilArrived(upload);
       progress.unsubscribe();
       signal.removeEventListener('abort', stop);
       if (signal.aborted) return;
@@ -127,9 +127,9 @@ export class ProductImagesComponent {
   }
 
   private async discard(clubMediaId: number): Promise<boolean> {
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     try {
-      await this.loader.withLoader(() => this.library.rmClubMedia(clubMediaId));
+      await this.loader.withLoader(() => this.clubMedia.rmClubMedia(clubMediaId));
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

@@ -25,8 +25,8 @@ export interface MatchFees {
 export class MatchFeesService {
   private readonly products = inject(ClubProductsService);
   private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
-  private readonly goto = inject(GotoPageService);
+  private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly pageOpener = inject(GotoPageService);
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
@@ -39,7 +39,7 @@ export class MatchFeesService {
 
   /** What the club asks for matches, of several only the given one. Who is told that there is nothing hears what to do. */
   async checkHasMatchFees(stripeProductId?: number): Promise<MatchFees | false> {
-    if ((await this.offline.checkNow()).offline) return false;
+    if ((await this.offlineCheck.checkNow()).offline) return false;
     this.endLastCheck?.();
     const ended = new Promise<'ended'>((end) => (this.endLastCheck = () => end('ended')));
     const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]), undefined, {
@@ -88,7 +88,7 @@ export class MatchFeesService {
     const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
     const message = isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin';
     const ways = { go };
-    if (await this.alerts.ask('clubProducts.noProductFound', message, ways)) await this.goto.open(way);
+    if (await this.alerts.ask('clubProducts.noProductFound', message, ways)) await this.pageOpener.open(way);
   }
 
   /** Undefined without any, and false when they couldn't be loaded, which the person was told. */

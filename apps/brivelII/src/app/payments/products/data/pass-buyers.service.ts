@@ -19,16 +19,16 @@ export interface PassBuyers {
 @Injectable({ providedIn: 'root' })
 export class PassBuyersService {
   private readonly account = inject(UserAccountService);
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly pus = inject(PaymentUtilsService);
 
   /** False when that can't be found out. */
   async find(pass: Product): Promise<PassBuyers | false> {
-    const [me] = await this.book.getMissingContact(this.account.getCurrentUser().userAccountId);
+    const [me] = await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId);
     if (!me) return false;
     const children = await Promise.all(
-      dependantIdsOf(me, me.addressBookId).map((id) => this.book.getMissingContact(id)),
+      dependantIdsOf(me, me.addressBookId).map((id) => this.addressBook.getMissingContact(id)),
     );
     const ids = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
     const labels = this.labels.getSeasonContactLabelsById(0);

@@ -54,7 +54,7 @@ export class ProductEditingService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly money = inject(MoneyService);
   private readonly passes = inject(PassService);
   private readonly rights = inject(RightsService);
@@ -141,7 +141,7 @@ export class ProductEditingService {
     const isWhole = !dropped.length || (await this.cps.markProductDeleted(dropped, true));
     const gone = (this.forms.deleteProductIds.value ?? []).filter((id) => !medias.includes(id));
     // A picture that stays in the storage does no harm.
-    if (gone.length) await this.media.rmClubMedias(gone).catch(() => undefined);
+    if (gone.length) await this.clubMedia.rmClubMedias(gone).catch(() => undefined);
     // Else the person reads why a concession is still there.
     if (isWhole) void this.toasts.presentToast('productEditor.saved');
     return answer.stripeProduct;

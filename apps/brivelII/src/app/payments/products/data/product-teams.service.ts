@@ -12,7 +12,7 @@ const WHOLE_CLUB = 'Social';
 /** The teams and groups of a product: for whom it is, and which ones a buyer joins. */
 @Injectable({ providedIn: 'root' })
 export class ProductTeamsService {
-  private readonly teams = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly account = inject(UserAccountService);
 
   /** Codes of the clubs in which a cheaper membership can lead to other teams. */
@@ -33,7 +33,7 @@ export class ProductTeamsService {
       allowNone: true,
       contactLabelIds: chosen.filter((id) => live.has(id)),
     };
-    const picked = await this.teams.chooseTeam(this.account.getCurrentUser(), 'event', options, true);
+    const picked = await this.teamChooser.chooseTeam(this.account.getCurrentUser(), 'event', options, true);
     return picked?.map(({ contactLabelId }) => contactLabelId);
   }
 

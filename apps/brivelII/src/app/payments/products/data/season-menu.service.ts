@@ -27,9 +27,9 @@ export class SeasonMenuService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly offline = inject(OfflineCheckService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly rights = inject(RightsService).rights;
-  private readonly seasons = inject(SeasonSettingsService);
+  private readonly seasonSettings = inject(SeasonSettingsService);
   private readonly teams = inject(ProductTeamsService);
 
   /** Answers with the season that is to be shown now, "products" when others are there, "archived" when it ended. */
@@ -38,7 +38,7 @@ export class SeasonMenuService {
     current: ClubSeason | undefined,
     sections: readonly ProductSection[],
   ): Promise<ClubSeason | 'products' | 'archived' | undefined> {
-    if ((await this.offline.checkNow()).offline) return undefined;
+    if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const seasons = await this.cps.getAllClubSeasons();
     if (!seasons) return undefined;
     const hasProducts = sections.some(({ all, groups }) => all.length || groups.length);
@@ -49,10 +49,11 @@ export class SeasonMenuService {
     const choice = await this.modals.open(productOptions, inputs, { at });
     if (choice === 'createNewSeason') return this.createSeason();
     if (choice === 'editSeason' && current) {
-      return (await this.seasons.createEditClubSeason({ ...current })) || undefined;
+      return (await this.seasonSettings.createEditClubSeason({ ...current })) || undefined;
     }
     if (choice === 'copyProducts' && current) return this.copyInto(current, seasons);
-    if (choice === 'archiveSeason') return (await this.seasons.archiveSeason()) ? 'archived' : undefined;
+    if (choice === 'archiveSeason')
+      return (await this.seasonSettings.archiveSeason()) ? 'archived' : undefined;
     if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, sidePanel);
     if (choice === 'download') await this.download(sections);
     if (choice === 'setDeferredLimits') await this.modals.open(deferredLimits, {});
@@ -71,7 +72,7 @@ export class SeasonMenuService {
       markup`${text('message')}<br /><br />${text('support')}<br /><br />${text('note')}`,
       'clubProducts.continue',
     );
-    return (isSure && (await this.seasons.createEditClubSeason())) || undefined;
+    return (isSure && (await this.seasonSettings.createEditClubSeason())) || undefined;
   }
 
   private async download(sections: readonly ProductSection[]): Promise<void> {

@@ -82,7 +82,7 @@ export class ClubProductsPage {
   protected readonly rights = inject(RightsService).rights;
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
-  private readonly xero = inject(XeroApiService);
+  private readonly xeroApiService = inject(XeroApiService);
 
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly picture = productPicture;
@@ -99,7 +99,7 @@ export class ClubProductsPage {
   });
   protected readonly xeroConnectedAccount = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
-    loader: () => this.xero.getXeroConnectedAccount(true, false),
+    loader: () => this.xeroApiService.getXeroConnectedAccount(true, false),
   });
   protected readonly loaded = computed(() => (this.list.hasValue() ? this.list.value() : undefined));
   protected readonly currentSeason = computed(() => this.loaded()?.season);
@@ -168,7 +168,7 @@ export class ClubProductsPage {
       open: `${text}.open`,
       refresh: `${text}.refresh`,
     });
-    if (way === 'open') this.xero.openXeroChartOfAccountsTab();
+    if (way === 'open') this.xeroApiService.openXeroChartOfAccountsTab();
     if (way) this.xeroConnectedAccount.reload();
   }
 

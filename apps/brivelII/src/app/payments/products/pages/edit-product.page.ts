@@ -48,7 +48,7 @@ const actionOf: Partial<Record<ProductKey, string>> = { matchfee: 'MatchFee', me
   styleUrls: ['./product-steps.css', './manage-product.page.css'],
 })
 export class EditProductPage {
-  private readonly actions = inject(UserActionService);
+  private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
   private readonly currencies = inject(ClubCurrencyService);
@@ -82,7 +82,7 @@ export class EditProductPage {
       this.forms.begin(product);
       this.teams.set(product);
       const action = actionOf[productType?.key ?? 'fine'];
-      if (action) this.actions.record(`viewed${action}`);
+      if (action) this.userActions.record(`viewed${action}`);
       return { ...setup, product };
     },
   });
@@ -118,7 +118,7 @@ export class EditProductPage {
     const saved = product && (await this.editing.save(product, this.loaded()?.stored));
     if (!saved) return;
     const action = actionOf[this.key() ?? 'fine'];
-    if (action) this.actions.record(`created${action}`);
+    if (action) this.userActions.record(`created${action}`);
     this.forms.reset();
     await this.onCancel();
   });

@@ -71,7 +71,7 @@ export const startsWhole = (whose: ImagePurpose): boolean => whose === 'qsiteSpo
 @Injectable({ providedIn: 'root' })
 export class CropDeliveryService {
   private readonly alerts = inject(AlertsService);
-  private readonly compression = inject(ImageCompressionService);
+  private readonly images = inject(ImageCompressionService);
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);
   private readonly account = inject(UserAccountService);
@@ -143,8 +143,8 @@ export class CropDeliveryService {
     const [main, thumb] = await this.loader.withLoader(
       () =>
         Promise.all([
-          this.compression.compress({ picture: source, type, quality: 0.8, target: 150_000 }),
-          this.compression.compress({
+          this.images.compress({ picture: source, type, quality: 0.8, target: 150_000 }),
+          this.images.compress({
             picture: source,
             // A logo keeps what shines through it.
             type: whose === 'qsiteSponsorLogo' ? type : 'image/jpeg',

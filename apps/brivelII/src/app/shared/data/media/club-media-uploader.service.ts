@@ -38,7 +38,7 @@ interface KeptUpload {
 export class ClubMediaUploaderService {
   private readonly files = inject(DeviceFilesService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly uploader = inject(BackgroundUploader);
+  private readonly background = inject(BackgroundUploader);
 
   private readonly uploads = new BehaviorSubject<readonly ClubMediaUpload[]>([]);
   /** Ends the hold of this window on an upload. */
@@ -85,7 +85,7 @@ export class ClubMediaUploaderService {
   }
 
   getBackgroundUploader(): BackgroundUploader {
-    return this.uploader;
+    return this.background;
   }
 
   getBackgroundUploadsPending(): Observable<readonly ClubMediaUpload[]> {
@@ -200,7 +200,7 @@ export class ClubMediaUploaderService {
         continue;
       }
       const file = kept?.slice(0, kept.size, clubMedia.mimeType);
-      const upload = new ClubMediaUpload(clubMedia, this.uploader, uploadUri, file, filePath, batchUuid);
+      const upload = new ClubMediaUpload(clubMedia, this.background, uploadUri, file, filePath, batchUuid);
       const { club, originalWidth, originalSize, originalClubMediaId } = row;
       Object.assign(upload, { club, originalWidth, originalSize, originalClubMediaId });
       upload.hasArrived = !!row.hasArrived;

@@ -61,14 +61,14 @@ interface Category {
   `,
 })
 export class CategoriesIndexComponent extends SitePageComponent {
-  private readonly pages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
   private readonly webDataService = inject(WebDataService);
 
   readonly bodyClass = 'news-page';
   protected readonly catPagesData = signal<Category[]>([]);
 
   override async gather(): Promise<void> {
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const found: Category[] = [];
     for (const path of categories) {
       const catPage = pages.find(({ url }) => plainAddress(url) === path);

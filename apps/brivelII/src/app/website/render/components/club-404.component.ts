@@ -24,8 +24,8 @@ import { SiteNotFoundComponent } from '../site-not-found.component';
 })
 export class Club404Component extends SitePageComponent {
   readonly bodyClass = 'not-found-page';
-  private readonly language = inject(SiteLanguageService);
-  private readonly sitePages = inject(WebPagesService);
+  private readonly siteLanguage = inject(SiteLanguageService);
+  private readonly webPages = inject(WebPagesService);
 
   private readonly pages = signal<readonly SitePage[]>([]);
   /** The club's matches, and where to ask. */
@@ -35,7 +35,7 @@ export class Club404Component extends SitePageComponent {
       const isDeadEnd =
         template === 'Contact' && !page?.data.phoneNumber && !siteContacts(this.club()).length;
       if (!page || isDeadEnd) return [];
-      const text = template === 'Contact' ? this.language.word('Ask us') : page.pageName;
+      const text = template === 'Contact' ? this.siteLanguage.word('Ask us') : page.pageName;
       return { text, href: pageAddress(page.url) };
     }),
   );
@@ -45,12 +45,10 @@ export class Club404Component extends SitePageComponent {
   });
 
   override async gather(): Promise<void> {
-    this.pages.set(
-      (await loaded(this.sitePages.getViewAllPages(), 'The list of pages')).filter(isPublicPage),
-    );
+    this.pages.set((await loaded(this.webPages.getViewAllPages(), 'The list of pages')).filter(isPublicPage));
   }
 
   override title(): string {
-    return this.language.wordFor(this.page().title);
+    return this.siteLanguage.wordFor(this.page().title);
   }
 }

@@ -51,8 +51,8 @@ const RECENT = 3;
 })
 export class CompetitionPageComponent extends SitePageComponent {
   private readonly competitions = inject(SiteCompetitionsService);
-  private readonly language = inject(SiteLanguageService);
-  private readonly pages = inject(WebPagesService);
+  private readonly siteLanguage = inject(SiteLanguageService);
+  private readonly webPages = inject(WebPagesService);
   private readonly webDataService = inject(WebDataService);
 
   readonly bodyClass = 'team-page competition-page';
@@ -98,7 +98,7 @@ export class CompetitionPageComponent extends SitePageComponent {
   protected readonly recentNews = computed(() => this.newsPages().slice(0, RECENT));
 
   override async gather(): Promise<void> {
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const first = pages.find(({ url }) => plainAddress(url) === this.path());
     if (!first || !['Competition', 'NVPlay'].includes(first.template))
       throw new Error('website.reason.noPage');
@@ -113,7 +113,9 @@ export class CompetitionPageComponent extends SitePageComponent {
   override title(): string {
     const name = this.first()?.title ?? '';
     const part = this.subPage();
-    return part ? `${name}: ${this.language.word(part === 'news' ? 'News' : 'fixtures & results')}` : name;
+    return part
+      ? `${name}: ${this.siteLanguage.word(part === 'news' ? 'News' : 'fixtures & results')}`
+      : name;
   }
   override description(): string {
     return this.first()?.description ?? '';

@@ -24,7 +24,7 @@ import { PublishEventComponent } from './publish-event.component';
 })
 export class EventPageComponent extends SitePageComponent {
   private readonly dates = inject(DateTimeService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly opening = inject(SiteOpenEventService);
 
   readonly bodyClass = 'fixtures-page';
@@ -37,10 +37,10 @@ export class EventPageComponent extends SitePageComponent {
 
   override readonly title = computed(() => {
     const { event, teams = [] } = this.openEvent() ?? {};
-    if (!event) return this.language.wordFor('Page not found');
+    if (!event) return this.siteLanguage.wordFor('Page not found');
     const [team, ...others] = teams;
     if (event.eventType === 'Fixture' && event.opponent)
-      return [team?.name ?? this.club().title, this.language.word('v'), event.opponent].join(' ');
+      return [team?.name ?? this.club().title, this.siteLanguage.word('v'), event.opponent].join(' ');
     return team && !others.length ? `${event.title}, ${team.name}` : event.title;
   });
 

@@ -73,7 +73,7 @@ import type { SiteWord } from '../site-words';
 })
 export class EventShareCardComponent {
   private readonly dates = inject(DateTimeService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly scores = inject(SimpleScoreService);
 
   readonly openEvent = input.required<OpenEvent>();
@@ -106,14 +106,14 @@ export class EventShareCardComponent {
   });
   protected readonly place = computed(() => {
     const { locationAddress, matchLocation } = this.event();
-    return [locationAddress?.venueName || this.language.word('Place to follow'), matchLocation]
+    return [locationAddress?.venueName || this.siteLanguage.word('Place to follow'), matchLocation]
       .filter(Boolean)
       .join(', ');
   });
   /** "Saturday 5th June 2021" */
   protected readonly date = computed(() => {
     const start = startOf(this.event());
-    if (this.language.current() !== 'en') return this.dates.toFormat(start, 'cccc, d MMMM yyyy');
+    if (this.siteLanguage.current() !== 'en') return this.dates.toFormat(start, 'cccc, d MMMM yyyy');
     const day = Number(this.dates.toFormat(start, 'd'));
     return `${this.dates.toFormat(start, 'cccc')} ${day}${suffix(day)} ${this.dates.toFormat(start, 'MMMM yyyy')}`;
   });

@@ -39,14 +39,14 @@ import { SiteWordPipe } from '../site-word.pipe';
   `,
 })
 export class EventVenueCardComponent {
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
 
   readonly venue = input.required<Partial<EventVenue>>();
   readonly event = input.required<EventFixture>();
   readonly mapUrl = input<string>();
 
   protected readonly place = computed(() => {
-    const name = this.venue().venueName || this.language.word('Place to follow');
+    const name = this.venue().venueName || this.siteLanguage.word('Place to follow');
     return [name, this.event().matchLocation].filter(Boolean).join(', ');
   });
   protected readonly map = computed(() => {

@@ -76,14 +76,14 @@ import { templateTag } from '../template-tags';
 })
 export class FooterComponent extends SitePartComponent {
   private readonly draft = inject(SiteDraftService);
-  private readonly language = inject(SiteLanguageService);
-  private readonly menus = inject(WebMenuService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly siteLanguage = inject(SiteLanguageService);
+  private readonly menu = inject(WebMenuService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   protected readonly footer = signal<SiteFooter | undefined>(undefined);
   protected readonly join = computed(() => {
     const footer = this.footer();
-    return footer && joinButton(footer, this.currentClub(), this.language);
+    return footer && joinButton(footer, this.currentClub(), this.siteLanguage);
   });
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
@@ -116,14 +116,14 @@ export class FooterComponent extends SitePartComponent {
     "See a full breakdown of how your club could increase it's revenue with minimal outlay";
   /** Nothing for a sport that isn't on the list. */
   protected readonly sport = computed(() => {
-    const name = this.utils.getSportNameFromSportCodeId(this.currentClub().sportCodeId);
-    return this.isProduct() || name === 'Other' ? '' : this.language.wordFor(name);
+    const name = this.generalUtils.getSportNameFromSportCodeId(this.currentClub().sportCodeId);
+    return this.isProduct() || name === 'Other' ? '' : this.siteLanguage.wordFor(name);
   });
   protected readonly forecast = `${Environment.webAppBaseAddress}/fundraising/forecast`;
   protected readonly forecastPicture = `${Environment.webAppBaseAddress}/assets/gfx/brivel-fundraising.svg`;
   protected readonly year = new Date().getFullYear();
 
   override async gather(): Promise<void> {
-    this.footer.set(this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu')).footer);
+    this.footer.set(this.draft.menu(await loaded(this.menu.getViewMenu(), 'The menu')).footer);
   }
 }

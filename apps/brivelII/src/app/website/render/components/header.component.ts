@@ -58,9 +58,9 @@ import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.
 })
 export class HeaderComponent extends SitePartComponent {
   private readonly draft = inject(SiteDraftService);
-  private readonly language = inject(SiteLanguageService);
-  private readonly menus = inject(WebMenuService);
-  private readonly pages = inject(WebPagesService);
+  private readonly siteLanguage = inject(SiteLanguageService);
+  private readonly menu = inject(WebMenuService);
+  private readonly webPages = inject(WebPagesService);
   private readonly venues = inject(SiteVenuesService);
 
   protected readonly header = signal<SiteHeader | undefined>(undefined);
@@ -73,7 +73,7 @@ export class HeaderComponent extends SitePartComponent {
   protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly join = computed(() => {
     const header = this.header();
-    return header && joinButton(header, this.currentClub(), this.language);
+    return header && joinButton(header, this.currentClub(), this.siteLanguage);
   });
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();
@@ -86,13 +86,13 @@ export class HeaderComponent extends SitePartComponent {
   });
   protected readonly address = computed(() => {
     const { address1, city, postCode } = this.venue() ?? {};
-    return [address1, this.language.town({ city, postCode })].filter(Boolean).join(', ');
+    return [address1, this.siteLanguage.town({ city, postCode })].filter(Boolean).join(', ');
   });
 
   override async gather(): Promise<void> {
-    this.header.set(this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu')).header);
+    this.header.set(this.draft.menu(await loaded(this.menu.getViewMenu(), 'The menu')).header);
     if (!this.path().includes('home-header')) return;
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const home = pages.find(({ url }) => url === '/');
     this.home.set(home);
     if (home) this.venue.set((await this.venues.of(home, this.currentClub()))[0]);

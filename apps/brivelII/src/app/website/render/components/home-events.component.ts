@@ -102,7 +102,7 @@ interface Section {
 export class HomeEventsComponent extends SitePartComponent {
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
-  private readonly pages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
 
   private readonly home = signal<SitePage | undefined>(undefined);
   protected readonly sections = signal<Section[]>([]);
@@ -117,7 +117,7 @@ export class HomeEventsComponent extends SitePartComponent {
   });
 
   override async gather(): Promise<void> {
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const home = pages.find(({ url }) => url === '/');
     this.home.set(home);
     const labels = await loaded(this.labels.allContactLabels, 'The teams');

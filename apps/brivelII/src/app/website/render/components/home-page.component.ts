@@ -115,7 +115,7 @@ import { include } from '../template-tags';
 })
 export class HomePageComponent extends SitePageComponent {
   private readonly emails = inject(EmailService);
-  private readonly pages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly venues = inject(SiteVenuesService);
 
@@ -163,7 +163,7 @@ export class HomePageComponent extends SitePageComponent {
 
   override async gather(): Promise<void> {
     if (this.setup()?.liveGamesLayout) {
-      const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+      const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
       this.liveGames.set(linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }));
     }
     if (this.data().showFindUs) this.locations.set(await this.venues.of(this.page(), this.club()));

@@ -58,7 +58,7 @@ export const BESIDE = 4;
   `,
 })
 export class LatestNewsComponent extends SitePartComponent {
-  private readonly pages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
   private readonly webDataService = inject(WebDataService);
   private readonly writer = inject(SiteWriter);
 
@@ -75,7 +75,7 @@ export class LatestNewsComponent extends SitePartComponent {
   });
 
   override async gather(): Promise<void> {
-    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const newsIndex = pages.find((page) => page.template === 'News index' && isPublicPage(page));
     this.newsIndex.set(newsIndex?.url ?? '');
     const latest = await this.webDataService.latestNews(this.siteSettings());

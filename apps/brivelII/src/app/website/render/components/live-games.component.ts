@@ -82,7 +82,7 @@ export class LiveGamesComponent extends SitePageComponent {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(SiteEventsService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly scores = inject(SimpleScoreService);
 
   readonly bodyClass = 'live-games-page';
@@ -128,7 +128,7 @@ export class LiveGamesComponent extends SitePageComponent {
     const [home, away] = game.homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
     const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, side) : '');
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
-    const word = this.language.word.bind(this.language);
+    const word = this.siteLanguage.word.bind(this.siteLanguage);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
     const soon = time ? word('Starts at {time}', { time }) : word('time to follow');
     const usual = this.isOver(game) ? word('Result') : started(game) ? word('Being played') : soon;

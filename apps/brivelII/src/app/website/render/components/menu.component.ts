@@ -112,7 +112,7 @@ import { SiteWordPipe } from '../site-word.pipe';
 export class MenuComponent extends SitePartComponent {
   private readonly draft = inject(SiteDraftService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly menus = inject(WebMenuService);
 
   private readonly menu = signal<SiteMenu | undefined>(undefined);
@@ -121,7 +121,7 @@ export class MenuComponent extends SitePartComponent {
   protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
   protected readonly join = computed(() => {
     const header = this.header();
-    return header && joinButton(header, this.currentClub(), this.language);
+    return header && joinButton(header, this.currentClub(), this.siteLanguage);
   });
   protected readonly crest = computed(() => {
     const { groupIcon, branding } = this.currentClub();

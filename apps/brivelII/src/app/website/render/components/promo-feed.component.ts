@@ -45,10 +45,10 @@ interface Reel {
   `,
 })
 export class PromoFeedComponent extends SitePartComponent {
-  private readonly book = inject(AddressBookService);
-  private readonly features = inject(PromoteService);
-  private readonly language = inject(SiteLanguageService);
-  private readonly pages = inject(WebPagesService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly promotes = inject(PromoteService);
+  private readonly siteLanguage = inject(SiteLanguageService);
+  private readonly webPages = inject(WebPagesService);
 
   protected readonly reels = signal<Reel[]>([]);
   /** As the webmaster chose it for phones and for wide screens. */
@@ -60,11 +60,11 @@ export class PromoFeedComponent extends SitePartComponent {
 
   override async gather(): Promise<void> {
     const [all, pages] = await Promise.all([
-      this.features.allFeatures(),
-      loaded(this.pages.getViewAllPages(), 'The list of pages'),
+      this.promotes.allFeatures(),
+      loaded(this.webPages.getViewAllPages(), 'The list of pages'),
     ]);
     const find = (url: string) => pages.find((page) => plainAddress(page.url) === plainAddress(url));
-    const found = await this.features.withEvents([...featuresIn('live', all), ...featuresIn('default', all)]);
+    const found = await this.promotes.withEvents([...featuresIn('live', all), ...featuresIn('default', all)]);
     const shown = found
       // Behind what was deleted or is still planned there is no page, and nobody is invited to what was called off. An
       // event that can't be read stays.
@@ -73,7 +73,9 @@ export class PromoFeedComponent extends SitePartComponent {
       .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))
       .slice(0, REEL);
     const reels = shown.map(({ feature, page }) => this.reel(feature, page));
-    const texts = await this.book.withoutEmails(reels.flatMap(({ title, subtext }) => [title, subtext]));
+    const texts = await this.addressBook.withoutEmails(
+      reels.flatMap(({ title, subtext }) => [title, subtext]),
+    );
     this.reels.set(
       reels.map((reel, place) => ({
         ...reel,
@@ -88,7 +90,7 @@ export class PromoFeedComponent extends SitePartComponent {
     return {
       title: feature.title || page?.title || '',
       subtext: feature.subtext ?? page?.description ?? '',
-      cta: feature.cta === 'Read more' ? this.language.word('Read more') : (feature.cta ?? ''),
+      cta: feature.cta === 'Read more' ? this.siteLanguage.word('Read more') : (feature.cta ?? ''),
       href: pageAddress(feature.pageUrl),
       picture: cssPicture(picture),
     };

@@ -32,8 +32,8 @@ const words = { won: 'Won', lost: 'Lost', drawn: 'Drawn' };
 })
 export class PublishEventComponent {
   private readonly dates = inject(DateTimeService);
-  protected readonly language = inject(SiteLanguageService);
-  private readonly utils = inject(GeneralUtilsService);
+  protected readonly siteLanguage = inject(SiteLanguageService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly openEvent = input.required<OpenEvent>();
   readonly currentClub = input.required<ClubRecord>();
@@ -50,7 +50,7 @@ export class PublishEventComponent {
     return {
       theInitials: teamInitials(team),
       teamColour: colour ?? null,
-      teamTextColour: colour ? this.utils.getTextColor(colour) : null,
+      teamTextColour: colour ? this.generalUtils.getTextColor(colour) : null,
     };
   });
   /** The title of a match says only against whom. */
@@ -126,12 +126,14 @@ export class PublishEventComponent {
   private innings(score: FixtureScore) {
     const { runs = 0, wickets = 0, overs } = parseCricketScore(score) ?? {};
     const isOut = Number(wickets) === 10;
-    const text = isOut ? this.language.word('all out') : this.language.word('for {wickets}', { wickets });
+    const text = isOut
+      ? this.siteLanguage.word('all out')
+      : this.siteLanguage.word('for {wickets}', { wickets });
     return { runs, wickets: text, overs };
   }
 
   protected initials(player: Contact): string {
-    return this.utils.getInitials(fullName(player));
+    return this.generalUtils.getInitials(fullName(player));
   }
 
   protected portrait({ hasProfileImage, portraitSource }: Contact): string {

@@ -28,12 +28,12 @@ import { SiteFrameComponent } from '../site-frame.component';
 })
 export class WebCalendarPageComponent extends SitePageComponent {
   private readonly calendar = inject(SiteCalendarService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly bodyClass = 'team-page team-calendar';
   protected readonly events = signal<CalendarEvents | undefined>(undefined);
   protected readonly calData = computed(() =>
-    calendarName(this.utils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
+    calendarName(this.generalUtils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
   );
 
   override async gather(): Promise<void> {

@@ -51,7 +51,7 @@ interface Feed {
 export class WebTeamPageComponent extends SitePageComponent {
   private readonly competitions = inject(CompetitionsService);
   private readonly emails = inject(EmailService);
-  protected readonly language = inject(SiteLanguageService);
+  protected readonly siteLanguage = inject(SiteLanguageService);
   private readonly members = inject(DrawnMembersService);
   private readonly products = inject(ClubProductsService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
@@ -98,14 +98,19 @@ export class WebTeamPageComponent extends SitePageComponent {
     return [
       ...slot(
         stSocial,
-        stSocialDes || this.language.word('Team'),
+        stSocialDes || this.siteLanguage.word('Team'),
         page.twitterHandle,
         page.teamInstagramHandle,
       ),
-      ...slot('twitter', this.language.word('club'), this.siteSettings().socialAccounts?.twitter, undefined),
+      ...slot(
+        'twitter',
+        this.siteLanguage.word('club'),
+        this.siteSettings().socialAccounts?.twitter,
+        undefined,
+      ),
       ...slot(
         ndSocial,
-        ndSocialDes || this.language.word('league'),
+        ndSocialDes || this.siteLanguage.word('league'),
         page.leagueTwitterHandle,
         page.leagueInstagramHandle,
       ),
@@ -148,7 +153,7 @@ export class WebTeamPageComponent extends SitePageComponent {
     const text = (box.content.textContent ?? '').replace(/\s+/g, ' ').trim();
     if (!text) {
       const names = { team: this.title(), club: this.club().title };
-      return this.language.word('{team} at {club}: matches, training and whom to ask.', names);
+      return this.siteLanguage.word('{team} at {club}: matches, training and whom to ask.', names);
     }
     return text.length > 160 ? `${text.slice(0, 157).replace(/\s+\S*$/, '')}…` : text;
   }

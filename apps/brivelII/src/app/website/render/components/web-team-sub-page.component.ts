@@ -82,12 +82,12 @@ const about = {
 })
 export class WebTeamSubPageComponent extends SitePageComponent {
   private readonly calendar = inject(SiteCalendarService);
-  private readonly language = inject(SiteLanguageService);
+  private readonly siteLanguage = inject(SiteLanguageService);
   private readonly members = inject(DrawnMembersService);
   private readonly sps = inject(SquadHtmlService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly teams = inject(SiteTeamsService);
-  private readonly utils = inject(GeneralUtilsService);
+  private readonly generalUtils = inject(GeneralUtilsService);
   private readonly webDataService = inject(WebDataService);
 
   protected readonly contactLabel = signal<ContactLabel | undefined>(undefined);
@@ -103,7 +103,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
     return team && teamPicture(team, this.siteSettings(), this.club());
   });
   protected readonly calData = computed(() =>
-    calendarName(this.utils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
+    calendarName(this.generalUtils.getDirectoryFromId(this.club().dravoVoucherId), this.page().url),
   );
 
   get bodyClass(): string {
@@ -127,11 +127,11 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   }
 
   override title(): string {
-    return this.language.word(`{team} ${this.subPage()}`, { team: this.contactLabel()?.name ?? '' });
+    return this.siteLanguage.word(`{team} ${this.subPage()}`, { team: this.contactLabel()?.name ?? '' });
   }
 
   override description(): string {
-    return this.language.word(about[this.subPage()], { team: this.contactLabel()?.name ?? '' });
+    return this.siteLanguage.word(about[this.subPage()], { team: this.contactLabel()?.name ?? '' });
   }
 
   override scripts(): string {
