@@ -42,13 +42,15 @@ export class KeptContexts {
       this.all.splice(this.all.indexOf(kept), 1);
       return context.close();
     }
+
     const emptied = this.empty(context, address).then(() => true);
     let patience: NodeJS.Timeout | undefined;
     const late = new Promise<false>((done) => (patience = setTimeout(done, PATIENCE, false)));
     const isEmpty = await Promise.race([emptied, late]);
     clearTimeout(patience);
-    if (isEmpty) kept.lent = false;
-    else {
+    if (isEmpty) {
+      kept.lent = false;
+    } else {
       this.all.splice(this.all.indexOf(kept), 1);
       // Nobody waits for these any more.
       void Promise.allSettled([emptied, context.close()]);
@@ -61,7 +63,9 @@ export class KeptContexts {
     await context.unrouteAll({ behavior: 'ignoreErrors' });
     // First the new one: with its last page, the browser would end the process that has the code.
     const page = await context.newPage();
-    for (const one of used) await one.close();
+    for (const one of used) {
+      await one.close();
+    }
     const device = await context.newCDPSession(page);
     await closeOthers(device);
     await context.clearCookies();

@@ -27,7 +27,9 @@ export async function makeClub(world: World): Promise<string> {
   const sian = world.addAccount({ firstName: 'Sian', lastName: 'Webb', email: 'sian@mail.example' });
   sian.registered = Date.now();
   const [team] = world.teamsOf(club).filter(({ kind }) => kind === 'team');
-  if (team) world.assign(world.join(club, sian.userAccountId), team.teamId, 'Player');
+  if (team) {
+    world.assign(world.join(club, sian.userAccountId), team.teamId, 'Player');
+  }
   // What opens by itself on her first day has journeys of its own.
   noteAction(world, marta.userAccountId, 'openedQuickLinksDayOne');
   beginTour(world, club);

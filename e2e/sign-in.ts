@@ -17,7 +17,9 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
     // Only at the first start: who logs out stays so.
     if (!session || session.getItem('journey')) return;
     session.setItem('journey', 'started');
-    for (const [key, value] of Object.entries(kept)) localStorage.setItem(`brivel.${key}`, String(value));
+    for (const [key, value] of Object.entries(kept)) {
+      localStorage.setItem(`brivel.${key}`, String(value));
+    }
   }, details);
 }
 
@@ -26,7 +28,9 @@ export async function askForCode(page: Page, email: string, remember = true) {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Log in' }).first().click();
   await page.getByLabel('Email').fill(email);
-  if (!remember) await page.getByRole('checkbox').click();
+  if (!remember) {
+    await page.getByRole('checkbox').click();
+  }
   await page.getByRole('button', { name: 'Log in with email' }).click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();

@@ -53,7 +53,9 @@ async function measure(name: string, aims: Aim[], work: () => Promise<number[]>)
   } catch (error) {
     process.exitCode = 1;
     const [reason] = String(error).split('\n');
-    for (const [what] of aims) print(what, 'failed', reason ?? '');
+    for (const [what] of aims) {
+      print(what, 'failed', reason ?? '');
+    }
   }
 }
 
@@ -76,7 +78,9 @@ async function withDevice<T>(
 }
 
 try {
-  for (const name of [administrator, 'Noor Haddad']) await warmUp(server, name);
+  for (const name of [administrator, 'Noor Haddad']) {
+    await warmUp(server, name);
+  }
 
   await measure(
     'start',
@@ -237,7 +241,9 @@ async function reloading(context: BrowserContext): Promise<number> {
 function watchPage(club: string) {
   window.longest = 0;
   new PerformanceObserver((list) => {
-    for (const { duration } of list.getEntries()) window.longest = Math.max(window.longest, duration);
+    for (const { duration } of list.getEntries()) {
+      window.longest = Math.max(window.longest, duration);
+    }
   }).observe({ type: 'longtask' });
   setInterval(() => {
     if (!document.querySelector('ion-tab-button') || document.querySelector('ion-skeleton-text')) return;
@@ -331,7 +337,9 @@ async function longestTasks() {
       await page.context().addInitScript(watchPage, clubName);
       await page.goto(`${server.url}/resume`);
       await page.evaluate(async () => {
-        for (const { name = '' } of await indexedDB.databases()) indexedDB.deleteDatabase(name);
+        for (const { name = '' } of await indexedDB.databases()) {
+          indexedDB.deleteDatabase(name);
+        }
       });
       await page.goto(`${server.url}/app/dashboard`);
     });
@@ -348,7 +356,9 @@ async function longestTasks() {
     return { members, events, changes };
   } finally {
     // With its helpers, which would write into the folder for a moment longer.
-    if (browser.pid) process.kill(-browser.pid, 'SIGKILL');
+    if (browser.pid) {
+      process.kill(-browser.pid, 'SIGKILL');
+    }
     await once(browser, 'exit');
     rmSync(folder, { recursive: true, force: true, maxRetries: 9, retryDelay: 300 });
   }

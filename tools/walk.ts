@@ -61,16 +61,23 @@ function learn(english: object, own: object, path: string): void {
   for (const [name, value] of Object.entries(english)) {
     const translated = (own as Record<string, unknown>)[name];
     const key = path ? `${path}.${name}` : name;
-    if (value && typeof value === 'object') learn(value as object, (translated ?? {}) as object, key);
-    else {
-      if (key.includes('.') && key !== value && value !== name) keys.add(key);
-      if (typeof value === 'string' && value !== translated && value.length > 3) foreign.add(plain(value));
+    if (value && typeof value === 'object') {
+      learn(value as object, (translated ?? {}) as object, key);
+    } else {
+      if (key.includes('.') && key !== value && value !== name) {
+        keys.add(key);
+      }
+      if (typeof value === 'string' && value !== translated && value.length > 3) {
+        foreign.add(plain(value));
+      }
     }
   }
 }
 const read = (path: string) => JSON.parse(readFileSync(`apps/brivelII/src/app/${path}`, 'utf8')) as object;
 for (const path of readdirSync('apps/brivelII/src/app', { recursive: true, encoding: 'utf8' })) {
-  if (path.endsWith('i18n/en.json')) learn(read(path), read(path.replace('en.json', 'es.json')), '');
+  if (path.endsWith('i18n/en.json')) {
+    learn(read(path), read(path.replace('en.json', 'es.json')), '');
+  }
 }
 
 const queue = [{ address: from, way: 'start' }];
@@ -125,7 +132,9 @@ class Walker {
 
   /** A world and a device that nobody has touched. */
   private async begin(): Promise<void> {
-    for (const context of this.browser.contexts()) await context.close();
+    for (const context of this.browser.contexts()) {
+      await context.close();
+    }
     this.server?.close();
     this.server = await serve({ port: this.port, watch: !!values.watch, alwaysThursday: true });
     const { url, world } = this.server;
@@ -155,12 +164,15 @@ class Walker {
     page.on('filechooser', () => this.elsewhere++);
     page.on('dialog', (dialog) => void dialog.accept().catch(() => undefined));
     page.on('pageerror', ({ message }) => {
-      if (!/sandboxed/.test(message)) tell('ERROR', this.way, message.slice(0, 200));
+      if (!/sandboxed/.test(message)) {
+        tell('ERROR', this.way, message.slice(0, 200));
+      }
     });
     page.on('console', (message) => {
       // A mail stands in a frame that runs nothing.
-      if (message.type() === 'error' && !/sandboxed/.test(message.text()))
+      if (message.type() === 'error' && !/sandboxed/.test(message.text())) {
         tell('CONSOLE', this.way, message.text().slice(0, 200));
+      }
     });
   }
 
@@ -178,10 +190,14 @@ class Walker {
       if (!isThere) {
         if (!(await this.reach(path))) return;
         isThere = true;
-        if (steps.length) inside = plain((await this.look()).layer);
+        if (steps.length) {
+          inside = plain((await this.look()).layer);
+        }
         for (const { opener } of parts) {
           const again = (await this.look()).controls.find(isSame(opener));
-          if (again && (await this.tap(again))) await this.settle();
+          if (again && (await this.tap(again))) {
+            await this.settle();
+          }
         }
       }
       const seen = await this.look();
@@ -192,6 +208,7 @@ class Walker {
         const group = `${inside} ${one.kind}`;
         const many = seen.controls.filter(({ kind }) => kind === one.kind).length > 9;
         if (!isLeft(one)) return false;
+
         tapped.add(keyOf(one));
         const before = alike.get(group) ?? 0;
         alike.set(group, before + 1);
@@ -200,23 +217,34 @@ class Walker {
       if (!control) return;
       const way = [address, ...steps.map(({ name }) => name), control.name].join(' > ');
       this.way = way;
-      if (!control.name) tell('nameless', way, `${inside} ${control.kind}`);
-      if (control.name.split(' ').some((word) => keys.has(word))) tell('RAW KEY', way, control.name);
+      if (!control.name) {
+        tell('nameless', way, `${inside} ${control.kind}`);
+      }
+      if (control.name.split(' ').some((word) => keys.has(word))) {
+        tell('RAW KEY', way, control.name);
+      }
       const before = seen.changes + this.elsewhere;
       taps++;
-      if (values.each) console.log(`  ${((Date.now() - begun) / 1000).toFixed(1)} ${way}`);
+      if (values.each) {
+        console.log(`  ${((Date.now() - begun) / 1000).toFixed(1)} ${way}`);
+      }
       if (!(await this.tap(control))) {
         const now = await this.look();
         isThere = now.pathname === seen.pathname && now.layer === seen.layer;
         continue;
       }
       const after = await this.settle();
-      while (isOutside(control)) parts.pop();
-      if (leaves.test(control.name)) parts.pop();
+      while (isOutside(control)) {
+        parts.pop();
+      }
+      if (leaves.test(control.name)) {
+        parts.pop();
+      }
       const pathname = new URL(this.page.url()).pathname;
       if (pathname !== seen.pathname) {
-        if (!/^\/app\b/.test(pathname)) tell('leaves the app', way, pathname);
-        else if (!found.has(plain(pathname))) {
+        if (!/^\/app\b/.test(pathname)) {
+          tell('leaves the app', way, pathname);
+        } else if (!found.has(plain(pathname))) {
           found.add(plain(pathname));
           queue.push({ address: pathname, way });
         }
@@ -225,17 +253,22 @@ class Walker {
           await this.page.goBack().catch(() => undefined);
           await this.settle();
           isThere = new URL(this.page.url()).pathname === seen.pathname && !(await this.look()).layer;
-        } else isThere = false;
+        } else {
+          isThere = false;
+        }
       } else if (after.layer !== seen.layer) {
         isThere = false;
         const opens = after.layer && after.layers > seen.layers;
         // It has closed by itself, and nothing is left in it.
         const isDone = steps.length && after.layers < seen.layers && !parts.length;
         if (isDone && !seen.controls.some((one) => isLeft(one) && !leaves.test(one.name))) return;
-        if (opens && steps.length < 3) await this.tapAll([...path, control], true);
+        if (opens && steps.length < 3) {
+          await this.tapAll([...path, control], true);
+        }
         const now = await this.look();
-        if (opens && now.layer === seen.layer && now.controls.some(isSame(control))) isThere = true;
-        else if (opens && (now.layer === after.layer || (await this.reach([...path, control])))) {
+        if (opens && now.layer === seen.layer && now.controls.some(isSame(control))) {
+          isThere = true;
+        } else if (opens && (now.layer === after.layer || (await this.reach([...path, control])))) {
           this.way = way;
           await this.closeTop(after.layers);
           isThere = (await this.look()).layer === seen.layer;
@@ -243,18 +276,23 @@ class Walker {
       } else if (
         after.changes + this.elsewhere === before &&
         !/^(call|copy|share|llamar|compartir)/i.test(control.name)
-      )
+      ) {
         tell('does nothing', way);
+      }
       if (!isThere || after.layer !== seen.layer || leaves.test(control.name)) continue;
       const { controls } = await this.look();
       const hasMore = controls.some((one) => !seen.controls.some(isSame(one)));
-      if (hasMore) parts.push({ opener: control, before: seen.controls });
+      if (hasMore) {
+        parts.push({ opener: control, before: seen.controls });
+      }
     }
   }
 
   /** False when a step isn't there any more. */
   private async reach([{ address }, ...steps]: [{ address: string }, ...Control[]]): Promise<boolean> {
-    if (!steps.length) this.way = address;
+    if (!steps.length) {
+      this.way = address;
+    }
     await this.page.goto(address).catch(() => undefined);
     await this.page
       .locator('.ion-page:not(.ion-page-hidden, .ion-page-invisible) :is(button, a, ion-item):visible')
@@ -277,8 +315,9 @@ class Walker {
       () => true,
       async (error: unknown) => {
         const covers = /<[^>]+>[^\n]* intercepts pointer events/.exec(String(error))?.[0];
-        if (covers && !(await this.look()).layer)
+        if (covers && !(await this.look()).layer) {
           tell('covered', this.way, `${name}: ${covers.slice(0, 150)}`);
+        }
         return false;
       },
     );
@@ -297,14 +336,25 @@ class Walker {
     };
     // Another page may just be opening, and lead on to a third.
     const rest = await read().catch(again).catch(again);
-    if (rest.loading) tell('GOES ON LOADING', this.way, `${rest.loading} ${await this.picture()}`);
-    if (rest.wider) tell('wider than the screen', this.way, rest.wider);
-    for (const words of rest.toasts) tell('toast', this.way, words);
+    if (rest.loading) {
+      tell('GOES ON LOADING', this.way, `${rest.loading} ${await this.picture()}`);
+    }
+    if (rest.wider) {
+      tell('wider than the screen', this.way, rest.wider);
+    }
+    for (const words of rest.toasts) {
+      tell('toast', this.way, words);
+    }
     for (const words of rest.texts) {
-      if (/\b(undefined|NaN|null)\b|\[object |\{\{|Invalid Date/.test(words))
+      if (/\b(undefined|NaN|null)\b|\[object |\{\{|Invalid Date/.test(words)) {
         tell('ODD TEXT', this.way, words);
-      if (keys.has(words)) tell('RAW KEY', this.way, words);
-      if (lang === 'es' && foreign.has(plain(words))) tell('english', this.way, words);
+      }
+      if (keys.has(words)) {
+        tell('RAW KEY', this.way, words);
+      }
+      if (lang === 'es' && foreign.has(plain(words))) {
+        tell('english', this.way, words);
+      }
     }
     return rest;
   }
@@ -326,8 +376,11 @@ class Walker {
         tries &&
         (now.controls.find(({ name }) => leave.test(name)) ??
           now.controls.find(({ name }) => others.test(name)));
-      if (button) await this.tap(button);
-      else await this.page.keyboard.press('Escape');
+      if (button) {
+        await this.tap(button);
+      } else {
+        await this.page.keyboard.press('Escape');
+      }
       await this.settle();
     }
     tell('CAN’T BE CLOSED', this.way, `${plain((await this.look()).layer)} ${await this.picture()}`);

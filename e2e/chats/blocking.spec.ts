@@ -21,7 +21,9 @@ test('who blocked somebody by mistake can write to them again', async ({ page, s
   Object.assign(server.world.accounts.get(bo!)!, { dob: '1/2/2015' });
   server.world.membership('saltmarsh', bo!)!.guardianIds = [harriet!];
   chats.join(both, harriet!);
-  for (const member of both.members) member.primaryUser = member.userAccountId === bo;
+  for (const member of both.members) {
+    member.primaryUser = member.userAccountId === bo;
+  }
   await page.goto('/app/chats');
   const chat = page.locator('app-chat-row', { hasText: 'Bo Li' });
   await chat.click();

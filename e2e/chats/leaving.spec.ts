@@ -89,7 +89,9 @@ test('readers of news learn that its sender has left, and nothing more will come
   const chats = chatsOf(server.world);
   const news = chats.all.get(3);
   const sender = news?.members.find(({ userAccountId }) => userAccountId === news.record.creatorId);
-  if (news && sender) chats.leave(news, sender);
+  if (news && sender) {
+    chats.leave(news, sender);
+  }
   await expect(page.getByText('Whoever sent this news has left the chat')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Write to Gwenllian' })).toBeHidden();
 });

@@ -85,7 +85,9 @@ test('a chat that was marked as unread stays so until somebody reads it again', 
     }, state);
   }
   await expect.poll(() => server.received('syncConversationMessages').length).toBeGreaterThan(1);
-  if (project.name === 'phone') await page.getByRole('button', { name: 'Back' }).click();
+  if (project.name === 'phone') {
+    await page.getByRole('button', { name: 'Back' }).click();
+  }
   const badge = row(page, 'Women’s 2nds').locator('ion-badge');
   await expect(badge).toContainText('1');
   await row(page, 'Women’s 2nds').click();
@@ -95,16 +97,23 @@ test('a chat that was marked as unread stays so until somebody reads it again', 
 test('a link opens a chat, beside the list where there is room', async ({ page, isMobile }) => {
   await page.goto('/app/chats/open/1');
   await expect(page.getByText('I’ll cycle and regret it').last()).toBeVisible(synced);
-  if (isMobile) await expect(page.getByRole('button', { name: 'Back' })).toBeVisible();
-  else await expect(row(page, 'Women’s 2nds')).toBeVisible();
+  if (isMobile) {
+    await expect(page.getByRole('button', { name: 'Back' })).toBeVisible();
+  } else {
+    await expect(row(page, 'Women’s 2nds')).toBeVisible();
+  }
 });
 
 test('a server that can’t tell older messages is left in peace for a while', async ({ page, server }) => {
   const chats = chatsOf(server.world);
   const chat = [...chats.all.values()].find(({ record }) => record.title === 'Women’s 2nds')!;
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  for (let times = 0; times < 60; times++) chats.add(chat, { userAccountId, message: 'Still raining' });
-  for (let times = 0; times < 20; times++) server.trouble('previousMessages', { refuse: 'Not now' });
+  for (let times = 0; times < 60; times++) {
+    chats.add(chat, { userAccountId, message: 'Still raining' });
+  }
+  for (let times = 0; times < 20; times++) {
+    server.trouble('previousMessages', { refuse: 'Not now' });
+  }
   await page.goto('/app/chats');
   await row(page, 'Women’s 2nds').click();
   await expect.poll(() => server.received('previousMessages').length).toBeGreaterThan(0);

@@ -48,7 +48,9 @@ async function shareInto(page: Page, shared: string) {
         tell: (link: object) => void,
       ) => {
         const link = { url: 'brivelshareto://mobileclipper?' };
-        if (eventName === 'appUrlOpen') void shares.then(() => tell(link));
+        if (eventName === 'appUrlOpen') {
+          void shares.then(() => tell(link));
+        }
       },
     };
     Object.assign(window, { Capacitor, CapacitorCustomPlatform: { name: 'ios', plugins: {} } });

@@ -12,6 +12,7 @@ function planToday(world: World, more: Partial<EventFixture> = {}) {
   const events = eventsOf(world)('saltmarsh');
   const home = [...events.values()].find(({ locationAddress }) => locationAddress?.kestroUrl);
   if (!home) throw new Error('Nothing takes place at home');
+
   const zone = world.clubs.get('saltmarsh')?.timezone;
   const noon = DateTime.now()
     .setZone(zone)
@@ -125,7 +126,9 @@ test.describe('a parent', () => {
     // She watches, and they train.
     const here = (name: string) =>
       page.getByRole('checkbox', { name: `${name} is here, too Open day, Under 12 Otters` });
-    for (const name of ['Sami', 'Laila']) await here(name).click();
+    for (const name of ['Sami', 'Laila']) {
+      await here(name).click();
+    }
     await page.getByRole('checkbox', { name: 'I have no symptoms', exact: true }).click();
     await page.getByRole('checkbox', { name: /^I know the risks/ }).click();
     await page.getByRole('button', { name: 'Confirm', exact: true }).click();

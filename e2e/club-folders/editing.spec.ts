@@ -95,7 +95,11 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   // Another administrator is quicker.
   await entry(page, 'Winter pitch rota').getByRole('button', { name: 'More about' }).click();
   const { sessions } = foldersOf(server.world);
-  for (const [id, { title }] of sessions) if (title === 'Winter pitch rota') sessions.delete(id);
+  for (const [id, { title }] of sessions) {
+    if (title === 'Winter pitch rota') {
+      sessions.delete(id);
+    }
+  }
   await page.locator('app-file-menu-popover').getByText('Delete').click();
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(entry(page, 'Winter pitch rota')).toBeHidden();
@@ -161,7 +165,11 @@ test('a file that is refused says so in its corner, and is tried again while the
 
   // A colleague has deleted the folder since.
   const { folders } = foldersOf(server.world);
-  for (const [id, { folderName }] of folders) if (folderName === 'Old forms') folders.delete(id);
+  for (const [id, { folderName }] of folders) {
+    if (folderName === 'Old forms') {
+      folders.delete(id);
+    }
+  }
   await drop();
   await expect(page.getByText('This folder doesn’t exist')).toBeVisible();
 });

@@ -68,13 +68,17 @@ test.describe('a club that has everything', () => {
 
     test('says that the matches could not be had, and asks once more', async ({ page, server }) => {
       // They are asked for again whenever the list of teams has grown.
-      for (let time = 0; time < 3; time++) server.trouble('clubEvents', { refuse: 'Not today' });
+      for (let time = 0; time < 3; time++) {
+        server.trouble('clubEvents', { refuse: 'Not today' });
+      }
       const club = await openClub(page);
       const again = club.getByRole('button', { name: 'Try again' });
       await expect(again).toBeVisible();
       const matches = club.locator('app-results-fixtures').getByText(/Men’s 1sts · /);
       await expect(async () => {
-        if (await again.isVisible()) await again.click();
+        if (await again.isVisible()) {
+          await again.click();
+        }
         await expect(matches.first()).toBeVisible({ timeout: 3000 });
       }).toPass();
     });
@@ -86,7 +90,9 @@ test.describe('a club that has everything', () => {
     await page.goto('/app/dashboard/tern');
     await expect(page.locator('.band').getByText('Tern Point')).toBeVisible();
     const tab = page.locator('ion-tab-button', { hasText: 'Club' });
-    if (await tab.count()) await tab.click();
+    if (await tab.count()) {
+      await tab.click();
+    }
     await expect(club.getByText('the ball bounces everywhere')).toBeVisible();
     await expect(club.getByText('New floodlights')).toHaveCount(0);
   });
@@ -121,7 +127,9 @@ test.describe('Play-Cricket', () => {
 
   test('asks an administrator for the club, then as a member, and never again', async ({ page, server }) => {
     const record = server.world.clubs.get('hollowood');
-    if (record) record.sportCodeId = 1012;
+    if (record) {
+      record.sportCodeId = 1012;
+    }
     await page.goto('/app/dashboard');
     const ask = page.locator('app-play-cricket-opt-in');
     await expect(ask.getByText('Connect your club to Play-Cricket')).toBeVisible();

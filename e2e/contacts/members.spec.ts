@@ -123,7 +123,11 @@ test.describe('an administrator', () => {
     const { world } = server;
     const { userAccountId, brivelSettings } = world.personNamed('Gwenllian Prys-Abercrombie');
     const sami = world.personNamed('Sami Haddad');
-    for (const account of world.accounts.values()) if (account !== sami) account.dob = '1/1/1980';
+    for (const account of world.accounts.values()) {
+      if (account !== sami) {
+        account.dob = '1/1/1980';
+      }
+    }
     const contactsFilter = { filterAge: 'Under18', sortBy: 'Name', showGuardians: true, showInvited: true };
     Object.assign(world.accounts.get(userAccountId)!, {
       brivelSettings: { ...brivelSettings, contactsFilter },
@@ -260,8 +264,9 @@ test.describe('for an administrator', () => {
     await page.getByRole('button', { name: 'Delete member' }).click();
     const alert = page.getByRole('alertdialog');
     // She has a membership as well.
-    for (const text of ['cannot be undone', 'has a membership'])
+    for (const text of ['cannot be undone', 'has a membership']) {
       await alert.filter({ hasText: text }).getByRole('button', { name: 'Yes' }).click();
+    }
     const { form, add } = adding(page);
     await add('Player', name, email);
     await alert.getByRole('button').first().click();

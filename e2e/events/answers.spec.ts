@@ -18,7 +18,9 @@ test('a player answers with one tap from home, and her manager sees it', async (
   // The counts stand there at once if the device has the answers already.
   const ask = match(manager).getByRole('button', { name: 'Who’s coming?' });
   await expect(async () => {
-    if (await ask.isVisible()) await ask.click({ timeout: 1000 });
+    if (await ask.isVisible()) {
+      await ask.click({ timeout: 1000 });
+    }
     await expect(match(manager).getByText('Going', { exact: true })).toBeAttached({ timeout: 3000 });
   }).toPass({ timeout: 30_000 });
 

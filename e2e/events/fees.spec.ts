@@ -23,6 +23,7 @@ test('after a match its players are charged once, each what they should pay', as
     .sort((a, b) => a.startDate - b.startDate)
     .pop();
   if (!match) throw new Error('No match was played');
+
   const fee = 2;
   const openTeam = async (cancelledDate: number) => {
     events.set(match.eventFixtureId, { ...match, stripeProductIds: [fee], cancelledDate });
@@ -125,7 +126,9 @@ test('tickets are also sold before the day, to who has said that they come', asy
   await page.getByRole('button', { name: 'No', exact: true }).last().click();
   const charged = page.locator('ion-alert', { hasText: 'charged already' });
   await expect(charged).toContainText(`${name}: £7.00`);
-  for (const one of pair) await expect(charged).not.toContainText(one);
+  for (const one of pair) {
+    await expect(charged).not.toContainText(one);
+  }
   await charged.getByRole('button', { name: 'Ok' }).click();
   await expect(fees).toBeHidden();
   expect(server.received('confirmFees').at(-1)?.fields['confirmFeesJson']).not.toHaveLength(0);
@@ -143,10 +146,13 @@ test('a coach fines who was only invited in a match, and at the club’s price',
         eventType === kind && contactLabelIds.includes(otters) && startDate < Date.now(),
     );
     if (!event) throw new Error(`There was no ${kind}`);
+
     const { eventFixtureId } = event;
     const places = calendar.placesOf(event);
     const [place] = places.values();
-    if (place) places.set(userAccountId, { ...place, eventFixtureId, userAccountId });
+    if (place) {
+      places.set(userAccountId, { ...place, eventFixtureId, userAccountId });
+    }
     await page.goto(`/app/events/details/${eventFixtureId}`);
     await page.getByRole('button', { name: /Wren Ito Guest/ }).click();
   };

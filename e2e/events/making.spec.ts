@@ -26,7 +26,9 @@ function nextMatch(world: World) {
 async function editMatch(page: Page, world: World) {
   // Who has seen the tip isn't held up by it.
   const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
-  for (const actions of marksOf(world).actions.values()) actions.set(seen.name, seen);
+  for (const actions of marksOf(world).actions.values()) {
+    actions.set(seen.name, seen);
+  }
   await page.goto(`/app/events/open/${nextMatch(world).eventFixtureId}`);
   await page.getByRole('button', { name: 'More options' }).click();
   await page.getByText('Edit event', { exact: true }).click();
@@ -61,7 +63,9 @@ test('a coach learns that nobody can answer any more before she invites people f
   const day = picker.getByRole('button', { name: tomorrow, exact: true });
   const done = picker.getByRole('button', { name: 'Done' });
   // On some days the form proposes it already.
-  if ((await day.getAttribute('aria-pressed')) === 'true') await day.press('Enter');
+  if ((await day.getAttribute('aria-pressed')) === 'true') {
+    await day.press('Enter');
+  }
   await day.press('Enter');
   // Before that, the key would reach the day once more.
   await expect(done).toBeEnabled();
@@ -80,7 +84,9 @@ test('a photo is on a match once the form is saved, and not before', async ({ pa
     await editMatch(page, server.world);
     const chooser = page.waitForEvent('filechooser');
     await form(page).getByText('Add a photo').click();
-    if (isMobile) await page.getByRole('button', { name: 'Choose a picture' }).click();
+    if (isMobile) {
+      await page.getByRole('button', { name: 'Choose a picture' }).click();
+    }
     const buffer = await page.screenshot();
     await (await chooser).setFiles({ name: 'photo.png', mimeType: 'image/png', buffer });
     const crop = page.locator('app-image-crop');
@@ -177,7 +183,9 @@ test('the map replaces no address that somebody wrote down, unless they want it'
   await page.route('**/geocode/json?*', async (route) => {
     const code = new URL(route.request().url()).searchParams.get('address') ?? '';
     asked.push(code);
-    if (code.startsWith('AB1')) await isSlow;
+    if (code.startsWith('AB1')) {
+      await isSlow;
+    }
     await route.fallback();
   });
   const postCode = venue.getByLabel('Post code', { exact: true });

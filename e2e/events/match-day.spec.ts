@@ -20,6 +20,7 @@ function bringToday(server: { world: Parameters<typeof eventsOf>[0] }, eventType
       one.cancelledDate === -1,
   );
   if (!event) throw new Error('Nothing is planned');
+
   const matchTime = Date.now() + hours * HOUR;
   events.set(event.eventFixtureId, {
     ...event,
@@ -49,7 +50,9 @@ test('two people at the gate mark who comes, and see each other’s marks', asyn
   await rows(page).filter({ hasText: names[0] }).click();
   await rows(colleague).filter({ hasText: names[1] }).click();
   for (const one of [page, colleague]) {
-    for (const name of names) await expect(rows(one).filter({ hasText: name })).toBeChecked();
+    for (const name of names) {
+      await expect(rows(one).filter({ hasText: name })).toBeChecked();
+    }
   }
 });
 

@@ -19,9 +19,13 @@ const card = (page: Page) => page.locator('app-event-item').filter({ hasText: OP
 /** A match of the Otters with everybody invited; `picked` are in the team. */
 function plan(world: World, hours: number, picked: string[] = []): number {
   const member = world.membership('saltmarsh', idOf(world, 'Tomasz Quill'));
-  if (member) world.assign(member, 8, 'Coach');
+  if (member) {
+    world.assign(member, 8, 'Coach');
+  }
   const sami = world.membership('saltmarsh', idOf(world, 'Sami Haddad'));
-  if (sami) sami.guardianIds = ['Noor Haddad', 'Mateusz Łuczak'].map((name) => idOf(world, name));
+  if (sami) {
+    sami.guardianIds = ['Noor Haddad', 'Mateusz Łuczak'].map((name) => idOf(world, name));
+  }
   const calendar = calendarOf(world, 'saltmarsh');
   const eventFixtureId = world.nextId('eventFixture');
   const matchTime = Math.ceil((Date.now() + hours * HOUR) / 300_000) * 300_000;
@@ -53,7 +57,9 @@ function plan(world: World, hours: number, picked: string[] = []): number {
   }
   for (const name of picked) {
     const place = places.get(idOf(world, name));
-    if (place) places.set(place.userAccountId, { ...place, selected: Date.now() });
+    if (place) {
+      places.set(place.userAccountId, { ...place, selected: Date.now() });
+    }
   }
   return eventFixtureId;
 }

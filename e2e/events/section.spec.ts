@@ -26,7 +26,9 @@ test('a member looks through a section’s calendar, month after month', async (
   await match.click();
   await expect(page).toHaveURL(isMobile ? /section\/\d+\/open\/\d+/ : /section\/\d+\/open-md\/\d+/);
   await expect(page.locator('app-open-event').getByText('Men’s 1sts').first()).toBeVisible();
-  if (isMobile) await page.getByRole('button', { name: 'Back' }).last().click();
+  if (isMobile) {
+    await page.getByRole('button', { name: 'Back' }).last().click();
+  }
   await expect(match).toBeVisible();
   if (isMobile) return;
 

@@ -22,12 +22,16 @@ async function open(page: Page, isMobile: boolean): Promise<void> {
 }
 
 async function show(page: Page, isMobile: boolean): Promise<void> {
-  if (isMobile) await page.getByText('Selection Manager Mobile', { exact: true }).click();
+  if (isMobile) {
+    await page.getByText('Selection Manager Mobile', { exact: true }).click();
+  }
   const filter = page.locator('app-match-filter');
   for (const team of [/ Men’s 1sts$/, / Men’s 2nds$/]) {
     const box = filter.getByRole('checkbox', { name: team });
     await expect(async () => {
-      if (!(await box.isChecked())) await box.click({ timeout: 3000 });
+      if (!(await box.isChecked())) {
+        await box.click({ timeout: 3000 });
+      }
       await expect(box).toBeChecked({ timeout: 3000 });
     }).toPass();
   }

@@ -18,7 +18,9 @@ test('who is picked finds herself in the team', async ({ page, pageOf, server })
   test.slow();
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await Promise.all([page.goto('/app/events'), player.goto('/app/events')]);
-  for (const calendar of [page, player]) await calendar.getByRole('link', { name: match }).first().click();
+  for (const calendar of [page, player]) {
+    await calendar.getByRole('link', { name: match }).first().click();
+  }
   await expect(player.getByRole('heading', { name: 'Match', exact: true })).toBeVisible();
   // What told them of the match is read now.
   await expect.poll(() => server.received('setViewedNotifications').length).toBeGreaterThan(0);

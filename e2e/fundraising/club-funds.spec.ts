@@ -28,7 +28,9 @@ test('ticket sales are booked once, for members only, also when the import is le
     await page.goto('/app/manage/fundraising/lottery');
     await page.getByRole('button', { name: 'Import ticket sales' }).click();
     await page.locator('app-lottery-upload input[type=file]').setInputFiles(file);
-    for (const name of leaveOut) await page.getByRole('button', { name, exact: true }).click();
+    for (const name of leaveOut) {
+      await page.getByRole('button', { name, exact: true }).click();
+    }
     await page.getByRole('button', { name: 'Import 7 tickets' }).click();
     const picker = page.locator('app-select-dates');
     await picker.locator('.week button').first().click();
@@ -49,7 +51,9 @@ test('ticket sales are booked once, for members only, also when the import is le
 test('a month of the lottery says when the club was paid', async ({ page, isMobile }) => {
   await page.goto('/app/manage/fundraising/lottery');
   const payouts = page.locator('app-rewards-admin section', { hasText: 'On its way' });
-  if (isMobile) await payouts.getByRole('button', { name: 'See all' }).click();
+  if (isMobile) {
+    await payouts.getByRole('button', { name: 'See all' }).click();
+  }
   await page.locator('brivel-payout ion-item').last().click();
   await expect(page.locator('app-payout-details')).toContainText(/£22\.50\s+Paid \d\d\//);
 });

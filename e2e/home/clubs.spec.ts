@@ -94,7 +94,9 @@ test.describe('after a refresh', () => {
     const { attributes } = marksOf(server.world);
     for (const [id, mark] of attributes) {
       const isIt = mark.name === 'privacyAccepted' && mark.userAccountId === noor;
-      if (isIt && mark.dravoVoucherId === dravoVoucherId) attributes.delete(id);
+      if (isIt && mark.dravoVoucherId === dravoVoucherId) {
+        attributes.delete(id);
+      }
     }
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Your profile and menu' }).click();

@@ -7,8 +7,9 @@ test('home speaks in words from its first moment, though it starts with few of t
     const keys = new Set<string>();
     Object.assign(window, { keys });
     setInterval(() => {
-      for (const [key] of (document.body?.innerText ?? '').matchAll(/\b[a-z]\w+(\.[a-z]\w+)+\b/gi))
+      for (const [key] of (document.body?.innerText ?? '').matchAll(/\b[a-z]\w+(\.[a-z]\w+)+\b/gi)) {
         keys.add(key);
+      }
     }, 20);
   });
   // The rest of the dictionary, and of the app, comes late.

@@ -20,7 +20,9 @@ test('what comes above the news leaves it under the finger, but not what somebod
     }, by);
   const frames = () =>
     page.evaluate(async () => {
-      for (let frame = 0; frame < 3; frame++) await new Promise((drawn) => requestAnimationFrame(drawn));
+      for (let frame = 0; frame < 3; frame++) {
+        await new Promise((drawn) => requestAnimationFrame(drawn));
+      }
       await new Promise((over) => setTimeout(over, 200));
     });
   // The page is long enough for it once the news are there.
@@ -53,7 +55,9 @@ test('a mother finds the events of home in their place on a new device, whatever
   const sami = world.personNamed('Sami Haddad').userAccountId;
   for (const event of calendar.events.values()) {
     const place = calendar.placesOf(event).get(sami);
-    if (place && event.startDate > Date.now()) place.responseType = null;
+    if (place && event.startDate > Date.now()) {
+      place.responseType = null;
+    }
   }
   await page.addInitScript(() => {
     const places = new Map<Element, Set<number>>();

@@ -16,7 +16,9 @@ test('a member gives themselves a face, and takes it away again', async ({ page,
   const chosen = page.waitForEvent('filechooser');
   await photo.click();
   const choose = page.getByRole('button', { name: 'Choose a picture' });
-  if ((page.viewportSize()?.width ?? 0) < 568) await choose.click();
+  if ((page.viewportSize()?.width ?? 0) < 568) {
+    await choose.click();
+  }
   await (await chosen).setFiles({ name: 'me.png', mimeType: 'image/png', buffer: picture });
   // As it will be shown, so that nobody loses a corner of their face.
   await expect(page.locator('app-crop-surface .frame.round')).toBeVisible();

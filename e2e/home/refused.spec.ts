@@ -17,7 +17,9 @@ test('home shows the events without their teams, and lets a member try again', a
 
 test('home tells of no empty week while the club does not say who somebody is', async ({ page, server }) => {
   // Home may miss the person before the start asks for the family.
-  for (let time = 0; time < 2; time++) server.trouble('getContacts', { refuse: 'Not today' });
+  for (let time = 0; time < 2; time++) {
+    server.trouble('getContacts', { refuse: 'Not today' });
+  }
   await page.goto('/app/dashboard');
   const events = page.locator('app-upcoming-events');
   await expect(page.getByText('Not everything could be loaded')).toBeVisible();

@@ -25,7 +25,9 @@ test('the club’s notice stands by the tabs until its last day is over', async 
     onWeb: false,
     expiry: Date.now() + 3_600_000,
   };
-  if (club) club.partnerData = { alertTicker };
+  if (club) {
+    club.partnerData = { alertTicker };
+  }
   await page.goto('/app/dashboard');
   await expect(page.getByText('The hall is closed today')).toBeVisible();
 });

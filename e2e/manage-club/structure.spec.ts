@@ -29,6 +29,7 @@ test('an administrator makes a team in a section, puts it in its place, and dele
   await team.scrollIntoViewIfNeeded();
   const [from, to] = [await team.locator('.handle').boundingBox(), await before.boundingBox()];
   if (!from || !to) throw new Error('The tree is not there');
+
   await page.mouse.move(from.x + 8, from.y + 20);
   await page.mouse.down();
   await page.mouse.move(from.x + 8, from.y - 10, { steps: 4 });

@@ -65,6 +65,7 @@ test('an administrator sees who didn’t get an email, and why', async ({ page, 
   await page.getByRole('button', { name: /Not Sent$/ }).click();
   await expect(page.getByRole('button', { name: 'Unsubscribed' }).first()).toBeVisible(late);
   if (!isMobile) return;
+
   // On a phone it covers the list, to which the way back leads.
   await page.goBack();
   await expect(page.getByRole('button', { name: 'This week’s matches' }).first()).toBeVisible();
@@ -125,7 +126,9 @@ test('an advert whose words are corrected runs as long as before', async ({ page
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
   await page.getByLabel('Caption').fill('Quiz night');
   const next = page.getByRole('button', { name: 'Next', exact: true });
-  for (let step = 1; step < 4; step++) await next.click();
+  for (let step = 1; step < 4; step++) {
+    await next.click();
+  }
   await page.getByRole('button', { name: 'Go live' }).click();
   const kept = () => world.clubs.get('saltmarsh')!.partnerData!.clubAdverts![0]!;
   await expect.poll(() => kept().caption).toBe('Quiz night');

@@ -46,7 +46,9 @@ test('warns that a guardian leaves the club only with the last child', async ({
   };
   const { userAccountId: ana } = join('Ana', {});
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
-  for (const name of ['Leo', 'Mia']) world.assign(join(name, { guardianIds: [ana] }), teamId, 'Player');
+  for (const name of ['Leo', 'Mia']) {
+    world.assign(join(name, { guardianIds: [ana] }), teamId, 'Player');
+  }
   await page.goto('/app/manage/membersCenter');
   await page.getByPlaceholder('Search members, teams, keywords').fill('Ana Ruiz');
   await page.locator('tbody').getByText('Ana', { exact: true }).click();

@@ -19,6 +19,7 @@ test('brings a list into the club, with its broken rows mended', async ({ page, 
     await expect(page.getByRole('heading', { name: 'Please open this on a computer' })).toBeVisible();
     return expect(tool).toBeHidden();
   }
+
   await tool.click();
   const choosing = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Choose a file', exact: true }).click();

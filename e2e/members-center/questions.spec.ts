@@ -98,6 +98,7 @@ test('a review right after the start leaves out nobody who told of something med
   const { addresses } = directoryOf(world);
   const told = world.members('saltmarsh').find(({ addressId }) => addresses.get(addressId)?.hasMedicalData);
   if (!told) throw new Error('Nobody told of anything');
+
   const isMarked = () => addresses.get(told.addressId)?.hasMedicalData;
   addresses.set(told.addressId, { ...addresses.get(told.addressId), hasMedicalData: false });
   await page.goto('/app/manage/regForms');

@@ -13,6 +13,7 @@ test('an administrator finds members, gives them shirt numbers and writes to the
     await expect(page.getByText('Please open this on a computer', { exact: true })).toBeVisible();
     return;
   }
+
   const table = page.locator('app-members-center-main');
   const search = table.locator('ion-searchbar input');
   const offered = table.getByRole('button', { name: 'ingroup: Women’s 2nds', exact: true });

@@ -151,7 +151,11 @@ test.describe('in a club that collects monthly', () => {
     const isMembership = ({ invoiceProducts: [line] }: (typeof open)[number]) =>
       line?.stripeProductTypeId === ProductType.Membership;
     const membership = open.find(isMembership)!;
-    for (const one of open) if (one !== membership) ledger.delete(one.stripeInvoiceId, { userId: 0 });
+    for (const one of open) {
+      if (one !== membership) {
+        ledger.delete(one.stripeInvoiceId, { userId: 0 });
+      }
+    }
     const late = { paymentDueTimestamp: Date.now() - 5 * 86_400_000 };
     const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
     ledger.change(membership.stripeInvoiceId, { ...late, ...putOff }, { userId: 0 });
@@ -209,8 +213,9 @@ test('names the teams of parents in a download, as the table does', async ({ pag
   await page.getByText('I will look after it').click();
   await page.locator('ion-alert').getByRole('button', { name: 'Download' }).click();
   const wizard = page.locator('app-download-wizard');
-  for (const name of ['First name', 'Last name', 'Teams and groups'])
+  for (const name of ['First name', 'Last name', 'Teams and groups']) {
     await wizard.getByRole('checkbox', { name, exact: true }).click();
+  }
   const file = page.waitForEvent('download');
   await wizard.getByRole('button', { name: 'Download as .csv' }).click();
   const rows = readFileSync(await (await file).path(), 'utf8')

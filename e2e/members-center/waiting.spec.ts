@@ -12,6 +12,7 @@ function leaveOpen(world: World, firstName: string) {
   const person = [...world.accounts.values()].find((account) => account.firstName === firstName);
   const declaration = questions.get('saltmarsh')?.find(({ type }) => type === 'DECLARATION');
   if (!person || !declaration) throw new Error('Nobody, or nothing to sign');
+
   const { userAccountId } = person;
   answers.set(`${declaration.registrationOptionId} ${userAccountId}`, { userAccountId, userValue: 0 });
 }
@@ -141,6 +142,9 @@ test('calls the emergency number of who waits, or copies it where nothing can ca
   const profile = page.locator('app-member-profile');
   await profile.locator('ion-segment-button', { hasText: 'Emergency' }).click();
   await profile.getByRole('button', { name: /^Call/ }).click();
-  if (isMobile) await expect.poll(() => called).toContainEqual(expect.stringMatching(/^tel:\d{5}/));
-  else await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/\d{5}/);
+  if (isMobile) {
+    await expect.poll(() => called).toContainEqual(expect.stringMatching(/^tel:\d{5}/));
+  } else {
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/\d{5}/);
+  }
 });

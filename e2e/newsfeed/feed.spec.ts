@@ -53,11 +53,17 @@ test('a result reads the right way round while nobody has said where the match w
   const cup = { opponent: '', title: 'Coast Cup', homeFixture: 'Unknown', homeScore: '3', awayScore: '1' };
   for (const event of events.values()) {
     const isPlayed = event.startDate < Date.now() && event.contactLabelIds.includes(teamId);
-    if (isPlayed) events.set(event.eventFixtureId, { ...event, ...(cup as Partial<typeof event>) });
+    if (isPlayed) {
+      events.set(event.eventFixtureId, { ...event, ...(cup as Partial<typeof event>) });
+    }
   }
   // Else its post may lie further down than what is drawn at first.
   const feed = feedOf(server.world);
-  for (const [id, { post }] of feed) if (!events.has(post.eventFixtureId ?? -1)) feed.delete(id);
+  for (const [id, { post }] of feed) {
+    if (!events.has(post.eventFixtureId ?? -1)) {
+      feed.delete(id);
+    }
+  }
   await page.goto('/app/dashboard');
   const score = page.locator('app-post-event-fixture', { hasText: 'Coast Cup' }).first();
   await expect(score).toContainText(/Coast Cup\s*1 – 3\s*Under 12 Otters/, { timeout: 20_000 });
@@ -180,7 +186,9 @@ test('who wants to comment on a post can write at once, and goes on after the pa
   page,
   server,
 }) => {
-  for (const { post } of feedOf(server.world).values()) post.comments = [];
+  for (const { post } of feedOf(server.world).values()) {
+    post.comments = [];
+  }
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
   const comment = post.getByRole('button', { name: 'Comment', exact: true });
@@ -435,7 +443,11 @@ test('it is seen who reacted to one of several pictures, and what was said to th
 }) => {
   const feed = feedOf(world);
   const found = [...feed.values()].find(({ post }) => post.postItems.length > 1 && post.deleted < 0)!;
-  for (const [id, entry] of feed) if (entry !== found) feed.delete(id);
+  for (const [id, entry] of feed) {
+    if (entry !== found) {
+      feed.delete(id);
+    }
+  }
   const { post, reactions } = found;
   const { postItemId = 0 } = post.postItems[1]!;
   const { userAccountId } = world.personNamed('Bo Li');

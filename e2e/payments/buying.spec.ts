@@ -41,7 +41,9 @@ test.describe('a family', () => {
     const { userAccountId } = world.personNamed('Noor Haddad');
     const ledger = ledgerOf(world)('saltmarsh');
     const own = () => ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
-    for (const { stripeInvoiceId } of own()) ledger.delete(stripeInvoiceId, { userId: 0 });
+    for (const { stripeInvoiceId } of own()) {
+      ledger.delete(stripeInvoiceId, { userId: 0 });
+    }
     const plan = [...shopOf(world)('saltmarsh').products.values()].find(({ title }) =>
       title.endsWith('in instalments'),
     )!;
@@ -97,7 +99,9 @@ test.describe('a family', () => {
     const order = page.getByRole('alertdialog').getByRole('button', { name: 'Order' });
     // A tap counts once the page has looked at the prices again.
     await expect(async () => {
-      if (!(await order.isVisible())) await student.click({ timeout: 5000 });
+      if (!(await order.isVisible())) {
+        await student.click({ timeout: 5000 });
+      }
       await expect(order).toBeVisible({ timeout: 2000 });
     }).toPass();
     await order.click();
@@ -128,7 +132,9 @@ test.describe('a family', () => {
     products.set(adult.stripeProductId, { ...adult, concessionaryProducts });
     const ledger = ledgerOf(world)('saltmarsh');
     const due = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
-    for (const { stripeInvoiceId } of due) ledger.delete(stripeInvoiceId, { userId: 0 });
+    for (const { stripeInvoiceId } of due) {
+      ledger.delete(stripeInvoiceId, { userId: 0 });
+    }
 
     await page.goto(`/app/payments/membership/${userAccountId}/${adult.stripeProductId}`);
     const buy = page.getByRole('button', { name: 'Buy now: Adult membership', exact: true });
@@ -158,8 +164,11 @@ test.describe('a family', () => {
     const { roles } = world.membership('saltmarsh', userAccountId)!;
     const isOn = (teamId: number) => roles.some((role) => role.teamId === teamId);
     const { teamId } = world.teamsOf('saltmarsh').find((team) => !isOn(team.teamId))!;
-    for (const { userAccountId: payer, invoiceProducts } of ledgerOf(world)('saltmarsh').live())
-      if (payer === userAccountId) Object.assign(invoiceProducts[0]!, { boughtContactLabelIds: [teamId] });
+    for (const { userAccountId: payer, invoiceProducts } of ledgerOf(world)('saltmarsh').live()) {
+      if (payer === userAccountId) {
+        Object.assign(invoiceProducts[0]!, { boughtContactLabelIds: [teamId] });
+      }
+    }
 
     // What was asked before stays, whatever it costs by now.
     const { products } = shopOf(world)('saltmarsh');
@@ -183,8 +192,9 @@ test.describe('a family', () => {
     const { stripeProductId } = junior;
     const boughtContactLabelIds = teams.map(({ teamId }) => teamId);
     products.set(stripeProductId, { ...junior, boughtContactLabelIds });
-    for (const { stripeInvoiceId } of ledgerOf(server.world)('saltmarsh').live())
+    for (const { stripeInvoiceId } of ledgerOf(server.world)('saltmarsh').live()) {
       ledgerOf(server.world)('saltmarsh').delete(stripeInvoiceId, { userId: userAccountId });
+    }
     server.trouble('createInvoices', { refuse: 'Not today' });
 
     await page.goto(`/app/payments/membership/${userAccountId}/${stripeProductId}/${stripeProductId}`);

@@ -15,6 +15,7 @@ test('a treasurer gives members a membership, and finds what is late', async ({ 
     await expect(page.getByText('Please open this on a computer', { exact: true })).toBeVisible();
     return;
   }
+
   await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
   const table = page.locator('app-centre-memberships');
   await table.locator('ion-segment-button', { hasText: 'Not assigned' }).click();
@@ -138,7 +139,9 @@ test.describe('on an upright tablet', () => {
     await page.getByRole('button', { name: 'Tools', exact: true }).click();
     await page.getByRole('button', { name: 'Close', exact: true }).click();
     const boxes = table.locator('tbody').getByRole('checkbox');
-    for (const at of [0, 1]) await boxes.nth(at).check();
+    for (const at of [0, 1]) {
+      await boxes.nth(at).check();
+    }
     await table.getByRole('button', { name: 'Assign', exact: true }).last().click();
     await expect(page.getByText('Choose type', { exact: true })).toBeVisible();
   });

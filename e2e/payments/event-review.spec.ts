@@ -9,6 +9,7 @@ test('a treasurer sees who owes for an event, and takes the cash', async ({ page
   const owing = ledger.live((invoice) => invoice.eventFixtureId > 0 && invoice.paidTimestamp === -1);
   const [invoice] = owing;
   if (!invoice) throw new Error('Nobody owes anything');
+
   const { firstName, lastName } = server.world.accounts.get(invoice.userAccountId)!;
   await page.goto(`/app/teamPayments/md/matchFee/-1/review/${invoice.eventFixtureId}`);
   const review = page.locator('app-event-payments-review');
@@ -43,6 +44,7 @@ test('who undoes a payment that a colleague has undone already sees how it stand
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const [invoice] = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
   if (!invoice) throw new Error('Nothing is owed');
+
   const change = (fields: Partial<typeof invoice>) =>
     ledger.change(invoice.stripeInvoiceId, fields, { userId: userAccountId });
   change({ paidTimestamp: Date.now(), paymentType: 'CASH' });

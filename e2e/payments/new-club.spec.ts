@@ -50,7 +50,9 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
   ) as [Locator, Locator, Locator];
   const begin = async (title: string, ...kind: string[]) => {
     await button(list, 'Create product').last().click();
-    for (const name of kind) await details.getByText(name, { exact: true }).click();
+    for (const name of kind) {
+      await details.getByText(name, { exact: true }).click();
+    }
     await field(details, 'Product name').fill(title);
     await button(details, 'Next').click();
   };
@@ -133,6 +135,7 @@ test('the treasurer of a club made today begins a season, sells, and finds the s
     await expect(page.locator('ion-item').filter({ hasText: 'Sian Webb' })).toContainText('£60.00');
     return;
   }
+
   await page.goto('/app/manage/md/paymentCenter/reports');
   const reports = page.locator('app-centre-reports');
   await expect(reports.locator('tbody')).toContainText('Club scarf');

@@ -259,7 +259,9 @@ test('who reloads the page at the till orders nothing twice, and sets up a direc
     await page.getByRole('button', { name: 'Buy now', exact: true }).click();
     await alert.getByRole('button', { name: 'Buy', exact: true }).click();
     await expect(byDebit).toBeVisible();
-    if (isLeft) await page.reload();
+    if (isLeft) {
+      await page.reload();
+    }
   }
   await byDebit.click();
   await alert.getByRole('textbox').fill('Joint account');
@@ -301,15 +303,21 @@ test.describe('in a club that collects every month', () => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
     const { attributes } = marksOf(world);
-    for (const [id, row] of attributes)
-      if (row.name === 'AUTO_PAY' && row.userAccountId === userAccountId) attributes.delete(id);
+    for (const [id, row] of attributes) {
+      if (row.name === 'AUTO_PAY' && row.userAccountId === userAccountId) {
+        attributes.delete(id);
+      }
+    }
     const { addresses } = directoryOf(world);
-    for (const { addressId } of world.members('tern'))
+    for (const { addressId } of world.members('tern')) {
       addresses.set(addressId, { ...addresses.get(addressId), autoPayerId: 0, clubData: {} });
+    }
     await page.goto('/app/payments');
     const asks = page.locator('ion-modal');
     await expect(asks.getByRole('button', { name: 'Dismiss' })).toBeVisible();
-    for (const box of await asks.getByRole('checkbox').all()) await box.click();
+    for (const box of await asks.getByRole('checkbox').all()) {
+      await box.click();
+    }
     server.trouble('setAttribute', { refuse: 'Not today' });
     await asks.getByRole('button', { name: 'I agree' }).click();
     await expect(page.getByText('AutoPay couldn’t be changed')).toBeVisible();
@@ -367,7 +375,9 @@ test.describe('in a club that collects every month', () => {
     await payByCard(page);
     await expect(month).toContainText('£6.50');
 
-    for (let again = 0; again < 2; again++) server.trouble('autoPayStatements', { refuse: 'Not today' });
+    for (let again = 0; again < 2; again++) {
+      server.trouble('autoPayStatements', { refuse: 'Not today' });
+    }
     await page.reload();
     await tab.click();
     await expect(page.getByText('couldn’t be loaded')).toBeVisible();

@@ -41,7 +41,9 @@ test('the sums of a team’s matches follow what its manager takes', async ({ pa
   await page.getByRole('button', { name: 'Paid in cash', exact: true }).click();
   await page.getByRole('button', { name: 'Confirm', exact: true }).click();
   await expect(page.getByText(/has paid/)).toBeVisible();
-  if (project.name === 'phone') await page.goBack();
+  if (project.name === 'phone') {
+    await page.goBack();
+  }
   await expect(owed).not.toHaveText(before);
 });
 

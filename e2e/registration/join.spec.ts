@@ -118,7 +118,9 @@ test('who chose an address by a mistyped postcode finds the right one', async ({
   ] as const) {
     await postcode.fill(typed);
     const again = page.getByRole('button', { name: 'Find the address by postcode' });
-    if (typed === 'CM9 5AB') await again.click();
+    if (typed === 'CM9 5AB') {
+      await again.click();
+    }
     await page.locator('ion-select', { hasText: 'Select address' }).click();
     await page.getByRole('radio', { name: new RegExp(found) }).click();
     await page.getByRole('button', { name: 'OK' }).click();
@@ -218,9 +220,13 @@ test.describe('as a member', () => {
     const later = page.getByRole('button', { name: 'Pay later' });
     const answered = page.getByRole('button', { name: 'Send answers' });
     await expect(asked.or(later).or(answered).first()).toBeVisible();
-    if (await answered.isVisible()) await answered.click();
+    if (await answered.isVisible()) {
+      await answered.click();
+    }
     await expect(asked.or(later).first()).toBeVisible();
-    if (await later.isVisible()) await later.click();
+    if (await later.isVisible()) {
+      await later.click();
+    }
     await expect(asked).toBeVisible();
     const { roles } = world.membership('saltmarsh', world.personNamed('Wren Ito').userAccountId)!;
     expect(roles.map(({ teamId }) => world.teams.get(teamId)?.name)).toEqual(['Women’s 2nds']);
@@ -236,7 +242,9 @@ test.describe('as a parent', () => {
   }) => {
     const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
     // Her other children have answered all.
-    for (const { addressId } of world.members('saltmarsh')) checkedOf(world).set(addressId, Date.now());
+    for (const { addressId } of world.members('saltmarsh')) {
+      checkedOf(world).set(addressId, Date.now());
+    }
     await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
     await page.getByRole('button', { name: 'Join this team' }).click();
     await page.getByRole('button', { name: 'A child, or somebody in my care' }).click();
@@ -261,7 +269,9 @@ test.describe('as a parent who is a member', () => {
   }) => {
     test.slow();
     // Her other children have answered all.
-    for (const { addressId } of world.members('saltmarsh')) checkedOf(world).set(addressId, Date.now());
+    for (const { addressId } of world.members('saltmarsh')) {
+      checkedOf(world).set(addressId, Date.now());
+    }
     await page.goto('/club/register/saltmarsh');
     await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
     await page.getByRole('button', { name: 'Continue' }).click();

@@ -68,7 +68,9 @@ test('who was away isn’t back as long as nobody can say what they have to answ
   const { addressId } = world.membership('saltmarsh', userAccountId)!;
   const { addresses } = directoryOf(world);
   addresses.set(addressId, { ...addresses.get(addressId), inactive: Date.now() });
-  for (let tries = 0; tries < 3; tries++) server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
+  for (let tries = 0; tries < 3; tries++) {
+    server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
+  }
   await page.goto('/app/dashboard');
   await expect(page.getByText('The questions couldn’t be loaded').first()).toBeVisible();
   await expect.poll(() => server.received('clubRegistrationOptions').length).toBeGreaterThan(1);
@@ -106,6 +108,7 @@ test('a parent who plays answers as a player, too, and only then is thanked', as
   const questions = questionsOf(world).questions.get('saltmarsh');
   const [first] = questions ?? [];
   if (!member || !first?.clubOption) throw new Error('The club asks nothing');
+
   world.assign(member, 8, 'Guardian');
   const clubOption = { ...first.clubOption, clubRegistrationOptionId: 9001, ageGroup: 'GUARDIANS' as const };
   const ofParents = { tag: 'General', title: 'Who picks up your child?', type: 'TEXT' as const };
@@ -136,6 +139,7 @@ test('what the club adds while a member answers is asked at once, before they ar
   const questions = questionsOf(server.world).questions.get('saltmarsh');
   const [first] = questions ?? [];
   if (!first?.clubOption) throw new Error('The club asks nothing');
+
   const clubOption = { ...first.clubOption, clubRegistrationOptionId: 9001, required: true };
   const added = { tag: 'General', title: 'Which size of shirt?', type: 'TEXT' as const };
   questions?.push({ ...first, ...added, medicalData: false, registrationOptionId: 9001, clubOption });

@@ -31,7 +31,9 @@ test('a family of four with one address joins two teams, goes back and changes i
   await fill(page, { 'Relation to player': 'Mother' });
   await next(page);
   await child(page, 'Leo', 11, 'Under 12 Otters');
-  for (const heading of ['Who is going to play', 'Your details', 'About you']) await back(page, heading);
+  for (const heading of ['Who is going to play', 'Your details', 'About you']) {
+    await back(page, heading);
+  }
   await next(page);
   await expect(page.getByLabel('Relation to player')).toHaveValue('Mother');
   await next(page);
@@ -115,7 +117,9 @@ test('who opens an invitation of their child enters themselves, and goes on as t
 /** They take newcomers. */
 function openTeams(world: World, names: string[]) {
   for (const label of labelsOf(world, 'saltmarsh')) {
-    if (names.includes(label.name)) label.displayRegistration = true;
+    if (names.includes(label.name)) {
+      label.displayRegistration = true;
+    }
   }
 }
 
@@ -150,7 +154,9 @@ async function child(page: Page, firstName: string, age: number, team: string) {
 }
 
 async function fill(page: Page, fields: Record<string, string>) {
-  for (const [label, text] of Object.entries(fields)) await page.getByLabel(label).fill(text);
+  for (const [label, text] of Object.entries(fields)) {
+    await page.getByLabel(label).fill(text);
+  }
 }
 
 async function next(page: Page) {

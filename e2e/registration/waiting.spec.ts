@@ -39,8 +39,11 @@ test('who waits stays inactive as long as nobody can say what they have to answe
   const { addresses } = directoryOf(world);
   addresses.set(addressId, { ...addresses.get(addressId), inactive: Date.now() });
   world.clubs.get('saltmarsh')!.registrationSettings!.registrationCompulsory = true;
-  for (const key of questionsOf(world).answers.keys())
-    if (key.endsWith(` ${userAccountId}`)) questionsOf(world).answers.delete(key);
+  for (const key of questionsOf(world).answers.keys()) {
+    if (key.endsWith(` ${userAccountId}`)) {
+      questionsOf(world).answers.delete(key);
+    }
+  }
   checkedOf(world).set(addressId, -1);
   server.trouble('clubRegistrationOptions', { refuse: 'Not today' });
   await page.goto('/club/waiting');
@@ -55,16 +58,22 @@ test.describe('an administrator', () => {
 
   test('is told when the club can’t say who waits, and asks again', async ({ page, server }) => {
     // Else the list of all members would tell, which is asked for more than once.
-    for (let time = 0; time < 9; time++) server.trouble('syncAddressBook', { refuse: 'Not today' });
+    for (let time = 0; time < 9; time++) {
+      server.trouble('syncAddressBook', { refuse: 'Not today' });
+    }
     await page.goto('/app/notifications');
     await expect(page.getByText(/in the waiting room/)).toBeVisible();
     // The menu asks now and then, too.
-    for (let time = 0; time < 3; time++) server.trouble('waitingUsers', { refuse: 'Not today' });
+    for (let time = 0; time < 3; time++) {
+      server.trouble('waitingUsers', { refuse: 'Not today' });
+    }
     await page.getByText(/in the waiting room/).click();
     const again = page.getByRole('alert').getByRole('button', { name: 'Try again' });
     await expect(again).toBeVisible();
     await expect(async () => {
-      if (await again.isVisible()) await again.click();
+      if (await again.isVisible()) {
+        await again.click();
+      }
       await expect(page.locator('article', { hasText: 'Laila Haddad' })).toBeVisible({ timeout: 3000 });
     }).toPass();
   });
@@ -80,7 +89,9 @@ test.describe('in a club that was made today', () => {
   }) => {
     const club = await makeClub(world);
     for (const member of world.members(club)) {
-      if (!member.administrator) world.leave(club, member.userAccountId);
+      if (!member.administrator) {
+        world.leave(club, member.userAccountId);
+      }
     }
     const founder = await pageOf('Marta López', club);
     await founder.goto('/app/dashboard');

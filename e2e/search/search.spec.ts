@@ -5,7 +5,9 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 async function search(page: Page, text: string) {
   const bar = page.getByPlaceholder('Members, teams, chats, pages…').filter({ visible: true });
-  if (!(await bar.count())) await page.getByRole('button', { name: 'Search', exact: true }).first().click();
+  if (!(await bar.count())) {
+    await page.getByRole('button', { name: 'Search', exact: true }).first().click();
+  }
   await bar.fill(text);
 }
 

@@ -21,7 +21,9 @@ const kept = (page: Page) =>
 
 test('clubs stay apart, however quickly a person changes between them', async ({ page, server }) => {
   const delays = [900, 100, 600, 300, 1200, 50];
-  for (const delay of delays) server.trouble('syncAddressBook', { delay });
+  for (const delay of delays) {
+    server.trouble('syncAddressBook', { delay });
+  }
   await page.goto('/');
   for (const title of ['Tern Point', 'Saltmarsh', 'Tern Point', 'Saltmarsh']) {
     await page.getByRole('button', { name: 'Change club' }).first().click();
@@ -65,7 +67,9 @@ test('a mailed link asks before it loses what somebody else on the device has no
   await askForCode(await pageOf(''), email);
   await page.goto('/app/chats');
   await page.locator('app-chat-row', { hasText: 'Women’s 2nds' }).click();
-  for (let attempt = 0; attempt < 9; attempt++) server.trouble('sendMessageMkII', { delay: 20_000 });
+  for (let attempt = 0; attempt < 9; attempt++) {
+    server.trouble('sendMessageMkII', { delay: 20_000 });
+  }
   await page.getByPlaceholder('Message').fill('I will be late');
   await page.getByRole('button', { name: 'Send' }).click();
   await expect(page.locator('app-chat-message').last()).toContainText('I will be late');

@@ -29,9 +29,13 @@ test('every training is saved once, though the connection breaks at random', asy
     await fillTraining(page, title);
     // The first is lost on its way in every run.
     const luck = title === titles[0] ? 0.5 : random();
-    if (luck < 0.3) await tunnel();
-    else if (luck < 0.6) server.trouble('saveEvent', { drop: true });
-    else server.trouble('saveEvent', { delay: 300 * random() });
+    if (luck < 0.3) {
+      await tunnel();
+    } else if (luck < 0.6) {
+      server.trouble('saveEvent', { drop: true });
+    } else {
+      server.trouble('saveEvent', { delay: 300 * random() });
+    }
     const known = server.received('saveEvent').length;
     await saveTraining(page);
     if (luck > 0.3) {
@@ -42,7 +46,9 @@ test('every training is saved once, though the connection breaks at random', asy
   }
 
   const saved = [...eventsOf(server.world)('saltmarsh').values()].map(({ title }) => title);
-  for (const title of titles) expect(saved.filter((known) => known === title)).toHaveLength(1);
+  for (const title of titles) {
+    expect(saved.filter((known) => known === title)).toHaveLength(1);
+  }
   expect(server.received('saveEvent').length).toBeGreaterThan(titles.length);
 });
 

@@ -41,7 +41,9 @@ test('a parent finds the form on which a child’s declaration was left open', a
   const { questions, answers } = questionsOf(world);
   for (const { type, registrationOptionId, clubOption } of questions.get('saltmarsh')!) {
     const isDeclaration = type === 'DECLARATION';
-    if (isDeclaration) clubOption!.ageGroup = 'JUNIORS';
+    if (isDeclaration) {
+      clubOption!.ageGroup = 'JUNIORS';
+    }
     for (const userAccountId of [id('Laila Haddad'), sami]) {
       const signature =
         userAccountId === sami
@@ -73,7 +75,9 @@ test('who logs out leaves nothing with which one gets in again', async ({ page, 
     (kept) => {
       if (sessionStorage.getItem('journey')) return;
       sessionStorage.setItem('journey', 'started');
-      for (const [key, value] of Object.entries(kept)) localStorage.setItem(`brivel.${key}`, String(value));
+      for (const [key, value] of Object.entries(kept)) {
+        localStorage.setItem(`brivel.${key}`, String(value));
+      }
     },
     { userAccountId, userHash: before, lastClubCode: 'saltmarsh', noPushTokens: true },
   );
@@ -121,7 +125,9 @@ test('the letters of a club lead its members to their form, and to the question 
   await page.goto(await linkIn(true));
   const question = page.locator('app-season-opt-in-modal');
   await expect(question).toBeVisible(late);
-  for (const yes of await question.getByRole('button', { name: 'In', exact: true }).all()) await yes.click();
+  for (const yes of await question.getByRole('button', { name: 'In', exact: true }).all()) {
+    await yes.click();
+  }
   await question.getByRole('button', { name: 'Confirm' }).click();
   await expect(question).toHaveCount(0);
   const season = world.clubs.get(club)?.requireOptInSeasonId;

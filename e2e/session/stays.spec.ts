@@ -34,7 +34,9 @@ const files = (page: Page) =>
     const root = await navigator.storage.getDirectory();
     const data = await root.getDirectoryHandle('data', { create: true });
     const names: string[] = [];
-    for await (const name of (data as unknown as { keys(): AsyncIterable<string> }).keys()) names.push(name);
+    for await (const name of (data as unknown as { keys(): AsyncIterable<string> }).keys()) {
+      names.push(name);
+    }
     return names;
   });
 
@@ -107,7 +109,9 @@ test.describe('who is remembered', () => {
     const isOut = page.waitForURL(/\/welcome/, { timeout: 0 });
     const isCopy = (request: Request) => request.resourceType() === 'fetch' && /svg$/.test(request.url());
     await page.route(/svg$/, async (route) => {
-      if (isCopy(route.request())) await isOut;
+      if (isCopy(route.request())) {
+        await isOut;
+      }
       await route.continue();
     });
     const copy = page.waitForRequest(isCopy);

@@ -39,7 +39,9 @@ test('an administrator dresses the club anew', async ({ page, server, isMobile }
   await page.getByRole('button', { name: 'Choose a logo' }).click();
   const chooser = page.waitForEvent('filechooser');
   await page.getByText('Upload a picture').click();
-  if (isMobile) await page.getByRole('button', { name: 'Choose a picture' }).click();
+  if (isMobile) {
+    await page.getByRole('button', { name: 'Choose a picture' }).click();
+  }
   const buffer = await sharp({ create: { width: 500, height: 500, channels: 3, background: '#00aa55' } })
     .png()
     .toBuffer();

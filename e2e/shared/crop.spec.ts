@@ -31,7 +31,9 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   await choose(page, isMobile, file);
   const picture = page.getByRole('application');
   // Far to the left lies the white end; it goes no further.
-  for (let press = 0; press < 20; press++) await picture.press('Shift+ArrowLeft');
+  for (let press = 0; press < 20; press++) {
+    await picture.press('Shift+ArrowLeft');
+  }
   expect(await cut(page)).toEqual(['255,255,255', '255,255,255']);
 
   await choose(page, isMobile, file);
@@ -41,7 +43,9 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
   await page.mouse.move(x, y);
   await page.mouse.down();
-  for (let drag = 0; drag < 2; drag++) await page.mouse.move(x + 5000, y);
+  for (let drag = 0; drag < 2; drag++) {
+    await page.mouse.move(x + 5000, y);
+  }
   await page.mouse.up();
   await page.getByRole('button', { name: 'Mirror' }).click();
   await page.getByRole('button', { name: 'Turn right' }).click();
@@ -75,7 +79,9 @@ async function choose(
   await page.getByRole('button', { name: 'Choose a logo' }).click();
   const chooser = page.waitForEvent('filechooser');
   await page.getByText('Upload a picture').click();
-  if (isMobile) await page.getByRole('button', { name: 'Choose a picture' }).click();
+  if (isMobile) {
+    await page.getByRole('button', { name: 'Choose a picture' }).click();
+  }
   await (await chooser).setFiles(file);
 }
 

@@ -110,7 +110,9 @@ function kept(page: Page): Promise<number> {
         values(): AsyncIterable<FileSystemFileHandle>;
       };
       let size = 0;
-      for await (const file of folder.values()) size += (await file.getFile()).size;
+      for await (const file of folder.values()) {
+        size += (await file.getFile()).size;
+      }
       return size;
     } catch {
       return 0;

@@ -52,7 +52,11 @@ function copies(page: Page): Promise<number> {
         keys(): AsyncIterable<string>;
       };
       let count = 0;
-      for await (const name of folder.keys()) if (name) count++;
+      for await (const name of folder.keys()) {
+        if (name) {
+          count++;
+        }
+      }
       return count;
     } catch {
       return 0;

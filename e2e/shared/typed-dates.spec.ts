@@ -6,7 +6,9 @@ test('a date can be typed, its year also with two digits @wide', async ({ page }
   test.skip(project.name === 'phone', 'Phones have a calendar to choose from');
   await page.goto('/app/manage/editClubDetails');
   const toggle = page.locator('ion-toggle', { hasText: 'cut-off' });
-  if ((await toggle.getAttribute('aria-checked')) !== 'true') await toggle.click();
+  if ((await toggle.getAttribute('aria-checked')) !== 'true') {
+    await toggle.click();
+  }
   const date = page.locator('input[type=date]');
   await date.focus();
   await page.keyboard.type('08312027', { delay: 100 });

@@ -163,7 +163,9 @@ test('who comes for free drills gets them, though the code from the mail opens a
   const drills = page.getByText('FREE Cricket Drills').first();
   const profile = page.getByRole('heading', { name: 'Complete your profile' });
   await expect(profile.or(drills).first()).toBeVisible();
-  if (await profile.isVisible()) await completeProfile(page);
+  if (await profile.isVisible()) {
+    await completeProfile(page);
+  }
   await expect(drills).toBeVisible();
 });
 

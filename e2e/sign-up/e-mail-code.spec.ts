@@ -30,7 +30,9 @@ test('after many wrong codes for an address the next one is longer, and signs it
   server,
 }) => {
   await askForCode(page, noor);
-  for (let tries = 0; tries < 20; tries++) server.world.failedAttempts.add(`reads ${noor}`);
+  for (let tries = 0; tries < 20; tries++) {
+    server.world.failedAttempts.add(`reads ${noor}`);
+  }
   await page.keyboard.type(codeTo(server, noor));
   await expect(page.getByRole('alert')).toContainText('Ask for a new one, which is longer');
   await page.getByRole('button', { name: 'Send a new code' }).click();
@@ -107,14 +109,18 @@ test('who mistypes their address, and signs up with the right one, comes to the 
 test('an old and a used code say so, and a new one is a tap away', async ({ page, server }) => {
   await askForCode(page, noor);
   const old = codeTo(server, noor);
-  for (const code of server.world.codes.values()) code.until = 0;
+  for (const code of server.world.codes.values()) {
+    code.until = 0;
+  }
   await page.keyboard.type(old);
   await expect(page.getByRole('alert')).toHaveText('This code has expired. Ask for a new one.');
 
   await page.getByRole('button', { name: 'Send a new code' }).click();
   await expect(page.getByText('A new code is on its way')).toBeVisible();
   await expect(page.getByLabel('Character 1')).toBeFocused();
-  for (const code of server.world.codes.values()) code.used = true;
+  for (const code of server.world.codes.values()) {
+    code.used = true;
+  }
   await page.keyboard.type(codeTo(server, noor));
   await expect(page.getByRole('alert')).toHaveText('This code has already been used. Ask for a new one.');
 });
@@ -174,7 +180,9 @@ test('the link in the mail leads on to what somebody came for, and so does the t
   await expect(page.getByLabel('Character 1')).toBeFocused();
   const other = await context.newPage();
   await other.goto(linkTo(server, noor));
-  for (const tab of [other, page]) await expect(tab).toHaveURL(/\/app\/chats/);
+  for (const tab of [other, page]) {
+    await expect(tab).toHaveURL(/\/app\/chats/);
+  }
 });
 
 test.describe('in Spanish', () => {

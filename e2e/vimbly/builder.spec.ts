@@ -11,7 +11,9 @@ test.use({ as: coach, club: 'saltmarsh' });
 
 test('makes a picture of a result, also after the first try failed', async ({ page, server }) => {
   // Nobody on the photos has to be asked.
-  for (const item of mediaOf(server.world).values()) item.resourceTags = [];
+  for (const item of mediaOf(server.world).values()) {
+    item.resourceTags = [];
+  }
   await page.goto('/app/vimbly');
   await page.getByRole('button', { name: 'Result', exact: true }).click();
   const builder = page.locator('app-vimbly-builder');
@@ -85,7 +87,9 @@ test('keeps what two people change in one draft, and what is typed while it is s
   await expect(theirs.locator('.poster[role=img]')).toContainText('DERBY');
   // It is saved elsewhere before they change anything.
   const posts = postsOf(server.world);
-  for (const [id, post] of posts) posts.set(id, { ...post, modified: post.modified + 1 });
+  for (const [id, post] of posts) {
+    posts.set(id, { ...post, modified: post.modified + 1 });
+  }
   await theirs.getByRole('button', { name: 'Colours' }).click();
   await theirs.getByRole('button', { name: 'Swap both colours' }).click();
   await theirs.getByRole('button', { name: 'Done' }).first().click();
@@ -213,7 +217,9 @@ test('opens a part of a post that could not be had without a network, once that 
   await page.unroute('**/*.js');
   const headline = builder.getByLabel('Headline', { exact: true });
   await expect(async () => {
-    if (!(await headline.isVisible())) await text.click({ timeout: 2000 });
+    if (!(await headline.isVisible())) {
+      await text.click({ timeout: 2000 });
+    }
     await expect(headline).toBeVisible({ timeout: 3000 });
   }).toPass();
 });
@@ -237,7 +243,11 @@ test('says which matches have no room in a picture, and has them in a reel', asy
   const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
   const today = DateTime.now().setZone('Europe/London').startOf('day');
   const saturday = today.plus({ days: (13 - today.weekday) % 7, hours: 14 });
-  for (const [id, { startDate }] of events) if (startDate > Date.now()) events.delete(id);
+  for (const [id, { startDate }] of events) {
+    if (startDate > Date.now()) {
+      events.delete(id);
+    }
+  }
   for (let index = 0; index < 13; index++) {
     const [eventFixtureId, startDate] = [
       9000 + index,
@@ -263,7 +273,11 @@ test('a list of matches loses none while a date is typed, and has those of days 
   const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
   const today = DateTime.now().setZone('Europe/London').startOf('day');
   const saturday = today.plus({ days: (13 - today.weekday) % 7, hours: 14 });
-  for (const [id, one] of events) if (one.startDate > Date.now()) events.delete(id);
+  for (const [id, one] of events) {
+    if (one.startDate > Date.now()) {
+      events.delete(id);
+    }
+  }
   for (const [opponent, days] of Object.entries({ Oxley: 0, Hilltop: 1, Tolver: 8 })) {
     const [eventFixtureId, startDate] = [9000 + days, saturday.plus({ days }).toMillis()];
     events.set(eventFixtureId, { ...match, eventFixtureId, opponent, startDate, matchTime: startDate });
@@ -278,7 +292,9 @@ test('a list of matches loses none while a date is typed, and has those of days 
   const type = async (days: number) => {
     await until.click();
     // To the month, which comes first.
-    for (let part = 0; part < 3; part++) await page.keyboard.press('ArrowLeft');
+    for (let part = 0; part < 3; part++) {
+      await page.keyboard.press('ArrowLeft');
+    }
     await page.keyboard.type(saturday.plus({ days }).toFormat('MMddyyyy'), { delay: 50 });
   };
   await type(8);

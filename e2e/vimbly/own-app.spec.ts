@@ -34,8 +34,11 @@ test('as an app of its own it begins with posts, and leads to nothing else of th
   await expect(menu.getByText(/Brannoc/)).toBeVisible();
   await menu.getByText('Settings').click();
   await expect(menu.getByText(/payment/i)).toHaveCount(0);
-  if (isMobile) await page.getByRole('button', { name: 'Back', exact: true }).click();
-  else await page.getByRole('link', { name: 'Home' }).click();
+  if (isMobile) {
+    await page.getByRole('button', { name: 'Back', exact: true }).click();
+  } else {
+    await page.getByRole('link', { name: 'Home' }).click();
+  }
 
   await home.locator('app-own-starts ion-item').first().click();
   const chooser = page.locator('app-vimbly-template-chooser');

@@ -156,7 +156,9 @@ test('asks for the score of a result, and changes the players of a team sheet wi
 }) => {
   const match = matchOf(server.world, true);
   const stored = eventsOf(server.world)('saltmarsh').get(match.eventFixtureId);
-  if (stored) Object.assign(stored, { homeScore: '', awayScore: '' });
+  if (stored) {
+    Object.assign(stored, { homeScore: '', awayScore: '' });
+  }
   const builder = page.locator('app-vimbly-builder');
   const poster = builder.locator('.poster[role=img]');
   const start = async (kind: string) => {

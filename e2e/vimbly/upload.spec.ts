@@ -129,8 +129,9 @@ test('a caption that is deleted after a failed try isn’t on the post', async (
   await addPhotos(page, 2);
   await tag(page, 'Under 12 Otters');
   const edit = async () => {
-    if (test.info().project.name === 'phone')
+    if (test.info().project.name === 'phone') {
       await upload(page).getByRole('button', { name: 'Edit 2' }).click();
+    }
   };
   await edit();
   const caption = upload(page).getByRole('textbox', { name: 'Caption of match-1.jpg' });
@@ -155,8 +156,9 @@ test('a photo that was taken out again in a dead spot never arrives', async ({ p
   const field = upload(page).locator('input[type=file]').first();
   await field.setInputFiles(wrong!);
   await expect.poll(() => kept(page)).toContain('match-1.jpg');
-  if (test.info().project.name === 'phone')
+  if (test.info().project.name === 'phone') {
     await upload(page).getByRole('button', { name: 'Edit 1' }).click();
+  }
   await upload(page).getByRole('button', { name: 'Remove match-1.jpg' }).click();
   await expect.poll(() => kept(page)).not.toContain('match-1.jpg');
   await page.reload();
@@ -185,8 +187,9 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   await field.setInputFiles([three, four] as NonNullable<typeof three>[]);
   await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
   await tag(page, 'Under 12 Otters');
-  if (test.info().project.name === 'phone')
+  if (test.info().project.name === 'phone') {
     await upload(page).getByRole('button', { name: 'Edit 4' }).click();
+  }
   await upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' }).fill('What a save');
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   await expect.poll(() => kept(page)).toContain('What a save');
@@ -201,8 +204,9 @@ test('an upload that breaks goes on after a reload, and what got lost is named',
   await expect(page.getByRole('alertdialog')).toHaveCount(0);
   await page.reload();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
-  if (test.info().project.name === 'phone')
+  if (test.info().project.name === 'phone') {
     await upload(page).getByRole('button', { name: 'Edit 4' }).click();
+  }
   await expect(upload(page)).toContainText('match-3.jpg wasn’t sent');
   await field.setInputFiles(three as NonNullable<typeof three>);
   await expect(upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' })).toHaveValue(

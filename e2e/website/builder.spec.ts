@@ -47,7 +47,9 @@ test('a contact page whose venues could not be loaded says so, and names them af
   server,
 }) => {
   // For the page as visitors see it, and for its form.
-  for (const refuse of ['Not today', 'Not today']) server.trouble('eventFixtureAddresses', { refuse });
+  for (const refuse of ['Not today', 'Not today']) {
+    server.trouble('eventFixtureAddresses', { refuse });
+  }
   await page.goto('/app/website/pages/preview?page=contact');
   await expect(page.getByText('Something that the page shows could not be read.')).toBeVisible(late);
   await page.getByRole('button', { name: 'Edit page', exact: true }).click();
@@ -82,17 +84,23 @@ test('a webmaster turns between header and footer, loses nothing, and sees the o
   const site = page.frameLocator('app-site-preview iframe');
   const turnTo = (part: string) => page.locator('ion-segment-button', { hasText: part }).click();
   await turnTo('Footer');
-  if (!isMobile) await expect(site.locator('.footer')).toBeInViewport(late);
+  if (!isMobile) {
+    await expect(site.locator('.footer')).toBeInViewport(late);
+  }
   await turnTo('Header');
   await expect(name).toHaveValue('Saltmarsh United');
-  if (!isMobile) await expect(site.locator('header.menu')).toBeInViewport();
+  if (!isMobile) {
+    await expect(site.locator('header.menu')).toBeInViewport();
+  }
 });
 
 test('a key that is held moves only the entry of the menu on which it was pressed', async ({ page }) => {
   await page.goto('/app/website/pages');
   const grip = page.getByRole('button', { name: /^Move Contact/ });
   await grip.focus();
-  for (let press = 0; press < 8; press++) await page.keyboard.press('ArrowUp', { delay: 25 });
+  for (let press = 0; press < 8; press++) {
+    await page.keyboard.press('ArrowUp', { delay: 25 });
+  }
   await expect(grip).toBeFocused();
   const names = await page
     .getByRole('button', { name: /^Move / })
@@ -115,7 +123,9 @@ test('of hundreds of reports the latest are there at once, and each is found', a
   await rows.last().scrollIntoViewIfNeeded();
   await expect(rows).toHaveCount(100);
   const search = page.locator('app-page-finder').getByPlaceholder('Search pages');
-  if (!(await search.isVisible())) await page.getByRole('button', { name: 'Search pages' }).click();
+  if (!(await search.isVisible())) {
+    await page.getByRole('button', { name: 'Search pages' }).click();
+  }
   await search.fill('Report 77');
   await expect(rows).toHaveCount(1);
 });

@@ -93,7 +93,9 @@ test('shows the contact form and the ground on the website of a club that named 
   await editor.getByRole('button', { name: 'Done' }).click();
   await expect(editor).toHaveCount(0);
   change(sitesData);
-  for (const [id, venue] of kept) venues.set(id, venue);
+  for (const [id, venue] of kept) {
+    venues.set(id, venue);
+  }
   await page.reload();
   const site = page.frameLocator('app-site-preview iframe');
   await expect(site.getByRole('heading', { name: /Contact us/i })).toBeVisible();

@@ -53,7 +53,9 @@ test('visitors read what a day is kept free for while nobody knows the opponent'
   await expect(page.locator('.ct-cols .cell').first()).toBeVisible();
   const back = page.getByRole('button', { name: 'Month before' });
   let months = 0;
-  for (; months < 9 && (await back.isEnabled()); months++) await back.click();
+  for (; months < 9 && (await back.isEnabled()); months++) {
+    await back.click();
+  }
   expect([2, 3]).toContain(months);
   // Nor does a long word in a title push the page beyond a phone.
   const { width } = page.viewportSize()!;
@@ -162,7 +164,9 @@ test.describe('a manager', () => {
 
     // Who has seen the tip isn't held up by it.
     const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
-    for (const actions of marksOf(world).actions.values()) actions.set(seen.name, seen);
+    for (const actions of marksOf(world).actions.values()) {
+      actions.set(seen.name, seen);
+    }
     await page.goto(`/app/events/open/${match.eventFixtureId}`);
     await page.getByRole('button', { name: 'More options' }).click();
     await page.getByText('Edit event', { exact: true }).click();

@@ -192,11 +192,15 @@ test('publishing waits for a lost connection, and then goes on', async ({
   announced.push(/Failed to load resource|WebSocket/);
   const [about, joining] = ['about', 'joining'].map((url) => pageAt(server.world, url));
   const changed = { description: 'As of today', editedTimestamp: Date.now() };
-  for (const one of [about!, joining!]) Object.assign(one, changed);
+  for (const one of [about!, joining!]) {
+    Object.assign(one, changed);
+  }
   // The second page is still on its way when the network goes.
   let sent = 0;
   await page.route('**/sites/saltmarsh/publish', async (route) => {
-    if (sent++ === 1) await new Promise((later) => setTimeout(later, 3000));
+    if (sent++ === 1) {
+      await new Promise((later) => setTimeout(later, 3000));
+    }
     await route.continue();
   });
   const tasks = await publish(page);

@@ -9,7 +9,9 @@ test('an administrator finds the sponsors among the tools, and renames one', asy
   await page.locator('app-manage-club').getByText('Sponsors', { exact: true }).first().click();
   const list = page.locator('app-sponsor-list');
   // Beside the groups a wide window shows the first one by itself.
-  if (isMobile) await page.getByText('Headline sponsors', { exact: true }).click();
+  if (isMobile) {
+    await page.getByText('Headline sponsors', { exact: true }).click();
+  }
   await list.getByRole('button', { name: 'Edit Heron Cycles', exact: true }).click();
   const editor = page.locator('app-add-sponsor');
   await expect(editor.getByRole('button', { name: 'Done', exact: true })).toBeDisabled(late);

@@ -89,8 +89,11 @@ test('what somebody left without saving is gone when they come back, and holds u
   await introduction.click();
   await page.keyboard.type('Never saved. ');
   // A phone has no tabs here.
-  if (isMobile) await page.goBack();
-  else await page.getByRole('link', { name: 'Calendar', exact: true }).click();
+  if (isMobile) {
+    await page.goBack();
+  } else {
+    await page.getByRole('link', { name: 'Calendar', exact: true }).click();
+  }
   await page.getByRole('button', { name: 'Leave', exact: true }).click();
   await expect(page).not.toHaveURL(/open/);
   await (isMobile ? team.click() : page.goBack());

@@ -21,7 +21,9 @@ export async function benchEvents(context: BrowserContext): Promise<{ late: numb
 async function scroll(list: HTMLElement | SVGElement, late: number) {
   let longest = 0;
   const observer = new PerformanceObserver((tasks) => {
-    for (const { duration } of tasks.getEntries()) longest = Math.max(longest, duration);
+    for (const { duration } of tasks.getEntries()) {
+      longest = Math.max(longest, duration);
+    }
   });
   observer.observe({ type: 'longtask' });
   const frames: number[] = [];

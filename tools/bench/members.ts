@@ -36,7 +36,9 @@ export async function benchMembers(context: BrowserContext): Promise<{ opening: 
 async function open(link: HTMLElement | SVGElement, wanted: string): Promise<number> {
   const start = performance.now();
   link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
-  while (!document.querySelector(wanted)) await new Promise((next) => requestAnimationFrame(next));
+  while (!document.querySelector(wanted)) {
+    await new Promise((next) => requestAnimationFrame(next));
+  }
   await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
   return performance.now() - start;
 }

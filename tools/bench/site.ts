@@ -21,7 +21,9 @@ export async function benchPublishing(
     if (!answer.ok) throw new Error(await answer.text());
   };
   const start = performance.now();
-  for (let place = 0; place < 20; place++) await publish(place);
+  for (let place = 0; place < 20; place++) {
+    await publish(place);
+  }
   return (performance.now() - start) / 20_000;
 }
 

@@ -45,7 +45,9 @@ export async function slowLine(to: string, { down, up, latency }: Record<'down' 
     url: `http://${hostname}:${(server.address() as AddressInfo).port}`,
     close: () => {
       server.close();
-      for (const socket of open) socket.destroy();
+      for (const socket of open) {
+        socket.destroy();
+      }
     },
   };
 }

@@ -56,14 +56,18 @@ async function measureBrowser(rows: Contact[], times: Times): Promise<void> {
   const textOf = (at: number) => JSON.stringify(rows.slice(at * share, (at + 1) * share));
   await timed(times.writeAll, async () => {
     const { store, done } = db.transaction('texts', 'readwrite');
-    for (let at = 0; at < TEXTS; at++) void store.put(textOf(at), at);
+    for (let at = 0; at < TEXTS; at++) {
+      void store.put(textOf(at), at);
+    }
     await done;
   });
   for (let at = 0; at < 20; at++) {
     await timed(times.oneRowChanged, async () => void (await db.put('texts', textOf(at), at)));
   }
   await timed(times.loadAll, async () => {
-    for (const text of await db.getAll('texts')) JSON.parse(text);
+    for (const text of await db.getAll('texts')) {
+      JSON.parse(text);
+    }
   });
   db.close();
 }

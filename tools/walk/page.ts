@@ -101,7 +101,9 @@ export function watchTaps(): void {
     ).slice(0, 60);
   const kindOf = (one: Element) => {
     const way: string[] = [];
-    for (let at: Element | null = one; at && way.length < 4; at = at.parentElement) way.unshift(at.localName);
+    for (let at: Element | null = one; at && way.length < 4; at = at.parentElement) {
+      way.unshift(at.localName);
+    }
     return way.join('>');
   };
   const titleOf = (layer: Element | undefined) => {
@@ -159,8 +161,9 @@ export function watchTaps(): void {
       while (walker.nextNode()) {
         const words = inLine(walker.currentNode.nodeValue);
         const parent = walker.currentNode.parentElement;
-        if (words.length > 2 && parent && !parent.closest('script, style') && isSeen(parent))
+        if (words.length > 2 && parent && !parent.closest('script, style') && isSeen(parent)) {
           texts.add(words);
+        }
       }
       const wide = [...document.querySelectorAll('ion-content')].filter(isSeen).find((one) => {
         const scroll = one.shadowRoot?.querySelector('.inner-scroll');

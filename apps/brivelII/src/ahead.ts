@@ -36,7 +36,9 @@ const language = (kept('language') || navigator.language).startsWith('es') ? 'es
 if (homePath.test(location.pathname) && kept('userHash') && window.Worker && window.top === window.self) {
   // At once: on a device that has the code, the app is there so soon that it would begin anew.
   try {
-    if (globalThis.ahead !== null) globalThis.ahead = connect();
+    if (globalThis.ahead !== null) {
+      globalThis.ahead = connect();
+    }
   } catch {
     // The app does it all by itself.
   }
@@ -48,8 +50,11 @@ if (homePath.test(location.pathname) && kept('userHash') && window.Worker && win
     }
   };
   // The app's own code has the whole line first, so that it starts while the rest is on its way.
-  if (!first || performance.getEntriesByName(first.href).length) bringHome();
-  else first.onload = first.onerror = bringHome;
+  if (!first || performance.getEntriesByName(first.href).length) {
+    bringHome();
+  } else {
+    first.onload = first.onerror = bringHome;
+  }
 }
 
 type Early = NonNullable<Ahead['store']>;
@@ -85,13 +90,16 @@ function connect(): Ahead {
   const asked = isFirstVisit(club).then(async (isNew) => {
     // The app may have taken over already.
     if (!isNew) return store.worker.onmessage === hear ? readHome(store, club) : undefined;
+
     ask({ method: 'getContactLabels' });
     // Its long answer would be in the way of home's code, but has the line while home is drawn.
     ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
     const allEvents = heard(worker, 'r_syncEvents');
     const { responseData } = JSON.parse(await person) as { responseData?: SignedIn };
     const addressBookId = responseData?.dravoVouchers.find((one) => one.club === club)?.addressBookId;
-    if (addressBookId) ask({ method: 'getContacts', addressBookId, userAccountIds: [Number(userId)] });
+    if (addressBookId) {
+      ask({ method: 'getContacts', addressBookId, userAccountIds: [Number(userId)] });
+    }
     await allEvents;
   });
   return {
@@ -104,7 +112,9 @@ function connect(): Ahead {
     askMore: async () => {
       await asked;
       // While home is drawn, the line would have nothing to do.
-      for (const file of [...tabs, ...allWords[language]]) await bring(file, 'low');
+      for (const file of [...tabs, ...allWords[language]]) {
+        await bring(file, 'low');
+      }
     },
   };
 }

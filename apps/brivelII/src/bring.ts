@@ -13,6 +13,7 @@ const brought = (globalThis.brought ??= new Set());
 export function bring(file: string, fetchPriority: 'auto' | 'low' = 'auto'): Promise<boolean> {
   const { href } = new URL(file, document.baseURI);
   if (brought.has(href)) return Promise.resolve(true);
+
   const frame = document.createElement('iframe');
   frame.hidden = true;
   document.documentElement.append(frame);
@@ -22,7 +23,9 @@ export function bring(file: string, fetchPriority: 'auto' | 'low' = 'auto'): Pro
   return new Promise((done) => {
     const end = (isThere: boolean) => {
       frame.remove();
-      if (isThere) brought.add(href);
+      if (isThere) {
+        brought.add(href);
+      }
       done(isThere);
     };
     link.onload = () => end(true);

@@ -92,7 +92,9 @@ it('remembers what somebody asked, however much others ask', async () => {
   const { ask } = setUp(5000);
   const save = () => ask('Maëlle Kowalczyk', 'saveEvent', training, 'same');
   const { responseData } = await save();
-  for (let count = 0; count < 5; count++) await ask('Noor Haddad', 'getMembers');
+  for (let count = 0; count < 5; count++) {
+    await ask('Noor Haddad', 'getMembers');
+  }
   expect((await save()).responseData).toEqual(responseData);
 });
 

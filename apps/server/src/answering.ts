@@ -146,14 +146,18 @@ export class Answering {
     );
     // A pass proves nobody: what it asks without its credential is refused.
     if (connection && userId && !pass) {
-      if (connection.userId !== userId) this.world.recordActivity(userId);
+      if (connection.userId !== userId) {
+        this.world.recordActivity(userId);
+      }
       Object.assign(connection, { userId, credential });
     }
 
     const trouble = this.troubles.get(method)?.shift();
     const fields = Object.fromEntries(Object.entries(asked).filter(([name]) => !enveloped.has(name)));
     this.received.push({ method, club, userAccountId: userId, fields });
-    if (trouble?.delay) await wait(trouble.delay);
+    if (trouble?.delay) {
+      await wait(trouble.delay);
+    }
     if (trouble?.refuse) throw new Refusal(trouble.refuse);
 
     // The app sends again what stays unanswered. That may not do it twice.
@@ -164,7 +168,9 @@ export class Answering {
       const own = origin?.userId === userId ? origin : undefined;
       const session = new Session(this.world, userId, club, own, credential, pass, waited);
       const begun = this.handle(envelope, asked, session);
-      if (uuid) runInBackground(() => this.remember(userId, key, begun));
+      if (uuid) {
+        runInBackground(() => this.remember(userId, key, begun));
+      }
       answer = begun;
     }
     const text = await answer;
@@ -200,7 +206,9 @@ export class Answering {
       this.admit(handler, session);
       const request = checkedRequest(method, { ...asked, club: session.club });
       const responseData = await handler(request as never, session);
-      for (const { after } of areas) runInBackground(() => after?.(session));
+      for (const { after } of areas) {
+        runInBackground(() => after?.(session));
+      }
       return framed(envelope, { responseType: 'success', responseData });
     } catch (error) {
       return framed(envelope, refused(error, method));
@@ -209,7 +217,9 @@ export class Answering {
 
   private admit(handler: object, session: Session) {
     const audience = audienceOf(handler);
-    if (audience !== 'anyone') void session.user;
+    if (audience !== 'anyone') {
+      void session.user;
+    }
     if (audience !== 'waiting' && audience !== 'member') return;
     const { waiting } = session.member;
     if (audience === 'member' && waiting) throw new Refusal('The club has to accept you first');

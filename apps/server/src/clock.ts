@@ -15,7 +15,9 @@ class Clock {
     while (this.last < time) {
       const since = this.last;
       this.last = Math.min(time, since + HOUR);
-      for (const { due } of areas) runInBackground(() => due?.(this.world, since, this.last));
+      for (const { due } of areas) {
+        runInBackground(() => due?.(this.world, since, this.last));
+      }
     }
   }
 

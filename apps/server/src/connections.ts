@@ -71,7 +71,9 @@ export class Connections {
       const meant = [...this.open].filter((connection) => connection !== except && hears(connection));
       for (const connection of meant) {
         connection.socket.send(text);
-        if (qrId) connection.qrId = '';
+        if (qrId) {
+          connection.qrId = '';
+        }
       }
       return meant.length;
     };
@@ -89,7 +91,9 @@ export class Connections {
       uuid: query.get('uuid') ?? '',
     };
     this.open.add(connection);
-    if (userId) this.world.recordActivity(userId);
+    if (userId) {
+      this.world.recordActivity(userId);
+    }
     socket.on('close', () => {
       this.open.delete(connection);
       this.world.recordActivity(connection.userId);
@@ -105,8 +109,11 @@ export class Connections {
     if (asked['ping']) {
       return socket.send(JSON.stringify({ type: 'Ping', message: userId ? 'P' : 'inactive' }));
     }
+
     const answer = await this.answering.answer(asked, connection);
-    if (answer !== undefined) socket.send(answer);
+    if (answer !== undefined) {
+      socket.send(answer);
+    }
   }
 }
 

@@ -28,7 +28,9 @@ export const defineRecordAccess =
   <Wish extends Name | 'see'>(session: Session, named: UntrustedId | number | undefined, right: Wish) => {
     const record = find(session, Number(named));
     refuseUnless(record && sees(session, record), `There is no such ${kind}`);
-    if (right !== 'see') refuseUnless(rights[right as Name][0](session, record), rights[right as Name][1]);
+    if (right !== 'see') {
+      refuseUnless(rights[right as Name][0](session, record), rights[right as Name][1]);
+    }
     return record as Wish extends 'see' ? DeepReadonly<Kept> : Kept;
   };
 

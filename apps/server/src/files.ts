@@ -24,6 +24,7 @@ function app(name: string, watch: boolean) {
   const folder = `dist/${watch ? 'watch/' : ''}${name}`;
   const known = read.get(folder);
   if (known) return known;
+
   // Otherwise it reads the folder once, now.
   const dev = watch || !existsSync(folder);
   const policy = contentPolicy(watch);
@@ -50,7 +51,9 @@ function app(name: string, watch: boolean) {
       response.end(existsSync(`${folder}/index.html`) ? 'There is no such file' : notBuilt);
     },
   });
-  if (!dev) read.set(folder, files);
+  if (!dev) {
+    read.set(folder, files);
+  }
   return files;
 }
 

@@ -44,8 +44,9 @@ it('lets a club only invite who never opened it, and not without end', () => {
   const people = [stranger.userAccountId, owner.userAccountId];
   expect(sendLetter(sender, people, letter, { what: 'Pay here' })).toEqual([]);
   expect(sent()).toEqual([]);
-  for (let time = 0; time < 30; time++)
+  for (let time = 0; time < 30; time++) {
     sendLetter(sender, people, letter, { what: 'Join' }, { invites: true });
+  }
   expect(sent()).toHaveLength(10);
 });
 

@@ -150,6 +150,7 @@ export class Recipient {
     const { email, mobiles, firstName } = account;
     const address = email || (this.texts && mobiles[0]?.number);
     if (!record || !address || !postOf(world).takes(sender, address, this.invited)) return false;
+
     const addressed = {
       name: nameOf(sender, firstName),
       address,
@@ -158,8 +159,11 @@ export class Recipient {
       children: dependants.map((child) => safeName(world.personIn(club, child)?.firstName ?? '')),
     };
     const { subject, text } = letter[languageOf(record)]({ ...values, ...addressed });
-    if (email) world.outbox.mail(email, subject, text, record, sponsorsInMail(world, record));
-    else world.outbox.text(address, text);
+    if (email) {
+      world.outbox.mail(email, subject, text, record, sponsorsInMail(world, record));
+    } else {
+      world.outbox.text(address, text);
+    }
     return true;
   }
 
@@ -238,10 +242,12 @@ export function sendLetterToAddress<Values extends object>(
 ): boolean {
   const { world, club } = sender;
   if (!address || !postOf(world).takes(sender, address, !isKnown)) return false;
+
   const written = letter[language](values);
   const record = world.clubs.get(club);
-  if (!address.includes('@')) world.outbox.send(address, written);
-  else {
+  if (!address.includes('@')) {
+    world.outbox.send(address, written);
+  } else {
     const { subject, text } = written;
     world.outbox.mail(address, subject, text, record, record && sponsorsInMail(world, record));
   }
@@ -264,6 +270,7 @@ class Post {
     const count = known && known.since > Date.now() - DAY ? known : { since: Date.now(), letters: 0 };
     this.counts.set(key, count);
     if (count.letters >= most) return false;
+
     count.letters++;
     return true;
   }

@@ -42,7 +42,9 @@ it('gives each device a credential of its own, which ends when somebody logs out
 
   await ask(laptop, 'signOut');
   expect(await ask(laptop, 'initUser')).toBe('Please sign in again');
-  for (const other of [phone, tablet]) expect(await own(other)).toBe(other);
+  for (const other of [phone, tablet]) {
+    expect(await own(other)).toBe(other);
+  }
   // Nobody makes one up.
   expect(world.ownerOf(phone.replace(/^\d+/, String(id(gwen))))).toBe(0);
 });

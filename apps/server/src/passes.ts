@@ -75,6 +75,7 @@ export function admits(pass: Pass, method: string, asked: string, audience: Audi
     return start.includes(method as Method) || audience === 'member' || audience === 'waiting';
   }
   if (purpose && purpose !== 'render') return false;
+
   const allowed = purpose ? site : eventFixtureId ? drawing : calendar;
   return allowed.includes(method as Method);
 }

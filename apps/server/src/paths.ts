@@ -50,8 +50,11 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       // The connection beside which it came gets no push of what it caused.
       const beside = [...connections].find(({ uuid }) => uuid && uuid === query.get('uuid'));
       const answer = asked && (await answering.answer(asked, undefined, beside));
-      if (asked && answer === undefined) response.destroy();
-      else send(response, asked ? 200 : 400, 'application/json', answer ?? '{}');
+      if (asked && answer === undefined) {
+        response.destroy();
+      } else {
+        send(response, asked ? 200 : 400, 'application/json', answer ?? '{}');
+      }
     } else if (path) {
       const files = isUpload(path.answer) ? longestFiles : undefined;
       const longest = (name: string) => maxLengthOf(name, files?.get(name));
@@ -99,13 +102,19 @@ async function answerPath(
 ) {
   try {
     const given = await answer(request);
-    if (given instanceof FileResponse) sendFile(response, packed(given, encodings), range);
-    else if (given instanceof Redirect)
+    if (given instanceof FileResponse) {
+      sendFile(response, packed(given, encodings), range);
+    } else if (given instanceof Redirect) {
       response.writeHead(301, { location: given.address, 'cache-control': 'no-store' }).end();
-    else if (typeof given === 'string') send(response, 200, 'text/plain', given);
-    else send(response, 200, 'application/json', JSON.stringify(given ?? {}));
+    } else if (typeof given === 'string') {
+      send(response, 200, 'text/plain', given);
+    } else {
+      send(response, 200, 'application/json', JSON.stringify(given ?? {}));
+    }
   } catch (error) {
-    if (!(error instanceof Refusal)) console.error(error);
+    if (!(error instanceof Refusal)) {
+      console.error(error);
+    }
     if (error instanceof StatusRefusal) return send(response, error.status, 'text/plain', error.message);
     // Callers of an action read the word; a picture that isn't there is simply missing.
     const refused = path.includes('.do') ? 200 : 404;
@@ -154,6 +163,7 @@ function fieldOf(part: Buffer, longest: (name: string) => number): [[string, str
   const end = part.indexOf('=');
   const [name, text] = end < 0 ? [part] : [part.subarray(0, end), part.subarray(end + 1)];
   if (name.length > longestName * longestLetter) return undefined;
+
   const field = unescapedForm(name);
   if (!text) return [[field, '']];
   return text.length > longest(field) * longestLetter ? undefined : [[field, unescapedForm(text)]];
@@ -216,12 +226,14 @@ function sendFile(response: ServerResponse, { type, content, headers, status }: 
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range) ?? [];
   const media = { 'accept-ranges': 'bytes', 'access-control-allow-origin': '*', ...headers };
   if (!from && !to) return send(response, status, type, bytes, media);
+
   const last = bytes.length - 1;
   const start = from ? Number(from) : Math.max(0, bytes.length - Number(to));
   const end = from && to ? Math.min(Number(to), last) : last;
   if (start > end) {
     return send(response, 416, 'text/plain', '', { 'content-range': `bytes */${bytes.length}` });
   }
+
   const part = { ...media, 'content-range': `bytes ${start}-${end}/${bytes.length}` };
   send(response, 206, type, bytes.subarray(start, end + 1), part);
 }

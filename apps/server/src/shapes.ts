@@ -67,6 +67,7 @@ export function parseForm<Name extends keyof Forms>(name: Name, text: string | B
 /** Made from the types once, and anew when they have changed. */
 export function shapesOfTypes(): Shapes {
   if (read) return read;
+
   const folder = 'apps/libs/common/src';
   const names = readdirSync(folder, { recursive: true }).map((name) => `${folder}/${String(name)}`);
   const hash = createHash('sha256');
@@ -77,6 +78,7 @@ export function shapesOfTypes(): Shapes {
   const stamp = hash.digest('hex');
   read = keptShapes(stamp);
   if (read) return read;
+
   // The compiler takes a lot of memory, and gives it back with its process.
   execFileSync(process.execPath, ['tools/shapes.js', kept, stamp], { stdio: 'inherit' });
   read = keptShapes(stamp);
@@ -95,6 +97,7 @@ function keptShapes(stamp: string): Shapes | undefined {
 
 function checked(name: string, place: number | undefined, sent: unknown): unknown {
   if (place === undefined) throw new Refusal(`Nobody can ask for ${name}`);
+
   const { shapes } = shapesOfTypes();
   return take([place], sent, [name], MAX_TEXT_LENGTH);
 
@@ -103,8 +106,11 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
     checkSize(value, way, longest);
     const may = places.flatMap(choices);
     if (may.includes('unknown')) {
-      if (value && typeof value === 'object')
-        for (const [field, one] of Object.entries(value)) take(places, one, [...way, field], longest);
+      if (value && typeof value === 'object') {
+        for (const [field, one] of Object.entries(value)) {
+          take(places, one, [...way, field], longest);
+        }
+      }
       return value;
     }
     if (Array.isArray(value)) {
@@ -134,6 +140,7 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
       const field = unfit(records[0]!)!;
       throw new Refusal(`${sent.has(field) ? wrong : 'This is missing'}: ${[...way, field].join('.')}`);
     }
+
     const taken = [...sent].flatMap(([field, one]) => {
       const places = fitting.flatMap(({ fields, others }) => {
         const place = Object.hasOwn(fields, field) ? fields[field]!.shape : others;
@@ -161,7 +168,9 @@ function checkSize(value: unknown, way: string[], longest: number) {
   if (typeof value === 'string' && value.length > longest) {
     throw new Refusal(`A text may have ${longest} characters here. Please shorten it.`);
   }
-  if (Array.isArray(value)) refuseLongList(value, longestList);
+  if (Array.isArray(value)) {
+    refuseLongList(value, longestList);
+  }
   // Ids of other services may be longer.
   const largest = way.at(-1)!.endsWith('Id') ? Number.MAX_VALUE : largestNumber;
   if (way.length > deepest || (typeof value === 'number' && Math.abs(value) > largest)) {

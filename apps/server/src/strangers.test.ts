@@ -44,7 +44,11 @@ const strangers: Record<string, (world: World) => string> = {
     const child = world.membership(club, world.personNamed('Sami Haddad').userAccountId)!;
     child.guardianIds.push(userId);
     const chats = chatsOf(world);
-    for (const chat of chats.all.values()) if (chat.record.title === 'secret-title') chats.join(chat, userId);
+    for (const chat of chats.all.values()) {
+      if (chat.record.title === 'secret-title') {
+        chats.join(chat, userId);
+      }
+    }
     return credential;
   },
   'who found an administrator’s link': (world) => {
@@ -118,7 +122,9 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
   world.deliver = ({ userIds, data, club: from }) => {
     const member = world.membership(from, userId);
     if (member && !pass && !isMeant(world, member)) return;
-    if (userIds ? userIds.includes(userId) : member && !member.waiting) pushed.push(data);
+    if (userIds ? userIds.includes(userId) : member && !member.waiting) {
+      pushed.push(data);
+    }
   };
   const answering = new Answering(world);
   const ask = async (method: Method) => {
@@ -150,7 +156,9 @@ function begin(credentialOf: (world: World) => string, errors: unknown[]) {
     try {
       return { text: JSON.stringify(await paths[path as keyof Paths]?.(request)) };
     } catch (error) {
-      if (!(error instanceof Refusal)) errors.push(error);
+      if (!(error instanceof Refusal)) {
+        errors.push(error);
+      }
       return { refusal: String(error) };
     }
   };
@@ -171,10 +179,16 @@ it.each(Object.keys(strangers))(
       const before = now.state();
       const { text } = await now.get(name);
       const told = new Set(JSON.stringify([text, now.pushed]).match(/secret-\w+/g));
-      if (now.state() !== before) told.add('changed');
-      if (told.size) found[name] = [...told].join(', ');
+      if (now.state() !== before) {
+        told.add('changed');
+      }
+      if (told.size) {
+        found[name] = [...told].join(', ');
+      }
       now.pushed.length = 0;
-      if (told.has('changed') || name === 'signOut') now = begin(strangers[who]!, errors);
+      if (told.has('changed') || name === 'signOut') {
+        now = begin(strangers[who]!, errors);
+      }
     }
     // A method that breaks off needs an example: nobody knows what it would have said.
     expect(errors).toEqual([]);
@@ -227,10 +241,16 @@ it('answers the same questions of who may ask them', async () => {
   const start = (name: string) =>
     begin((world) => world.signIn(world.personNamed(name).userAccountId), errors);
   const refused = new Map([...methods, ...forms].map((name) => [name, [] as unknown[]]));
-  for (const name of elsewhere) refused.delete(name);
+  for (const name of elsewhere) {
+    refused.delete(name);
+  }
   for (const who of entitled) {
     const now = start(who);
-    for (const name of refused.keys()) if ((await now.get(name)).text) refused.delete(name);
+    for (const name of refused.keys()) {
+      if ((await now.get(name)).text) {
+        refused.delete(name);
+      }
+    }
   }
   // Some were refused only for what was asked before.
   for (const [name, refusals] of refused) {

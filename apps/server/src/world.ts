@@ -315,9 +315,14 @@ export class World {
   recordActivity(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
+
     const now = Date.now();
-    if (account.lastActive < 0) this.newcomers.add(userAccountId);
-    if (now - account.lastActive > 86_400_000) account.edited = now;
+    if (account.lastActive < 0) {
+      this.newcomers.add(userAccountId);
+    }
+    if (now - account.lastActive > 86_400_000) {
+      account.edited = now;
+    }
     account.lastActive = now;
   }
 
@@ -357,16 +362,21 @@ export class World {
   renewCredentials(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
+
     this.owners.delete(this.userHash(userAccountId));
     const hash = randomBytes(32).toString('hex');
     this.hashes.set(userAccountId, hash);
     this.owners.set(hash, userAccountId);
     for (const [credential, pass] of this.passes) {
-      if (pass.userAccountId === userAccountId) this.passes.delete(credential);
+      if (pass.userAccountId === userAccountId) {
+        this.passes.delete(credential);
+      }
     }
     for (const { club } of this.clubsOf(userAccountId)) {
       const member = this.membership(club, userAccountId);
-      if (member) member.entered ??= structuredClone(account);
+      if (member) {
+        member.entered ??= structuredClone(account);
+      }
     }
     this.cutOff();
   }
@@ -388,7 +398,11 @@ export class World {
   /** A credential that does no more than its purpose, in the name of a member. */
   issuePass(pass: Pass): string {
     const credential = randomUUID();
-    for (const [old, { until = Infinity }] of this.passes) if (until < Date.now()) this.passes.delete(old);
+    for (const [old, { until = Infinity }] of this.passes) {
+      if (until < Date.now()) {
+        this.passes.delete(old);
+      }
+    }
     this.passes.set(credential, pass);
     return credential;
   }
@@ -433,7 +447,9 @@ export class World {
   leave(club: string, userAccountId: number): void {
     const left = this.membership(club, userAccountId);
     this.memberships.get(club)?.delete(userAccountId);
-    for (const follow of this.memberLeftListeners) follow(club, userAccountId, left);
+    for (const follow of this.memberLeftListeners) {
+      follow(club, userAccountId, left);
+    }
   }
 
   /** Puts a member on a team; a second time it changes the role there. */
@@ -445,6 +461,7 @@ export class World {
       isPlayer: role === 'Player',
     };
     if (known) return Object.assign(known, fields);
+
     const added: TeamRole = { addressLabelId: this.nextId('addressLabel'), teamId, ...fields };
     member.roles.push(added);
     return added;
@@ -597,15 +614,19 @@ export class World {
     const isLink = !!issued && tried === issued.secret;
     const isLong = !!issued && issued.code.length >= longCode;
     if (!isLink && !isLong && this.failedAttempts.areTooMany(proves)) return 'busy';
+
     const most = isLong ? wrongTriesALongCode : wrongTriesACode;
     if (!isLink && issued && issued.wrong >= most) return 'ended';
     if (!isLink && tried !== issued?.code) {
       this.failedAttempts.add(proves);
-      if (issued) issued.wrong++;
+      if (issued) {
+        issued.wrong++;
+      }
       return 'wrong';
     }
     if (issued.used) return 'used';
     if (issued.until < Date.now()) return 'old';
+
     issued.used = true;
     this.failedAttempts.forget(proves);
     return 'right';
@@ -621,7 +642,11 @@ class WrongTries {
   }
 
   add(what: string): void {
-    for (const known of this.times.keys()) if (!this.recent(known).length) this.times.delete(known);
+    for (const known of this.times.keys()) {
+      if (!this.recent(known).length) {
+        this.times.delete(known);
+      }
+    }
     this.times.set(what, [...this.recent(what), Date.now()]);
   }
 

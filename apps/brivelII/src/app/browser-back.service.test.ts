@@ -25,7 +25,9 @@ async function load(): Promise<void> {
 
 /** The browser moves in turns of its own, and the router one after it. */
 async function settle(): Promise<void> {
-  for (let turn = 0; turn < 30; turn++) await new Promise((next) => setTimeout(next));
+  for (let turn = 0; turn < 30; turn++) {
+    await new Promise((next) => setTimeout(next));
+  }
 }
 
 async function back(): Promise<void> {
@@ -220,7 +222,9 @@ it.each(['', ' after a reload'])('leads into no page of the club before%s', asyn
   TestBed.inject(ClubService).nextCurrentClub('tern');
   await router.navigateByUrl('/app/events/open/8');
   await router.navigateByUrl('/app/dashboard');
-  if (reload) await load();
+  if (reload) {
+    await load();
+  }
   const ways = ['/app/events/open/8', '/resume', '/app/chats', '/app/events', '/page'];
   for (const way of ways) {
     await back();

@@ -70,7 +70,9 @@ export class BrowserBackService {
       )
       .subscribe(({ club }) => {
         this.club = club;
-        if (!this.router.currentNavigation()) this.noteClub();
+        if (!this.router.currentNavigation()) {
+          this.noteClub();
+        }
       });
     for (const [comes, goes] of events) {
       fromEvent(document, comes)
@@ -113,15 +115,19 @@ export class BrowserBackService {
     this.here = coverNow();
     const { level } = this.here;
     if (level >= from.level || location.href !== from.page) return this.stayInClub(event);
+
     event.stopImmediatePropagation();
 
     const top = this.top();
     if (!top) return history.go(-1 - level);
+
     // Who presses twice quickly may go two entries at once.
     const above = this.open.filter((open) => open.level > level).reverse();
     for (const open of above.length ? above : [top]) {
       const isAsked = mayStay(open.overlay);
-      if (isAsked && open.level > level) history.go(open.level - level);
+      if (isAsked && open.level > level) {
+        history.go(open.level - level);
+      }
       void this.close(open);
       if (isAsked) return;
     }
@@ -131,11 +137,15 @@ export class BrowserBackService {
   private stayInClub(event: PopStateEvent): void {
     const { club = this.club } = event.state ?? {};
     if (!this.club || club === this.club) return;
+
     const { pathname } = location;
     const [, tab] = /^\/app\/([^/]+)\/./.exec(pathname) ?? [];
     const address = tab ? `/app/${everyTab.includes(tab) ? tab : 'dashboard'}` : pathname;
-    if (tab) history.replaceState(history.state, '', address);
+    if (tab) {
+      history.replaceState(history.state, '', address);
+    }
     if (address !== this.router.url) return;
+
     // They are there already.
     event.stopImmediatePropagation();
     history.back();
@@ -151,9 +161,13 @@ export class BrowserBackService {
   private async close(open: Open): Promise<void> {
     if (open.isLeaving || mustBeAnswered(open.overlay)) return;
     open.isLeaving = true;
-    if (isModal(open.overlay)) await goBackOrDismiss(open.overlay);
-    else if ('dismiss' in open.overlay) await open.overlay.dismiss(undefined, 'backdrop');
-    else await open.overlay.close();
+    if (isModal(open.overlay)) {
+      await goBackOrDismiss(open.overlay);
+    } else if ('dismiss' in open.overlay) {
+      await open.overlay.dismiss(undefined, 'backdrop');
+    } else {
+      await open.overlay.close();
+    }
     open.isLeaving = false;
   }
 
@@ -168,8 +182,9 @@ export class BrowserBackService {
   }
 
   private noteClub(): void {
-    if (this.club && history.state?.club !== this.club)
+    if (this.club && history.state?.club !== this.club) {
       history.replaceState({ ...history.state, club: this.club }, '');
+    }
   }
 
   private top() {

@@ -39,8 +39,11 @@ export class LostRightsService {
     await firstValueFrom(this.router.events.pipe(startWith(undefined), filter(isStill)));
     const { url } = this.router;
     const way = await this.wayOut();
-    if (!way) this.told = '';
+    if (!way) {
+      this.told = '';
+    }
     if (!way || this.router.url !== url) return;
+
     // Else "Go back without saving?" would come for no reason that they know.
     await this.tell(url);
     if (!(await this.modals.dismissAll())) {

@@ -28,12 +28,16 @@ export class OpenedPageService {
       .pipe(takeUntilDestroyed())
       .subscribe(({ target }) => this.enter(target as Element));
     this.router.events.pipe(takeUntilDestroyed()).subscribe((event) => {
-      if (event instanceof NavigationStart) this.titles = [document.title];
+      if (event instanceof NavigationStart) {
+        this.titles = [document.title];
+      }
     });
     const changes = new MutationObserver(() => this.lookSoon());
     // Whoever signs in brings the app's own title back, maybe after the page has named itself.
     for (const place of [document.getElementById('main-content'), document.querySelector('title')]) {
-      if (place) changes.observe(place, { subtree: true, childList: true, characterData: true });
+      if (place) {
+        changes.observe(place, { subtree: true, childList: true, characterData: true });
+      }
     }
     this.lookSoon();
     new FocusManager();
@@ -56,11 +60,15 @@ export class OpenedPageService {
   private nameWindow(heading?: HTMLElement): void {
     // On a phone a search may take the heading's place.
     if (!heading && this.named === this.page) return;
+
     this.named = this.page;
     const general = this.start.title();
     if (![...this.titles, this.seo.titleOf([general])].includes(document.title)) return;
+
     const parts = heading ? partsOf(heading) : [general];
-    if (document.title !== this.seo.titleOf(parts)) this.seo.setTitle(parts);
+    if (document.title !== this.seo.titleOf(parts)) {
+      this.seo.setTitle(parts);
+    }
     this.titles = [document.title];
   }
 }

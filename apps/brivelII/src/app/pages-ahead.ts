@@ -28,6 +28,7 @@ export class PagesAhead implements PreloadingStrategy {
   private async wayBack(): Promise<void> {
     const [root, area = HOME, ...more] = location.pathname.split('/').filter(Boolean);
     if (root !== 'app' || (area === HOME && !more.length)) return;
+
     const app = this.injector.get(Router).config.find(({ path }) => path === 'app');
     const above = app?.children?.find(({ path }) => path === (more.length ? area : HOME));
     const pages = [above, above?.children?.find(({ path }) => !path)];

@@ -45,9 +45,14 @@ export class StartService {
     removeSplash();
     // Nobody is there who could be told or asked anything.
     if (location.pathname === renderPath) return;
-    if (this.platform.isNative) void this.run(() => this.startDevice());
+
+    if (this.platform.isNative) {
+      void this.run(() => this.startDevice());
+    }
     this.openPendingPath();
-    for (const { start } of this.slots) void this.run(start);
+    for (const { start } of this.slots) {
+      void this.run(start);
+    }
     void this.run(
       this.firstView.after(async (app) => {
         const { OpenedPageService } = await import('./opened-page.service');
@@ -60,12 +65,17 @@ export class StartService {
         const { LostRightsService } = await import('./lost-rights.service');
         app.get(LostRightsService);
       });
-      for (const { onceSignedIn } of this.slots) void this.run(onceSignedIn);
+      for (const { onceSignedIn } of this.slots) {
+        void this.run(onceSignedIn);
+      }
     });
     // Home says when it is drawn; other pages bring what they need themselves.
     this.router.events.pipe(first((event) => event instanceof NavigationEnd)).subscribe(() => {
-      if (this.router.url.startsWith('/app/dashboard')) this.firstView.showSoon();
-      else this.firstView.show();
+      if (this.router.url.startsWith('/app/dashboard')) {
+        this.firstView.showSoon();
+      } else {
+        this.firstView.show();
+      }
     });
     this.followSignIns();
     this.followMinors();
@@ -95,7 +105,9 @@ export class StartService {
   /** A link may ask for a page, or the last start ended at an address that led nowhere. */
   private openPendingPath(): void {
     const { path } = pendingPath(location.href);
-    if (path) setTimeout(() => void this.navigation.navigateRoot(path), 500);
+    if (path) {
+      setTimeout(() => void this.navigation.navigateRoot(path), 500);
+    }
   }
 
   /** Once home is there, the checks of the areas take turns, so that prompts don't pile up. */
@@ -113,7 +125,9 @@ export class StartService {
         // The page by which they came may have had a title of its own.
         this.showTitle();
         await this.firstView.shown;
-        for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) await this.run(check);
+        for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) {
+          await this.run(check);
+        }
       });
   }
 
@@ -136,7 +150,9 @@ export class StartService {
         filter(({ lacks }) => lacks),
       )
       .subscribe(() => {
-        for (const { guardianPrompt } of this.slots) void this.run(guardianPrompt);
+        for (const { guardianPrompt } of this.slots) {
+          void this.run(guardianPrompt);
+        }
       });
   }
 
@@ -145,11 +161,14 @@ export class StartService {
       await job?.(this.injector);
     } catch (error) {
       // Without a connection it has to wait for the next time.
-      if (error instanceof RequestError) console.warn(error.message);
-      else if (isChunkLoadError(error)) {
+      if (error instanceof RequestError) {
+        console.warn(error.message);
+      } else if (isChunkLoadError(error)) {
         console.warn(error.message);
         void waitForRetry(error).then(() => this.run(job));
-      } else console.error(error);
+      } else {
+        console.error(error);
+      }
     }
   }
 

@@ -124,6 +124,7 @@ export function deferralStatus(
   if (invoice.stripeChargeError || overdueScanned === undefined || isTakenMonthly)
     return { isDeferred: true };
   if (invoiceProducts.every(({ autoPay }) => autoPay)) return { isDeferred: false };
+
   if (deferredPaymentDays > 0) {
     if (deferred < Date.now() - deferredPaymentDays * day) {
       return { isDeferred: false, failNotes: `Deferred payment date has passed : ${handlerChargeError}` };

@@ -7,6 +7,7 @@ export function parseColour(colour: string | undefined): Channels | undefined {
   const text = colour?.trim() ?? '';
   const hex = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})(?:[\da-f]{2})?$/i.exec(text);
   if (hex) return [hex[1], hex[2], hex[3]].map((part) => parseInt(part ?? '', 16)) as Channels;
+
   const rgb = /^rgba?\((\d{1,3}),\s*(\d{1,3}),\s*(\d{1,3})(?:,\s*[\d.]+)?\)$/.exec(text);
   const channels = rgb?.slice(1, 4).map(Number) as Channels | undefined;
   return channels?.every((channel) => channel <= 255) ? channels : undefined;

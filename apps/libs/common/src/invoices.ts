@@ -34,7 +34,9 @@ export function firstInstalments<
   const first = new Map<number, Row>();
   for (const invoice of invoices) {
     const known = first.get(planId(invoice));
-    if (!known || invoice.stripeInvoiceId < known.stripeInvoiceId) first.set(planId(invoice), invoice);
+    if (!known || invoice.stripeInvoiceId < known.stripeInvoiceId) {
+      first.set(planId(invoice), invoice);
+    }
   }
   return invoices.filter((invoice) => first.get(planId(invoice)) === invoice);
 }

@@ -68,7 +68,9 @@ export function monthlyBuckets(since: number, now = Date.now()): PaymentBucket[]
 }
 
 export function finished(buckets: PaymentBucket[]): PaymentBucket[] {
-  for (const bucket of buckets) bucket.total = Math.round(bucket.total * 100) / 100;
+  for (const bucket of buckets) {
+    bucket.total = Math.round(bucket.total * 100) / 100;
+  }
   return buckets.sort((one, other) => one.timestamp - other.timestamp);
 }
 

@@ -16,7 +16,9 @@ it.each(['<', '<a ', '<a href="" ', '<a href="x">', '<li', '\n ', ' ', '</a>', '
   (piece) => {
     const text = piece.repeat(300_000 / piece.length);
     const begun = performance.now();
-    for (const read of [markupToText, cleanFileName]) read(`a${text}b`);
+    for (const read of [markupToText, cleanFileName]) {
+      read(`a${text}b`);
+    }
     expect(performance.now() - begun).toBeLessThan(3000);
   },
 );

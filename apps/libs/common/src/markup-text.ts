@@ -15,7 +15,9 @@ export function markupToText(markup: string): string {
       const [, address] = /\bhref="([^"]*)"/i.exec(part) ?? [];
       link = address === undefined ? undefined : { address, words: parts.length };
     } else if (/^<\/a>$/i.test(part)) {
-      if (link) parts.push(addressAfter(parts.slice(link.words).join(''), link.address));
+      if (link) {
+        parts.push(addressAfter(parts.slice(link.words).join(''), link.address));
+      }
       link = undefined;
     } else {
       parts.push(inPlaceOf(part));

@@ -104,7 +104,9 @@ export function withDescendantLabels(
   for (let size = -1; size !== found.size;) {
     size = found.size;
     for (const { contactLabelId, parentContactLabelId } of labels.values()) {
-      if (found.has(parentContactLabelId)) found.add(contactLabelId);
+      if (found.has(parentContactLabelId)) {
+        found.add(contactLabelId);
+      }
     }
   }
   return found;
@@ -189,6 +191,7 @@ export function parseGender(text = ''): (typeof genders)[number] | '' {
 export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];
   if (!day || !month || !year) return 'Unknown';
+
   const on = cutOffDate > 1 ? new Date(cutOffDate) : new Date();
   const birthday = on.getMonth() + 1 > month || (on.getMonth() + 1 === month && on.getDate() >= day);
   const age = on.getFullYear() - year - (birthday ? 0 : 1);

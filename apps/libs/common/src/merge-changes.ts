@@ -9,6 +9,7 @@ export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
   if (before === undefined || isDeepEqual(theirs, before)) return mine;
   if (isList(before) && isList(mine) && isList(theirs)) return mergeLists(before, mine, theirs) as T;
   if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return mine;
+
   const names = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
   const merged = [...names].map((name) => [name, mergeChanges(before[name], mine[name], theirs[name])]);
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as T;
@@ -58,7 +59,9 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
       // The last one first: a list may be long, and isn't copied for each entry.
       together.push(entry);
       added.set(place, together);
-    } else if (inMerged(entry) >= 0) place = inMerged(entry);
+    } else if (inMerged(entry) >= 0) {
+      place = inMerged(entry);
+    }
   }
   return [...merged, undefined].flatMap((entry, at) => [
     ...(added.get(at) ?? []).reverse(),
@@ -80,7 +83,9 @@ function placesIn(list: Entry[]): (entry: Entry) => number {
   const places = new Map<unknown, number>();
   for (const [place, entry] of list.entries()) {
     const key = keyOf(entry);
-    if (!places.has(key)) places.set(key, place);
+    if (!places.has(key)) {
+      places.set(key, place);
+    }
   }
   return (entry) => places.get(keyOf(entry)) ?? -1;
 }
@@ -104,6 +109,7 @@ export function isDeepEqual(one: unknown, other: unknown): boolean {
     return one.length === other.length && one.every((entry, place) => isDeepEqual(entry, other[place]));
   }
   if (!isRecord(one) || !isRecord(other)) return false;
+
   const names = new Set([...Object.keys(one), ...Object.keys(other)]);
   return [...names].every((name) => isDeepEqual(one[name], other[name]));
 }

@@ -52,14 +52,17 @@ export function filterQuestions(
   return questions.filter(({ clubOption, newRegistrations, tag, title, description, type }) => {
     if (!clubOption || clubOption.deleted !== -1 || (live && !clubOption.isLive)) return false;
     if (answering && newRegistrations !== false && !isNew) return false;
+
     const isPrivacy = tag.includes('Privacy');
     if (privacyOnly) return isPrivacy && !!(title || description);
     if (isPrivacy) return false;
     if (ageGroup === 'ALL') return true;
+
     const groups = ageGroup === 'GUARDIANS' ? [ageGroup] : ['ALL', ageGroup];
     if (!groups.includes(clubOption.ageGroup)) return false;
     if (ageGroup === 'JUNIORS' && clubOption.requiresGuardian && !isGrownUp) return false;
     if (noStatements && type === 'STATEMENT') return false;
+
     const limited = clubOption.contactLabelIds ?? [];
     return !sections || !limited.length || limited.some((id) => sections.includes(id));
   });
@@ -106,10 +109,12 @@ export function questionsFor(
   if (age !== 'Unknown' && age < 18) {
     return { ageGroup: 'JUNIORS', questions: of('JUNIORS'), reason: `JUNIORS, ${age} ${cutOff ?? 'n/a'}` };
   }
+
   const roles = member.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
   if (!roles.some(({ name }) => name === 'Guardian')) {
     return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'ADULTS, ' };
   }
+
   const asGuardian = of('GUARDIANS');
   if (asGuardian.some(needsAnswer) || !roles.some(({ isPlayer }) => isPlayer)) {
     return { ageGroup: 'GUARDIANS', questions: asGuardian, reason: 'GUARDIANS, ' };
@@ -283,7 +288,9 @@ export function isProtectiveAnswer(question: RegistrationOption, answer: Registr
 /** More can follow where a sentence had ended. */
 function open(text: string): string {
   let end = text.length;
-  while (end > 0 && /[\s,.;]/.test(text.charAt(end - 1))) end--;
+  while (end > 0 && /[\s,.;]/.test(text.charAt(end - 1))) {
+    end--;
+  }
   return text.slice(0, end).trimStart();
 }
 

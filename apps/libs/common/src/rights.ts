@@ -89,9 +89,11 @@ export function canPostNews(
 ): boolean {
   const age = ageOf(person.dob);
   if (typeof age === 'number' && age <= ADULT) return false;
+
   const allowed = club.newsfeedSettings?.postPermission;
   if (!allowed) return true;
   if (isAdministrator(person)) return [1, 2, 4].includes(allowed);
+
   const places = person.addressLabels?.filter(isLive) ?? [];
   const own = labels.filter(
     (label) =>

@@ -26,6 +26,7 @@ export function roleInTeam(
 ): string {
   const family = familyText(member, members, words);
   if (!label) return family;
+
   const place = member.addressLabels.find(
     (known) => isLive(known) && known.contactLabelId === label.contactLabelId,
   );

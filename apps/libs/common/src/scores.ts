@@ -62,14 +62,17 @@ export function scoreText(score: FixtureScore | undefined): string {
 /** How the match ended for the club, or undefined before it did. Count results with it, not by their words. */
 export function outcomeOf(match: Match): Outcome | undefined {
   if (!hasScore(match)) return undefined;
+
   const override = parseCricketScore(match.homeScore)?.override;
   if (override) return ({ win: 'won', lose: 'lost' } as const)[override.result as 'win' | 'lose'] ?? 'drawn';
+
   const points = (score: FixtureScore) => {
     const innings = parseCricketScore(score);
     return Number(innings ? innings.runs : score);
   };
   const [home, away] = [points(match.homeScore), points(match.awayScore)];
   if (Number.isNaN(home) || Number.isNaN(away)) return undefined;
+
   const lead = match.homeFixture === 'Away' ? away - home : home - away;
   return lead > 0 ? 'won' : lead < 0 ? 'lost' : 'drawn';
 }
@@ -79,8 +82,10 @@ export function withHomeOrAway(match: Match, homeFixture: Match['homeFixture']):
   const turns = (match.homeFixture === 'Away') !== (homeFixture === 'Away');
   const { homeScore, awayScore } = match;
   if (!turns || !(isScore(homeScore) || isScore(awayScore))) return { homeFixture };
+
   const { override, ...first } = parseCricketScore(homeScore) ?? {};
   if (!override) return { homeFixture, homeScore: awayScore, awayScore: homeScore };
+
   // Who won is said with the score of the first side, whichever that is. A side may not have batted before the rain.
   const turned = JSON.stringify({ ...parseCricketScore(awayScore), override });
   return { homeFixture, homeScore: turned, awayScore: JSON.stringify(first) };
@@ -134,8 +139,11 @@ export function mergeStatistics(
   for (const entry of without(after, before)) {
     const twin = meanwhile.findIndex((other) => isSameMoment(other, entry));
     const [other] = twin >= 0 ? meanwhile.splice(twin, 1) : [];
-    if (!other) joined.push(entry);
-    else if (entry.description) joined[joined.indexOf(other)] = entry;
+    if (!other) {
+      joined.push(entry);
+    } else if (entry.description) {
+      joined[joined.indexOf(other)] = entry;
+    }
   }
   return sortByMinute(joined);
 }
@@ -159,7 +167,9 @@ function without(entries: readonly MatchStatistic[], gone: readonly MatchStatist
   const left = [...gone];
   return entries.filter((entry) => {
     const place = left.findIndex((other) => isDeepEqual(other, entry));
-    if (place >= 0) left.splice(place, 1);
+    if (place >= 0) {
+      left.splice(place, 1);
+    }
     return place < 0;
   });
 }

@@ -67,10 +67,13 @@ export function visibilityFor(
   );
   return (contact) => {
     if (family.has(contact.userAccountId) || canSeeAllDetails(me)) return EVERYTHING_VISIBLE;
+
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     // Who waits to be let in hopes for a team.
     const hoped = Number(contact.address.waitingData?.groupToJoin ?? 0);
-    if (hoped) places.push(hoped);
+    if (hoped) {
+      places.push(hoped);
+    }
     const details = managesAnyLabel(managed, places, labels);
     return {
       details,
@@ -96,8 +99,12 @@ function withoutDetails(contact: Contact, money: boolean): Contact {
   const { address, brivelSettings } = contact;
   const known = { ...shownAddress(address), ...(money && monthlyPart(address)) };
   const shown: Contact = { ...contact, email: '', mobiles: [], address: known };
-  if (brivelSettings) shown.brivelSettings = null;
-  for (const field of privateFields) delete shown[field];
+  if (brivelSettings) {
+    shown.brivelSettings = null;
+  }
+  for (const field of privateFields) {
+    delete shown[field];
+  }
   return shown;
 }
 
@@ -118,15 +125,27 @@ function shownAddress(address: ContactAddress): ContactAddress {
     contactAccount: address.contactAccount,
     acceptedById: address.acceptedById,
   };
-  if (address.position) shown.position = address.position;
-  if (address.photoPermission !== undefined) shown.photoPermission = address.photoPermission;
-  if (address.publicationConsent !== undefined) shown.publicationConsent = address.publicationConsent;
-  if (address.waitingData) shown.waitingData = {};
+  if (address.position) {
+    shown.position = address.position;
+  }
+  if (address.photoPermission !== undefined) {
+    shown.photoPermission = address.photoPermission;
+  }
+  if (address.publicationConsent !== undefined) {
+    shown.publicationConsent = address.publicationConsent;
+  }
+  if (address.waitingData) {
+    shown.waitingData = {};
+  }
   // Scorecards name players by it, and team mates read how their season goes.
   const { playCricket } = address.clubData ?? {};
-  if (playCricket) shown.clubData = { playCricket };
+  if (playCricket) {
+    shown.clubData = { playCricket };
+  }
   // Everybody may know whom to turn to, and nobody what they may do.
   const { title, roleRef } = address.clubAccesses ?? {};
-  if (title || roleRef) shown.clubAccesses = { title, roleRef };
+  if (title || roleRef) {
+    shown.clubAccesses = { title, roleRef };
+  }
   return shown;
 }

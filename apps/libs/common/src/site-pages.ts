@@ -26,6 +26,7 @@ export function canReadPage(
 ): boolean {
   if (reader.canEditWebsite || isPublicPage(page)) return true;
   if (!reader.isMember || (page.deleted ?? -1) > 0) return false;
+
   const { eventFixtureId, isDraft } = page.data;
   const part = eventFixtureId ? reader.partIn(eventFixtureId) : undefined;
   const writes = part === 'writes' || page.authorId === reader.userAccountId;

@@ -203,9 +203,13 @@ it('takes back what went to many people from each of them', async () => {
     const { userAccountId } = world.personNamed(name);
     return chats.of(userAccountId).map((chat) => chats.show(chat, userAccountId).latestMessage?.message);
   };
-  for (const name of names) expect(read(name)).toContain('You are all useless');
+  for (const name of names) {
+    expect(read(name)).toContain('You are all useless');
+  }
   await ask('Gwenllian Prys-Abercrombie', 'deleteMessage', sent);
-  for (const name of names) expect(read(name)).not.toContain('You are all useless');
+  for (const name of names) {
+    expect(read(name)).not.toContain('You are all useless');
+  }
 });
 
 it('tells administrators who is in a chat that somebody reports, and none of those in it', async () => {
@@ -808,7 +812,9 @@ it('lets the support write to several of those who asked it something, and to no
   const ids = asked.flatMap(({ members }) => members.map((one) => one.userAccountId)).filter((id) => id > 1);
   expect(ids.length).toBeGreaterThan(1);
   expect(await asSupport(ids)).toBe('success');
-  for (const { messages } of asked) expect(messages.at(-1)?.message).toBe(said.message);
+  for (const { messages } of asked) {
+    expect(messages.at(-1)?.message).toBe(said.message);
+  }
   const stranger = chat('Tour committee').members.find((one) => !ids.includes(one.userAccountId));
   expect(await asSupport([stranger?.userAccountId ?? 0])).toBe('error');
 });
@@ -823,7 +829,9 @@ it('says of itself in a chat only what has happened there', async () => {
     return (await ask('Tomasz Quill', 'sendMessageMkII', line)) !== 'This didn’t happen in this conversation';
   };
   const lines = ['Bo stole it', 'ejectedFromTheGroup Bo', 'changeGroupTitle Cups', 'leftTheGroup'];
-  for (const line of lines) expect(`${line} ${await says(line)}`).toBe(`${line} false`);
+  for (const line of lines) {
+    expect(`${line} ${await says(line)}`).toBe(`${line} false`);
+  }
   await ask('Tomasz Quill', 'conversationRemoveUser', { ...key, targetUserAccountId: ids[0] });
   await ask('Tomasz Quill', 'updateConversation', { ...key, title: 'Cups', description: '' });
   for (const line of ['createdGroupChat', 'addUserToGroup Wren', ...lines.slice(1, 3)]) {

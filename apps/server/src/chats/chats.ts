@@ -87,7 +87,9 @@ export class Chats {
       read: new Map(),
       leftAt: new Map(),
     };
-    for (const id of this.withGuardians(club, userIds, isByChoice(chat))) this.enter(chat, id, time);
+    for (const id of this.withGuardians(club, userIds, isByChoice(chat))) {
+      this.enter(chat, id, time);
+    }
     this.all.set(conversationId, chat);
     return chat;
   }
@@ -98,7 +100,9 @@ export class Chats {
     const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && takesPart(one));
     const isNews = !family.every(isIn);
     const [joined] = family.map((id) => this.enter(chat, id, time));
-    if (isNews) this.tellMoved(chat, family);
+    if (isNews) {
+      this.tellMoved(chat, family);
+    }
     return joined as KeptMember;
   }
 
@@ -134,6 +138,7 @@ export class Chats {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !isGuarded(account)) return [];
+
     const here = world.membership(club, userAccountId);
     const guardians = here ? world.guardiansIn(here) : [];
     const firstDay = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
@@ -177,6 +182,7 @@ export class Chats {
       }
       return known;
     }
+
     const { conversationId } = chat.record;
     const member: KeptMember = {
       unseen: true,
@@ -230,13 +236,17 @@ export class Chats {
       const own = chat.members.find((member) => member.userAccountId === userAccountId);
       const takesPartNow = !!own && takesPart(own);
       const isOn = !!labels?.some(({ contactLabelId }) => current.has(contactLabelId));
-      if (isOn && !takesPartNow) this.join(chat, userAccountId);
+      if (isOn && !takesPartNow) {
+        this.join(chat, userAccountId);
+      }
       // A coach who is taken off the team isn't in its chat for having begun it, as an administrator may be.
       const isHost =
         creatorId === userAccountId &&
         !!labels?.some(({ contactLabelId }) => this.world.manages(club, userAccountId, contactLabelId));
       const stays = isOn || isHost || this.answersFor(chat, userAccountId);
-      if (!stays && takesPartNow) this.leave(chat, own);
+      if (!stays && takesPartNow) {
+        this.leave(chat, own);
+      }
     }
   }
 
@@ -244,14 +254,18 @@ export class Chats {
   leaveMatch(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
     for (const id of this.withGuardians(chat.club, [userAccountId], isByChoice(chat))) {
       const own = chat.members.find((member) => member.userAccountId === id);
-      if (own && takesPart(own) && !stays(id) && !this.answersFor(chat, id)) this.leave(chat, own);
+      if (own && takesPart(own) && !stays(id) && !this.answersFor(chat, id)) {
+        this.leave(chat, own);
+      }
     }
   }
 
   /** A chat that is called like its team goes on being called like it. */
   renameTeam({ teamId, before, name }: RenamedTeam): void {
     for (const chat of this.ofTeam(teamId)) {
-      if (chat.record.title === before) Object.assign(chat, { edited: Date.now() }).record.title = name;
+      if (chat.record.title === before) {
+        Object.assign(chat, { edited: Date.now() }).record.title = name;
+      }
     }
   }
 
@@ -277,8 +291,9 @@ export class Chats {
       const own = guardians.find((member) => member.userAccountId === userAccountId);
       const isChilds = one?.userAccountId === childId || other?.userAccountId === childId;
       const isOver = own && takesPart(own) && !this.answersFor(chat, userAccountId);
-      if (chat.club === club && chat.record.conversationType === 'Standard' && isChilds && isOver)
+      if (chat.club === club && chat.record.conversationType === 'Standard' && isChilds && isOver) {
         this.leave(chat, own);
+      }
     }
   }
 
@@ -288,7 +303,9 @@ export class Chats {
       if (chat.record.conversationType !== 'Standard' || chat.club === support.club) continue;
       const [, , ...guardians] = chat.members;
       for (const own of guardians) {
-        if (takesPart(own) && !this.answersFor(chat, own.userAccountId)) this.leave(chat, own);
+        if (takesPart(own) && !this.answersFor(chat, own.userAccountId)) {
+          this.leave(chat, own);
+        }
       }
     }
   }
@@ -301,7 +318,9 @@ export class Chats {
       if (chat.club !== club || !member || !takesPart(member)) continue;
       const isForAdults = members.every((other) => !this.isChild(club, other.userAccountId));
       const goesOn = record.conversationType === 'Standard' && isForAdults;
-      if (!goesOn && !this.answersFor(chat, userAccountId)) this.leave(chat, member);
+      if (!goesOn && !this.answersFor(chat, userAccountId)) {
+        this.leave(chat, member);
+      }
     }
   }
 
@@ -313,7 +332,9 @@ export class Chats {
       const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
       // Who has come to answer for a child since then reads it, too.
       for (const id of this.withGuardians(chat.club, present, isByChoice(chat))) {
-        if (!present.includes(id)) this.enter(chat, id, time);
+        if (!present.includes(id)) {
+          this.enter(chat, id, time);
+        }
       }
     }
     const last = chat.messages.at(-1);
@@ -349,7 +370,9 @@ export class Chats {
     chat.edited = time;
     if (sender) {
       Object.assign(sender, { sentId: conversationMessageId, sentDateTimestamp: sentTimestamp });
-      if (hasRead) this.viewed(chat, sender, conversationMessageId, sentTimestamp);
+      if (hasRead) {
+        this.viewed(chat, sender, conversationMessageId, sentTimestamp);
+      }
     }
     return added;
   }
@@ -363,7 +386,9 @@ export class Chats {
   viewed(chat: Chat, member: KeptMember, named: number, time = Date.now()): void {
     const id = Math.min(named, chat.messages.at(-1)?.conversationMessageId ?? 0);
     this.delivered(chat, member, id, time);
-    if (id > member.viewedId) Object.assign(member, { viewedId: id, viewedDateTimestamp: time });
+    if (id > member.viewedId) {
+      Object.assign(member, { viewedId: id, viewedDateTimestamp: time });
+    }
   }
 
   /** The conversations in which a person is or was, less those with people whom they blocked. */
@@ -390,11 +415,13 @@ export class Chats {
   isBlocked({ record, members }: Chat, userId: number): boolean {
     const blocked = this.world.accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
     if (!blocked?.length) return false;
+
     const others = members.filter((member) => member.userAccountId !== userId);
     if (record.conversationType !== 'Standard') {
       const [only, another] = others.filter(takesPart);
       return !!only && !another && blocked.includes(only.userAccountId);
     }
+
     // Who only reads along with a child doesn't end the child's chat.
     const child = others.find((member) => member.primaryUser);
     return (child ? [child] : others).some((member) => blocked.includes(member.userAccountId));
@@ -491,7 +518,9 @@ export class Chats {
     for (let at = seen.length - 1; at >= 0; at--) {
       const message = seen[at] as KeptMessage;
       if (message.conversationMessageId <= own.viewedId) break;
-      if (isNews(message, own)) count++;
+      if (isNews(message, own)) {
+        count++;
+      }
     }
     return count || Number(markedUnread.has(own.userAccountId));
   }
@@ -515,7 +544,9 @@ export class Chats {
   private attach(attachment: Attachment, conversationMessageId: number): Attachment {
     const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;
     const file = { ...sketchData, customPracticeId: contentId } as SketchData;
-    if (sketchData && !this.sketches.has(contentId)) this.sketches.set(contentId, file);
+    if (sketchData && !this.sketches.has(contentId)) {
+      this.sketches.set(contentId, file);
+    }
     if (sessionData && !this.sessions.has(contentId)) {
       this.sessions.set(contentId, { ...sessionData, sessionEntityId: contentId });
     }
@@ -545,6 +576,8 @@ export function ownMarks({ unseen, ...member }: KeptMember): ConversationUser {
 /** Whether somebody archived or muted a conversation is nobody else's business. */
 export function withoutOwnMarks(member: KeptMember): ConversationUser {
   const shown = ownMarks(member);
-  for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) delete shown[mark];
+  for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) {
+    delete shown[mark];
+  }
   return shown;
 }

@@ -168,10 +168,13 @@ function comeToMatch(named: UntrustedId, session: Session): void {
     .filter((one) => one.club === club)
     .find(({ record }) => matchesId(named, record.conversationId));
   if (!chat || chat.members.some((one) => one.userAccountId === userId)) return;
+
   const calendar = calendarOf(world, club);
   const match = calendar.events.get(chat.record.eventFixtureId ?? 0);
   const isAsked = match && calendar.placesOf(match).has(userId);
-  if (isAsked && new EventView(session).manages(match)) chats.join(chat, userId);
+  if (isAsked && new EventView(session).manages(match)) {
+    chats.join(chat, userId);
+  }
 }
 
 function supportChat(chats: Chats, { userId }: Session): Chat {
@@ -210,6 +213,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
     );
     return known;
   }
+
   for (const id of labels) {
     const isOn = session.member.roles.some(({ teamId }) => teamId === id) || session.manages(id);
     refuseUnless(isOn, 'Only members of a team can start its chat');
@@ -228,6 +232,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
   if (chats.withGuardians(club, people, !labels.length && !match).length > MOST_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
   }
+
   const chat = chats.start(club, people, {
     title,
     ...(image && { image }),
@@ -236,6 +241,8 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
     labels: labels.length ? labels.map((contactLabelId) => ({ contactLabelId })) : null,
     ...(match && { eventFixtureId: match.eventFixtureId }),
   });
-  if (match) linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
+  if (match) {
+    linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
+  }
   return chat;
 }

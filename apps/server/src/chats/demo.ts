@@ -18,9 +18,13 @@ const minute = 60_000;
 export function seedChats(world: World, chats: Chats): void {
   const scripts = { saltmarsh: saltmarshChats, tern: ternChats, brannocs: brannocsChats };
   for (const [club, of] of Object.entries(scripts)) {
-    for (const script of of) new Telling(world, chats, club, script).tell();
+    for (const script of of) {
+      new Telling(world, chats, club, script).tell();
+    }
   }
-  if (world.size === 'big') manyMessages(world, chats);
+  if (world.size === 'big') {
+    manyMessages(world, chats);
+  }
 }
 
 /** Turns what people said into messages, with who saw them. */
@@ -44,6 +48,7 @@ class Telling {
     // Some may have left before anybody asked for a chat.
     const named = (script.people ?? []).flatMap((name) => this.person(name) ?? []);
     if (named.length < (script.people?.length ?? 0)) return;
+
     const match = this.nextMatch();
     const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
     const people = [...new Set([...named, ...picked, ...this.teamMembers()])];
@@ -62,8 +67,12 @@ class Telling {
       },
       at(-400, 9),
     );
-    if (match) linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
-    for (const line of script.lines.trim().split('\n')) this.say(chat, line.trim());
+    if (match) {
+      linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
+    }
+    for (const line of script.lines.trim().split('\n')) {
+      this.say(chat, line.trim());
+    }
     this.look(chat);
     for (const name of script.mutedBy ?? []) {
       Object.assign(this.member(chat, name), { silent: true });
@@ -78,18 +87,24 @@ class Telling {
     const [, days, clock, ago, name = '', quoted, said = ''] =
       /^(?:-(\d+)d (\d+:\d+) |-(\d+)m )?([^:(]+?)(?: \(to "(.+?)"\))?: (.*)$/.exec(line) ?? [];
     const [hours, minutes] = clock?.split(':').map(Number) ?? [];
-    if (days) this.time = at(-Number(days), hours, minutes);
-    else if (ago) this.time = Math.max(this.time + minute, Date.now() - Number(ago) * minute);
-    else this.time += this.dice.between(20, 170) * 1000;
+    if (days) {
+      this.time = at(-Number(days), hours, minutes);
+    } else if (ago) {
+      this.time = Math.max(this.time + minute, Date.now() - Number(ago) * minute);
+    } else {
+      this.time += this.dice.between(20, 170) * 1000;
+    }
 
     const userAccountId = this.person(name);
     if (!userAccountId) return;
+
     const quotedMessageId = quoted
       ? [...chat.messages].reverse().find(({ message }) => message.includes(quoted))?.conversationMessageId
       : -1;
     const poll = /^\[poll (.+)\]$/.exec(said)?.[1];
     if (poll) return this.ask(chat, userAccountId, poll);
     if (said === '[dispute]') return this.object(chat, userAccountId);
+
     const attachments = [...said.matchAll(/\[(photo|document) (.+?)\]/g)].map(([, kind, what]) =>
       kind === 'photo' ? this.photo(what as string) : this.document(what as string),
     );
@@ -190,6 +205,7 @@ class Telling {
   /** By first name, as "#2" for the second of the team, or the product's support. */
   private person(name: string): number | undefined {
     if (name === 'Support') return support.userAccountId;
+
     const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
     const adults = members.filter(({ userAccountId }) => this.world.accounts.get(userAccountId)?.email);
     if (name.startsWith('#')) {
@@ -252,5 +268,7 @@ function manyMessages(world: World, chats: Chats): void {
     chats.add(chat, { userAccountId: dice.pick(people), message, quotedMessageId }, at(-1000) + count * step);
   }
   const last = chat.messages.at(-1)?.conversationMessageId ?? 0;
-  for (const member of chat.members) chats.viewed(chat, member, last - 3);
+  for (const member of chat.members) {
+    chats.viewed(chat, member, last - 3);
+  }
 }

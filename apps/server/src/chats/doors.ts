@@ -14,8 +14,10 @@ export function attachedFile(
   const wasSent = isSent(contentType, contentId, session);
   // Who sends their own photo on names it, and the server has the rest.
   if (wasSent && !sketchData && !sessionData) return { contentType, contentId };
+
   const own = fileOfMessage(attachment, session);
   if (own) return { contentType, ...own };
+
   refuseUnless(wasSent, 'There is no such file');
   return { contentType, contentId };
 }

@@ -104,8 +104,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     ) => {
       if (message.conversationHash !== 'broadcast' && !broadcast) {
         const sent = post(message, session);
-        if (message.bot?.sendToBot)
+        if (message.bot?.sendToBot) {
           answerAsBot(reading(message, session), session, message.message, message.bot);
+        }
         return sent;
       }
       return postToEach(message, userAccountIds ?? [], session, {
@@ -133,7 +134,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
       hide(access, message, session);
       // What went to many people is gone for each of them.
       const everywhere = new Session(session.world, session.userId, session.club);
-      for (const [copy, where] of chats.copiesOf(message)) hide({ chats, chat: where }, copy, everywhere);
+      for (const [copy, where] of chats.copiesOf(message)) {
+        hide({ chats, chat: where }, copy, everywhere);
+      }
     }
     return { conversationMessage: chats.showMessage(chat, message, session.userId) };
   }),
@@ -155,7 +158,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { world, club, userId } = session;
     chats.viewed(chat, own, id, viewedTimestamp);
     // What was seen before the person marked it as unread may have waited on the device.
-    if ((chat.markedUnread.get(userId) ?? 0) <= session.requestedAt) chat.markedUnread.delete(userId);
+    if ((chat.markedUnread.get(userId) ?? 0) <= session.requestedAt) {
+      chat.markedUnread.delete(userId);
+    }
     chat.read.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);
@@ -179,6 +184,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
 
 function hide({ chats, chat }: Pick<Access, 'chats' | 'chat'>, message: KeptMessage, session: Session): void {
   if (isDeletedMessage(message)) return;
+
   const now = Date.now();
   Object.assign(message, { deleted: now, deletorId: session.userId });
   chat.changed.set(message.conversationMessageId, now);
@@ -281,6 +287,7 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
   const { chats, chat } = access;
   const known = sentBefore(chat, message);
   if (known) return answerFor(known);
+
   const sent = chats.add(chat, message);
   const shown = (userId: number) => chats.showMessage(chat, sent, userId);
   tell(access, session, 'sendMessage', shown);
@@ -291,7 +298,9 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
     );
     // Their open chat asks what became of it.
     const ids = ejected.map(({ userAccountId }) => userAccountId);
-    for (const id of ids) session.push('sendMessage', shown(id), [id]);
+    for (const id of ids) {
+      session.push('sendMessage', shown(id), [id]);
+    }
   }
   return answerFor(sent);
 }
@@ -381,7 +390,9 @@ function postToEach(
     broadcastMessage: true,
     broadcastConversationMessageId: record.conversationMessageId,
   };
-  if (record) chats.toMany.set(record.conversationMessageId, record);
+  if (record) {
+    chats.toMany.set(record.conversationMessageId, record);
+  }
   const willing = wantsMessages(session, eventFixtureId, people);
   const guardians = (id: number) => chats.withGuardians(club, [id], true).slice(1);
   // Parents who get it themselves need it no more for each child who can't sign in.
@@ -396,9 +407,12 @@ function postToEach(
   const reached = isTest ? [] : apart.filter((id) => !readsAlong.has(id));
   const places = reached.map((id) => oneToOne(chats, session, id));
   const sent = places.map((chat) => deliver({ chats, chat }, session, { ...written, ...marks }));
-  if (copyViaEmail) mailCopies(session, willing, written, places);
+  if (copyViaEmail) {
+    mailCopies(session, willing, written, places);
+  }
   const reach = { sentTo: people.length, missed };
   if (!record) return { ...(sent[0] as SentMessage), ...reach };
+
   const own = chats.showMessage(access.chat as Chat, record, userId);
   session.push('sendMessage', own, [userId]);
   return { ...(sent[0] as SentMessage), ...own, ...reach };
@@ -419,6 +433,7 @@ function mailCopies(
   );
   const userIds = wanted.filter((id) => !shut.has(id));
   if (!userIds.length) return;
+
   const { sketches, sessions } = all;
   const files = attachments.map(({ contentType, contentId }) =>
     (contentType === 'SessionEntity' ? sessions : sketches).get(contentId),
@@ -470,8 +485,10 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
   const known = [...chats.all.values()].find((chat) => {
     const { record, members, club: other } = chat;
     if (other !== club || record.conversationType !== 'Standard') return false;
+
     const isIn = (id: number) => members.some(({ userAccountId }) => userAccountId === id);
     if (!pair.every(isIn)) return false;
+
     // Who answers for the child no more has left it.
     chats.partFromGrown([chat]);
     const concerned = members.filter((member) => takesPart(member) || member.primaryUser);
@@ -479,9 +496,14 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
   });
   if (known) {
     // Who was out of the club for a while goes on in the same one.
-    if (!known.members.every(takesPart)) for (const id of people) chats.join(known, id);
+    if (!known.members.every(takesPart)) {
+      for (const id of people) {
+        chats.join(known, id);
+      }
+    }
     return known;
   }
+
   const chat = chats.start(club, people, {
     conversationType: 'Standard',
     creatorId: userId,
@@ -489,7 +511,9 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
     image: world.personIn(club, otherId)?.portraitSource ?? '',
   });
   for (const member of chat.members) {
-    if (chats.isChild(club, member.userAccountId)) member.primaryUser = true;
+    if (chats.isChild(club, member.userAccountId)) {
+      member.primaryUser = true;
+    }
   }
   return chat;
 }

@@ -71,6 +71,7 @@ export const pollHandlers: Handlers<ChatsMethods> = {
       (one) => replaced(one) && session.isOlderThan(one.edited, one.answeredById),
     );
     if (isOld) return newsOf(question, holder.conversationMessageId);
+
     const pollAnswerId = world.nextId('pollAnswer');
     const { pollQuestionId } = question;
     const answer = { pollAnswerId, pollQuestionId, pollAnswerOptionId, answeredById: userId, userAccountId };

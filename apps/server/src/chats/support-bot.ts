@@ -52,6 +52,7 @@ export function answerAsBot(
   { requiredConfidence }: Pick<BotOptions, 'requiredConfidence'>,
 ): void {
   if (chat.club !== support.club || userId === support.userAccountId) return;
+
   const sure = ({ words }: Intent) => words.filter((word) => word.test(question)).length / words.length;
   const [best] = [...intents].sort((one, other) => sure(other) - sure(one)) as [Intent];
   const confidence = 0.96 * sure(best);
@@ -71,11 +72,14 @@ export function answerAsBot(
         const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
         // What it could answer needs nobody else.
         const bot = chat.members.find(({ userAccountId }) => userAccountId === support.userAccountId);
-        if (bot) chats.viewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
+        if (bot) {
+          chats.viewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
+        }
         const sent = chats.add(chat, { userAccountId: support.userAccountId, message });
         const members = chat.members.map(({ userAccountId }) => userAccountId);
-        for (const id of members)
+        for (const id of members) {
           world.push('sendMessage', chat.club, chats.showMessage(chat, sent, id), [id]);
+        }
       }
       world.push('supportBot', chat.club, finding, [userId]);
     }),

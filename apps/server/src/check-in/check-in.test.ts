@@ -58,8 +58,9 @@ it('counts who plays for another club as a visitor, whom it can call', async () 
   const rows = checkInsOf(world)('saltmarsh');
   const before = rows.length;
   const together = { ...data, checkIn: 7 };
-  for (const one of [together, { ...together, userAccountId: child!.userAccountId, name: 'Bo' }])
+  for (const one of [together, { ...together, userAccountId: child!.userAccountId, name: 'Bo' }]) {
     checkInAt(world, one, world.personNamed('Noor Haddad').userAccountId);
+  }
   expect(rows.slice(before).map(({ name }) => name)).toEqual(['Laila Haddad', 'Bo']);
 });
 
@@ -146,7 +147,9 @@ it('tells who stands at the gate nothing of the people of an event', () => {
   expect(Object.keys(shown.club).sort()).toEqual(
     ['club', 'title', 'branding', 'bannerImage', 'groupIcon', 'sportCodeId', 'clientSettings'].sort(),
   );
-  for (const event of shown.eventFixtures) expect(event).not.toHaveProperty('notes');
+  for (const event of shown.eventFixtures) {
+    expect(event).not.toHaveProperty('notes');
+  }
 });
 
 it('lets who keeps the check-in write to those who came, and to nobody else', async () => {

@@ -121,9 +121,14 @@ export function checkInAt(world: World, data: SentCheckIn, userId: number): Chec
           ((!!row.number && one.number === row.number) || (!!row.email && one.email === row.email)))),
   );
   const wasThere = !!known && known.eventFixtureId === eventFixtureId;
-  if (known) Object.assign(known, { ...row, checkInTime: known.checkInTime });
-  else rows.push(row);
-  if (event && !wasThere) tellOfArrival(calendar, event);
+  if (known) {
+    Object.assign(known, { ...row, checkInTime: known.checkInTime });
+  } else {
+    rows.push(row);
+  }
+  if (event && !wasThere) {
+    tellOfArrival(calendar, event);
+  }
   return shownRow(calendar, row);
 }
 

@@ -88,12 +88,16 @@ const packs = [
 ];
 
 export function seedFolders(world: World, folders: Folders): void {
-  for (const [club, outline] of Object.entries(documents)) new Cabinet(world, folders, club).fill(outline);
+  for (const [club, outline] of Object.entries(documents)) {
+    new Cabinet(world, folders, club).fill(outline);
+  }
   for (const { count, ...pack } of packs) {
     // It lies in a folder of the product's own, which nobody sees.
     const folder = folders.add({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 13000000 });
     const cabinet = new Cabinet(world, folders, '');
-    for (let drill = 1; drill <= count; drill++) cabinet.file(folder, `Drill ${drill}.pdf`);
+    for (let drill = 1; drill <= count; drill++) {
+      cabinet.file(folder, `Drill ${drill}.pdf`);
+    }
   }
   if (world.size === 'big') {
     const cabinet = new Cabinet(world, folders, 'saltmarsh');
@@ -130,8 +134,11 @@ class Cabinet {
     for (const line of lines) {
       const depth = (line.search(/\S/) - margin) / 2;
       const parent = path[depth] as KeptFolder;
-      if (/\.(pdf|jpg|mp4)\b/.test(line)) this.file(parent, line.trim());
-      else path.splice(depth + 1, Infinity, this.folder(parent, line.trim()));
+      if (/\.(pdf|jpg|mp4)\b/.test(line)) {
+        this.file(parent, line.trim());
+      } else {
+        path.splice(depth + 1, Infinity, this.folder(parent, line.trim()));
+      }
     }
     return path.slice(1);
   }

@@ -30,9 +30,11 @@ export class FolderDesk {
   find(named: Id): KeptFolder | undefined {
     const { dravoVoucherId } = this.session.clubRecord;
     if (!Number(named ?? 0)) return this.all.top(dravoVoucherId);
+
     const folder = this.all.folders.get(Number(named));
     if (folder?.freeFolderCode) return this.hasPack(folder.freeFolderCode) ? folder : undefined;
     if (folder?.dravoVoucherId !== dravoVoucherId) return undefined;
+
     const [, ...parents] = this.all.around(folder);
     return parents.every((parent) => this.opens(parent)) ? folder : undefined;
   }

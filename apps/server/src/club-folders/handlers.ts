@@ -76,6 +76,7 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const file = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
     if (file) return { sessionEntityId: file };
     if (folders.length) return { subFolderIds: folders.map((inside) => inside.sessionFolderId) };
+
     desk.all.folders.delete(folder.sessionFolderId);
     return { success: true };
   },
@@ -90,8 +91,11 @@ export default (): Handlers<ClubFoldersMethods> => ({
   deleteFolderFile: (key, session) => {
     const desk = new FolderDesk(session);
     const file = desk.file(key);
-    if ('sessionEntityId' in file) desk.all.sessions.delete(file.sessionEntityId);
-    else desk.all.media.delete(file.customPracticeId);
+    if ('sessionEntityId' in file) {
+      desk.all.sessions.delete(file.sessionEntityId);
+    } else {
+      desk.all.media.delete(file.customPracticeId);
+    }
     return { deleted: true };
   },
 });

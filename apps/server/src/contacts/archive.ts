@@ -39,5 +39,7 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
   }
   const record = world.clubs.get(club);
   // Other devices ask for the teams again when the club's record is newer than theirs.
-  if (record) record.lastEditedTimestamp = Date.now();
+  if (record) {
+    record.lastEditedTimestamp = Date.now();
+  }
 }

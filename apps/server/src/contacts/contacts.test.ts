@@ -156,8 +156,9 @@ it('gives nobody’s place to a coach who types an address of his own for them',
       ownerHash: world.signIn(own.userAccountId),
       targetUserAccountId: targetUserId,
     });
-  for (const email of [own.email, 'new@people.example'])
+  for (const email of [own.email, 'new@people.example']) {
     await expect(change(coach, email)).rejects.toThrow('administrators');
+  }
   await change(coach, 'kim@people.example');
 
   // Somebody may be in the app already, with another address: then they play there, and are no manager yet.
@@ -207,7 +208,11 @@ it('changes with what somebody signs in elsewhere, too, only when they confirm i
   // Whom the club entered, and who never signed in, is in its care.
   const wren = id('Wren Ito');
   world.accounts.get(wren)!.registered = -1;
-  for (const { club } of world.clubsOf(wren)) if (club !== 'saltmarsh') world.leave(club, wren);
+  for (const { club } of world.clubsOf(wren)) {
+    if (club !== 'saltmarsh') {
+      world.leave(club, wren);
+    }
+  }
   const mobiles = [{ number: '+447700900998', mobileVerified: false }];
   await ask(administrator, 'updateProfile', {
     ...change,
@@ -584,7 +589,9 @@ it('keeps for good that a parent told something medical, and from where somebody
   await write(administrator, noor, by(null));
   expect((await of(noor)).clubData?.autoPay).toEqual({ paymentMethod: null });
   // Whoever is named anew hasn't agreed to anything.
-  for (const autoPayerId of [id('Wren Ito'), noor]) await write(administrator, noor, { autoPayerId });
+  for (const autoPayerId of [id('Wren Ito'), noor]) {
+    await write(administrator, noor, { autoPayerId });
+  }
   expect((await of(noor)).autoPayAgreed).toBeNull();
   await expect(write('Noor Haddad', sami, by('STRIPE'))).rejects.toThrow('role');
   expect((await of(sami)).clubData).toEqual({ clubMembership: { number: '7' } });
@@ -982,7 +989,9 @@ it('gives who came of age without a way in one, if need be once a parent of thei
   const adult = { lastName: 'Vale', email: '', dob: '01/02/2000', parentIds };
   const grown = (firstName: string, clubs: string[]) => {
     const account = world.addAccount({ ...adult, firstName });
-    for (const club of clubs) world.join(club, account.userAccountId, { guardianIds: parentIds });
+    for (const club of clubs) {
+      world.join(club, account.userAccountId, { guardianIds: parentIds });
+    }
     return account;
   };
   const enter = (who: string, { firstName, userAccountId: targetUserAccountId }: Account) =>

@@ -59,7 +59,9 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       kind === 'team' &&
       !world.isDemo(club) &&
       !world.teamsOf(club).some(({ kind, teamId }) => kind === 'team' && teamId !== id);
-    if (isFirst) fields.displayAddressBook = true;
+    if (isFirst) {
+      fields.displayAddressBook = true;
+    }
     const moved =
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: sectionAt(above) };
     const mailNames = new Set(
@@ -69,8 +71,9 @@ export const labelHandlers: Handlers<ContactsMethods> = {
           : [],
       ),
     );
-    if (!known)
+    if (!known) {
       fields.emailUserName = freeName(fields.emailUserName || (before.emailUserName ?? ''), mailNames);
+    }
     const isTaken = !!fields.emailUserName && mailNames.has(fields.emailUserName);
     const isAsked = fields.emailUserName !== known?.emailUserName;
     refuseUnless(!isTaken || !isAsked, 'Another team has this email address');
@@ -106,6 +109,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       (other) => isLive(other) && other.parentContactLabelId === id,
     );
     if (childLabels.length) return { childLabels };
+
     endTeam(world, club, id, () => {
       world.teams.delete(id);
       const left = world.members(club).filter(({ roles }) => roles.some(({ teamId }) => teamId === id));
@@ -135,7 +139,9 @@ export const labelHandlers: Handlers<ContactsMethods> = {
 /** "under12otters2", where a team that was renamed has kept its address. */
 function freeName(name: string, taken: ReadonlySet<string>): string {
   let free = name;
-  for (let next = 2; taken.has(free); next++) free = `${name}${next}`;
+  for (let next = 2; taken.has(free); next++) {
+    free = `${name}${next}`;
+  }
   return free;
 }
 
@@ -173,9 +179,14 @@ export function keepLabel({ world, club, clubRecord }: Session, label: ContactLa
   const { name: before = name } = labels.get(teamId) ?? {};
   labels.set(teamId, label);
   const team = world.teams.get(teamId);
-  if (team) Object.assign(team, { name, parentId, orderIndex });
-  if (name !== before)
-    for (const follow of world.teamRenamedListeners) follow(club, { teamId, before, name });
+  if (team) {
+    Object.assign(team, { name, parentId, orderIndex });
+  }
+  if (name !== before) {
+    for (const follow of world.teamRenamedListeners) {
+      follow(club, { teamId, before, name });
+    }
+  }
   // Other devices ask for the labels again when the club's record is newer than theirs.
   clubRecord.lastEditedTimestamp = Date.now();
   return label;

@@ -92,8 +92,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const brought = world
       .members(session.club)
       .filter((child) => !session.pass && child.entered && isNamedByTwo(world, child, userId));
-    for (const child of brought) bringIn(session, child);
-    for (const member of [...arrived, ...brought]) tellAdministrators(session, member);
+    for (const child of brought) {
+      bringIn(session, child);
+    }
+    for (const member of [...arrived, ...brought]) {
+      tellAdministrators(session, member);
+    }
     const view = new View(session);
     const changed = view.contacts
       .all({ deleted: true })
@@ -120,7 +124,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
           .filter((contact) => view.seesDetails(contact) || hidesEmails)
       : [];
     const known = [...asked, ...named].filter((contact) => view.knows(contact));
-    for (const { userAccountId } of known) session.pass?.drawn?.people.add(userAccountId);
+    for (const { userAccountId } of known) {
+      session.pass?.drawn?.people.add(userAccountId);
+    }
     return {
       contacts: known.map((contact) => {
         const isNamed = hidesEmails && names.has(contact.email.toLowerCase());
@@ -163,12 +169,14 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const userData = asked.flatMap((id) => {
       const account = world.personIn(club, id);
       if (!account) return [];
+
       const isMember = !!world.membership(club, id);
       const isThere = !world.membership(club, id)?.entered && world.devicesOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
       // Nobody gets from a link to other links.
       const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
+
       const link = createPass(purpose, id, isMember ? club : '');
       const identifier = world.issuePass(id === userId ? { ...link, readerId: id } : link);
       return [{ userAccountId: id, lastActive, identifier }];
@@ -192,9 +200,12 @@ export const memberHandlers: Handlers<ContactsMethods> = {
         message: `${firstName} is ${there.waiting ? 'waiting to be let in' : 'already part of this club'}`,
       };
     }
+
     const isAnew = !!known && isNobodysWord(session, known);
     // They find it so when they open the club, too.
-    if (isAnew && !findAccount(session, person, known)) Object.assign(known, profileOf(person));
+    if (isAnew && !findAccount(session, person, known)) {
+      Object.assign(known, profileOf(person));
+    }
     const account = known ? typed(session, known.userAccountId, person) : addAccount(session, person);
     const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
     const member = world.join(club, account.userAccountId, {
@@ -203,8 +214,11 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       guardianIds: left && isGuarded(known ?? account) ? guardianIdsOf(left, left.addressBookId) : [],
     });
     sinceFirst(world, member);
-    if (role && onto) putOn(world, member, onto.teamId, role);
-    else if (!onto && role?.name !== 'Guardian') welcome(world, member);
+    if (role && onto) {
+      putOn(world, member, onto.teamId, role);
+    } else if (!onto && role?.name !== 'Guardian') {
+      welcome(world, member);
+    }
     const invited = !person.delayInvite && invite(session, account.userAccountId);
     const { inactive, ...address } = person.address ?? {};
     directoryOf(world).addresses.set(member.addressId, {
@@ -226,6 +240,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const invited = member(session, targetUserAccountId, 'decide');
     const { invitationDateTimestamp } = new View(session).contacts.contact(invited).address;
     if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
+
     refuseUnless(invite(session, invited.userAccountId), 'That did not seem to be a phone number');
     change(session, invited, { invitationDateTimestamp: Date.now() });
     return { contact: new View(session).member(invited) };
@@ -259,12 +274,16 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const before = view.contacts.contact(gone);
     const isTurnedAway = isWaiting(before) && !before.address.waitingData?.declinedById;
     const deletedContact = view.show(removeMember(session, before));
-    if (isTurnedAway) endRequests(gone.userAccountId, session);
+    if (isTurnedAway) {
+      endRequests(gone.userAccountId, session);
+    }
     // Parents leave a team and its chats with the last child whom they have there.
     for (const id of gone.guardianIds) {
       releaseFromAll(session, id, gone);
       const parent = session.world.membership(session.club, id);
-      if (parent) tellOf(session, 'activateUser', parent, [id]);
+      if (parent) {
+        tellOf(session, 'activateUser', parent, [id]);
+      }
     }
     return { deletedContact };
   },
@@ -277,7 +296,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
     const back = member(session, targetUserAccountId, 'speak');
     change(session, back, { inactive: active ? -1 : Date.now() });
-    if (notifyAll) tellAdministrators(session, back);
+    if (notifyAll) {
+      tellAdministrators(session, back);
+    }
     return {};
   }),
 
@@ -336,7 +357,9 @@ function welcome(world: World, member: Member): void {
       isInCurrentSeason(label),
   );
   const player = rolesOf(world, member.club).find(({ isPlayer }) => isPlayer);
-  if (group && player) putOn(world, member, group.contactLabelId, player);
+  if (group && player) {
+    putOn(world, member, group.contactLabelId, player);
+  }
 }
 
 const withoutClub = ({ userAccountId, registered, edited }: Account): Member => ({
@@ -358,9 +381,11 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
   const [first] = clubs;
   const account = world.accounts.get(userAccountId);
   if (!account) return undefined;
+
   const contacts = new Contacts(world, first?.club ?? '');
   const contact = first ? contacts.find(userAccountId) : contacts.contact(withoutClub(account));
   if (!contact) return undefined;
+
   const dravoVouchers = clubs.map(({ club, title, createdDateTimestamp }) => ({
     club,
     title,
@@ -409,7 +434,9 @@ export function removeMember(
   // Other devices learn who answers for them now.
   for (const other of world.members(club)) {
     endPayer(world, other, contact.userAccountId);
-    if (other.guardianIds.includes(contact.userAccountId)) other.edited = now;
+    if (other.guardianIds.includes(contact.userAccountId)) {
+      other.edited = now;
+    }
   }
   return deletedContact;
 }
@@ -434,11 +461,15 @@ function change({ world }: Session, member: Member, fields: Partial<ContactAddre
   const refuses = [hasRefusedToBeNamed, hasRefusedPhotos].some(
     (refused) => refused({ address }) && !refused({ address: before }),
   );
-  if (refuses) hide(world, member.club, member.userAccountId);
+  if (refuses) {
+    hide(world, member.club, member.userAccountId);
+  }
 }
 
 function hide(world: World, club: string, userAccountId: number): void {
-  for (const follow of world.memberHiddenListeners) follow(club, userAccountId);
+  for (const follow of world.memberHiddenListeners) {
+    follow(club, userAccountId);
+  }
 }
 
 function findAccount(
@@ -545,6 +576,7 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
     );
   if (other) return handOver(session, member, other, update);
+
   const account = profileFor(session, contact.userAccountId);
   const edited = Date.now();
   const country = countries.find(({ id }) => matchesId(update.countryId, id));
@@ -562,9 +594,13 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   // Who pays may have changed since the app had it.
   const { autoPayerId, autoPayAgreed, ...address } = update.address ?? {};
   void [autoPayerId, autoPayAgreed];
-  if (update.address) changeAddress(session, member, view, contact, address);
+  if (update.address) {
+    changeAddress(session, member, view, contact, address);
+  }
   // Who fills in their own profile isn't just a name in the club's list any more.
-  if (own) change(session, member, { contactAccount: false });
+  if (own) {
+    change(session, member, { contactAccount: false });
+  }
   return {
     userAccountId: contact.userAccountId,
     ...(own ? { lastEdited: edited } : { targetUserAccountId: contact.userAccountId }),
@@ -608,6 +644,7 @@ function handOver(
       existingUserId: userAccountId,
     });
   }
+
   refuseUnless(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
   // What somebody may do here was given to a person, and not to a place.
   refuseUnless(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
@@ -626,7 +663,9 @@ function handOver(
   for (const other of world.members(club)) {
     other.guardianIds = other.guardianIds.map(newer);
     const related = relatives.get(other.addressId);
-    if (related) relatives.set(other.addressId, new Set([...related].map(newer)));
+    if (related) {
+      relatives.set(other.addressId, new Set([...related].map(newer)));
+    }
     const known = addresses.get(other.addressId);
     // What one account has agreed to pay, the other hasn't.
     if (known?.autoPayerId === member.userAccountId) {
@@ -653,8 +692,11 @@ function handOver(
 function handOnFamily({ world, userId }: Session, before: number, account: Account): void {
   const isOwn = before === userId;
   const parentIds = world.accounts.get(before)?.parentIds;
-  if (parentIds && (isOwn || isGuarded(account))) account.parentIds ??= parentIds;
+  if (parentIds && (isOwn || isGuarded(account))) {
+    account.parentIds ??= parentIds;
+  }
   if (!isOwn) return;
+
   // The first may still be theirs in other clubs.
   const accounts = [...(world.clubsOf(before).length ? [before] : []), account.userAccountId];
   for (const child of world.accounts.values()) {
@@ -667,10 +709,14 @@ function keepRelations({ world, club }: Session, member: Member, newId: number):
   const { relationships } = directoryOf(world);
   const { dependants, guardians, addressBookId } = new Contacts(world, club).contact(member);
   for (const [childId, link] of Object.entries(dependants[addressBookId] ?? {})) {
-    if (link?.relationshipType) relationships.set(`${newId} ${childId}`, link.relationshipType);
+    if (link?.relationshipType) {
+      relationships.set(`${newId} ${childId}`, link.relationshipType);
+    }
   }
   for (const [guardianId, link] of Object.entries(guardians[addressBookId] ?? {})) {
-    if (link?.relationshipType) relationships.set(`${guardianId} ${newId}`, link.relationshipType);
+    if (link?.relationshipType) {
+      relationships.set(`${guardianId} ${newId}`, link.relationshipType);
+    }
   }
 }
 
@@ -707,16 +753,24 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   });
   if (portraitSource === '') {
     const clubs = isForAll ? world.clubsOf(targetUserAccountId).map(({ club }) => club) : [member.club];
-    for (const club of clubs) hide(world, club, targetUserAccountId);
+    for (const club of clubs) {
+      hide(world, club, targetUserAccountId);
+    }
   }
   const last = world
     .clubsOf(userId)
     .find(({ dravoVoucherId }) => matchesId(fields.lastDravoVoucherId, dravoVoucherId));
-  if (last && targetUserAccountId === userId) session.user.lastDravoVoucherId = last.dravoVoucherId;
+  if (last && targetUserAccountId === userId) {
+    session.user.lastDravoVoucherId = last.dravoVoucherId;
+  }
   // Who coaches them doesn't decide what they are told.
   if (mayEdit(session, view, contact)) {
-    if (brivelSettings) changeSettings(session, account, brivelSettings, update.before);
-    if (notificationSettings) account.notificationSettings = notificationSettings;
+    if (brivelSettings) {
+      changeSettings(session, account, brivelSettings, update.before);
+    }
+    if (notificationSettings) {
+      account.notificationSettings = notificationSettings;
+    }
   } else if (brivelSettings && view.decides(contact)) {
     account.brivelSettings = { ...account.brivelSettings, ...governingBodyMarksOf(brivelSettings) };
   }
@@ -729,7 +783,9 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
     const isPayment = payFrom(session, member, address.clubData);
     refuseUnless(isKept || isPayment, 'Your role doesn’t cover this');
     // Their menu follows.
-    if (address.clubAccesses) tellOf(session, 'activateUser', member, [targetUserAccountId]);
+    if (address.clubAccesses) {
+      tellOf(session, 'activateUser', member, [targetUserAccountId]);
+    }
   }
   const contacts = [new View(session).member(member)];
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
@@ -751,6 +807,7 @@ function payFrom(session: Session, payer: Member, { autoPay }: Pick<ClubData, 'a
   const { paymentMethod } = autoPay ?? {};
   const isOwn = payer.userAccountId === userId && !pass;
   if (paymentMethod === undefined || !(isOwn || (!paymentMethod && rights.canManagePayments))) return false;
+
   const { clubData } = directoryOf(world).addresses.get(payer.addressId) ?? {};
   change(session, payer, { clubData: { ...clubData, autoPay: { paymentMethod } } });
   return true;
@@ -800,7 +857,9 @@ function changeAddress(
     const takenBack = (['photoPermission', 'publicationConsent'] as const).filter(
       (field) => refused[field] && allowed[field] && !before.address[field],
     );
-    for (const field of takenBack) delete allowed[field];
+    for (const field of takenBack) {
+      delete allowed[field];
+    }
     // A whole profile also brings what its form had when it was opened.
     const isAll = takenBack.length && !Object.keys(allowed).length;
     refuseUnless(!isAll, 'This stays a no. Please ask your parent or guardian to change it.');
@@ -818,26 +877,36 @@ function changeAddress(
       monthlyPayment(session.world, session.club)?.agreed(changed.userAccountId) ?? {};
     refuseUnless(payerId === userId || !limit, 'Somebody else pays for this member already');
   }
-  if (speaks && (isOwn || stops)) allowed.autoPayerId = isOwn ? userId : 0;
-  else if (allowed.autoPayerId && !isMissingId(payer))
+  if (speaks && (isOwn || stops)) {
+    allowed.autoPayerId = isOwn ? userId : 0;
+  } else if (allowed.autoPayerId && !isMissingId(payer)) {
     allowed.autoPayerId = member(session, payer, 'see').userAccountId;
+  }
   // Whoever names a payer says nothing of how much. Only the payer does.
   const isOthers = (allowed.autoPayerId ?? before.address.autoPayerId) !== before.address.autoPayerId;
-  if (isOthers) allowed.autoPayAgreed = null;
-  if (speaks && isOwn && !pass && agreed && isValidPrice(agreed.upTo)) allowed.autoPayAgreed = agreed;
+  if (isOthers) {
+    allowed.autoPayAgreed = null;
+  }
+  if (speaks && isOwn && !pass && agreed && isValidPrice(agreed.upTo)) {
+    allowed.autoPayAgreed = agreed;
+  }
   if (allowed.clubData) {
     const { clubData } = before.address;
     // From where somebody pays is their own.
     allowed.clubData = { ...clubData, ...allowed.clubData, autoPay: clubData?.autoPay };
   }
   // Whoever is there when somebody is hurt has to know: the mark stays.
-  if (!allowed.hasMedicalData) delete allowed.hasMedicalData;
+  if (!allowed.hasMedicalData) {
+    delete allowed.hasMedicalData;
+  }
   // Who waits may say why, and change nothing else about it.
   const message = address.waitingData?.message;
   if (!allowed.waitingData && isWaiting(before) && message !== undefined) {
     allowed.waitingData = { ...before.address.waitingData, message };
   }
-  if (allowed.acceptedById) allowed.acceptedById = userId;
+  if (allowed.acceptedById) {
+    allowed.acceptedById = userId;
+  }
   const accepted = isWaiting(before) && (allowed.acceptedById ?? 0) > 0;
   const wasDeclined = !!before.address.waitingData?.declinedById;
   const isDeclined = !!allowed.waitingData?.declinedById && !wasDeclined;
@@ -848,7 +917,9 @@ function changeAddress(
     isPutBack || (wasDeclined && !accepted && !!allowed.waitingData && !allowed.waitingData.declinedById);
   // Two administrators may look at the same list.
   refuseUnless(!isDeclined || isWaiting(before), `${before.firstName} is in the club already`);
-  if (isDeclined) allowed.waitingData = { ...allowed.waitingData, declined: Date.now() };
+  if (isDeclined) {
+    allowed.waitingData = { ...allowed.waitingData, declined: Date.now() };
+  }
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
     delete changed.waiting;
@@ -864,10 +935,17 @@ function changeAddress(
     const { isTreasurer, noPayments } = allowed.clubAccesses.access ?? {};
     Object.assign(changed, { treasurer: !!isTreasurer, noPayments: !!noPayments });
   }
-  if (isDeclined) tellDeclined(session, changed);
-  if (isPutBack) tellOf(session, 'activateUser', changed, familyOf(changed));
-  if (isDeclined || waitsAgain) tellOf(session, 'acceptedUser', changed, administratorsOf(session));
+  if (isDeclined) {
+    tellDeclined(session, changed);
+  }
+  if (isPutBack) {
+    tellOf(session, 'activateUser', changed, familyOf(changed));
+  }
+  if (isDeclined || waitsAgain) {
+    tellOf(session, 'acceptedUser', changed, administratorsOf(session));
+  }
   if (!accepted) return Object.keys(allowed).length > 0;
+
   const teamIds = changed.roles.map(({ teamId }) => teamId);
   inviteToPlanned(session.world, changed, teamIds);
   chatsOf(session.world).followTeams(changed, teamIds);
@@ -901,7 +979,9 @@ function tellDeclined(session: Session, member: Member): void {
   const decision = readDecision();
   // Who was put back meanwhile may have been declined once more, with time for second thoughts of its own.
   const isDeclined = () => !!decision?.declined && readDecision()?.declined === decision.declined;
-  if (!isOnlyGuardian(member)) writeToFamily(session, member, 'declined', isDeclined);
+  if (!isOnlyGuardian(member)) {
+    writeToFamily(session, member, 'declined', isDeclined);
+  }
   // Also when they were taken off the list meanwhile.
   runLater(SECOND_THOUGHTS, () => void (isDeclined() && endRequests(userAccountId, session)));
   tellOf(session, 'activateUser', member, familyOf(member));

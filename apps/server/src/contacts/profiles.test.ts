@@ -32,7 +32,9 @@ function trap(world: World, owner: number, family: number[]) {
     addressBookId: 900,
   });
   world.join('trap', owner, { administrator: true, joined: Date.now() + 1 });
-  for (const one of family) world.join('trap', one, { guardianIds: [owner], joined: Date.now() + 1 });
+  for (const one of family) {
+    world.join('trap', one, { guardianIds: [owner], joined: Date.now() + 1 });
+  }
 }
 
 it('keeps what managers change of a family in their club, and has a child’s parents in its chats all the same', async () => {

@@ -52,17 +52,22 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
   const isOwnWord = comesOfAge && userAccountId === userId && isCared();
   refuseUnless(!isOwnWord, 'Please ask a parent to change your date of birth');
   const edited = Date.now();
-  if (entered) Object.assign(entered, changed, { edited });
-  else if (isForAll) {
+  if (entered) {
+    Object.assign(entered, changed, { edited });
+  } else if (isForAll) {
     Object.assign(record, changed, { edited });
     for (const { corrected = {} } of world.openedMembershipsOf(userAccountId)) {
-      for (const name of Object.keys(changed)) delete corrected[name as keyof PersonalFields];
+      for (const name of Object.keys(changed)) {
+        delete corrected[name as keyof PersonalFields];
+      }
     }
   } else {
     Object.assign(member, { edited, corrected: { ...member.corrected, ...changed } });
     // Until somebody of a family comes, only their club can say that they are a child.
     const isChilds = !isAdult(ageOf(changed.dob));
-    if (isChilds && record.registered === -1) Object.assign(record, { dob: changed.dob, edited });
+    if (isChilds && record.registered === -1) {
+      Object.assign(record, { dob: changed.dob, edited });
+    }
   }
   return isForAll;
 }

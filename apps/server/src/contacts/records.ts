@@ -37,7 +37,9 @@ import { type Directory, demoAddress, directoryOf, leagueTeam, plainLabel } from
 export function labelsOf(world: World, club: string): ContactLabel[] {
   const { labels } = directoryOf(world);
   for (const team of world.teamsOf(club)) {
-    if (!labels.has(team.teamId)) labels.set(team.teamId, labelOf(world, team));
+    if (!labels.has(team.teamId)) {
+      labels.set(team.teamId, labelOf(world, team));
+    }
   }
   const addressBookId = world.clubs.get(club)?.addressBookId;
   return [...labels.values()].filter((label) => label.addressBookId === addressBookId);
@@ -74,6 +76,7 @@ function demoDevice({ userAccountId, brivelSettings }: Account) {
     { androidApp: true, name: 'Pixel 8' },
   ][userAccountId % 3];
   if (!device) return {};
+
   const { name, ...app } = device;
   const appVersions = { [name]: versions[userAccountId % versions.length] ?? '' };
   return { ...app, brivelSettings: { appVersions, ...brivelSettings } };
@@ -118,8 +121,9 @@ export class Contacts {
     this.directory = directoryOf(world);
     this.addressBookId = world.clubs.get(club)?.addressBookId ?? 0;
     for (const { userAccountId, guardianIds, addressId } of world.members(club)) {
-      for (const id of [...guardianIds, ...(this.directory.relatives.get(addressId) ?? [])])
+      for (const id of [...guardianIds, ...(this.directory.relatives.get(addressId) ?? [])]) {
         this.children.set(id, [...(this.children.get(id) ?? []), userAccountId]);
+      }
     }
   }
 
@@ -143,6 +147,7 @@ export class Contacts {
     const { userAccountId, administrator, edited, roles } = member;
     const account = this.world.personIn(this.club, userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
+
     const { lastActive, edited: accountEdited } = account;
     const relatives = this.directory.relatives.get(member.addressId) ?? [];
     return {

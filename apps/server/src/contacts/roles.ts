@@ -38,14 +38,18 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const holder = member(session, targetUserId, 'see');
     const { teamId } = team(session, contactLabelId, 'see');
     const isAsked = asksToJoin(session, conversationMessageId, teamId) && isOfFamily(session, holder);
-    if (!isAsked && !isSentBack(session, holder, teamId)) team(session, contactLabelId, 'manage');
+    if (!isAsked && !isSentBack(session, holder, teamId)) {
+      team(session, contactLabelId, 'manage');
+    }
     const { name, isManager = false, isPlayer = false } = described;
     const isNew = isMissingId(clubRoleId);
     const known = rolesOf(world, club).find((role) =>
       isNew ? role.name === name : matchesId(clubRoleId, role.clubRoleId),
     );
     refuseUnless(known || (isNew && name?.trim()), 'There is no such role');
-    if (!known || known.isManager) team(session, contactLabelId, 'manage');
+    if (!known || known.isManager) {
+      team(session, contactLabelId, 'manage');
+    }
     mayGive(session, known?.name ?? name);
     const before = holder.roles.find((one) => one.teamId === teamId);
     // Who answers an invitation may be more than a player there already.
@@ -55,12 +59,19 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const keepsPlace =
       before && !joins && (isThere || !isMissingId(conversationMessageId) || !session.manages(teamId));
     if (keepsPlace) return { addressLabel: addressLabel(session, holder, before.addressLabelId) };
+
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, holder, teamId, role);
-    if (role.isPlayer) bringGuardians(world, holder, teamId);
+    if (role.isPlayer) {
+      bringGuardians(world, holder, teamId);
+    }
     tellConcerned(session, holder, teamId);
-    if (sendNotifications && !before) tellOfTeam(session, holder, teamId);
-    if (joins && role.name !== 'Guardian') tellWhoAsked(session, holder, teamId);
+    if (sendNotifications && !before) {
+      tellOfTeam(session, holder, teamId);
+    }
+    if (joins && role.name !== 'Guardian') {
+      tellWhoAsked(session, holder, teamId);
+    }
     return { addressLabel: addressLabel(session, holder, addressLabelId) };
   },
 
@@ -80,8 +91,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     for (const { addressLabelId } of places) {
       const known = stopped.get(addressLabelId) ?? { stopEventNotifications: -1, stopEventMessages: -1 };
       // On another device they may have stopped it since.
-      if (!session.isOlderThan(known[field]))
+      if (!session.isOlderThan(known[field])) {
         stopped.set(addressLabelId, { ...known, [field]: disable ? session.requestedAt : -1 });
+      }
     }
     holder.edited = Date.now();
     return { addressLabels: places.map((role) => addressLabel(session, holder, role.addressLabelId)) };
@@ -96,8 +108,12 @@ export function takeOff(world: World, holder: Member, role: TeamRole): void {
   holder.roles = holder.roles.filter((other) => other !== role);
   holder.edited = Date.now();
   withdrawFromPlanned(world, club, [holder], teamId);
-  if (isPlayer) releaseGuardians({ world, club }, guardianIds, teamId);
-  if (name !== 'Guardian') keepForChild(world, holder, teamId);
+  if (isPlayer) {
+    releaseGuardians({ world, club }, guardianIds, teamId);
+  }
+  if (name !== 'Guardian') {
+    keepForChild(world, holder, teamId);
+  }
   leaveChats({ world, club }, [userAccountId, ...guardianIds], [teamId]);
 }
 
@@ -132,8 +148,9 @@ function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: numbe
   const { world, club, userId } = session;
   const news = { contentType: 'ContactLabel', contactLabel: named(session, teamId) };
   for (const manager of world.members(club).filter((one) => world.managesTeam(one, teamId))) {
-    if (manager.userAccountId !== userId)
+    if (manager.userAccountId !== userId) {
       notificationsOf(world).gather(manager.userAccountId, club, 'joined', userAccountId, news);
+    }
   }
 }
 
@@ -159,7 +176,9 @@ export function bringGuardians(
   for (const id of role ? only : []) {
     const guardian = world.membership(club, id);
     const isThere = guardian?.roles.some((place) => place.teamId === teamId);
-    if (role && guardian && !isThere) putOn(world, guardian, teamId, role);
+    if (role && guardian && !isThere) {
+      putOn(world, guardian, teamId, role);
+    }
   }
 }
 
@@ -168,7 +187,9 @@ function keepForChild(world: World, { club, userAccountId }: Member, teamId: num
   const children = world.members(club).filter((one) => one.guardianIds.includes(userAccountId));
   for (const child of children) {
     const plays = child.roles.some((place) => place.teamId === teamId && place.isPlayer);
-    if (plays && !child.waiting) bringGuardians(world, child, teamId, [userAccountId]);
+    if (plays && !child.waiting) {
+      bringGuardians(world, child, teamId, [userAccountId]);
+    }
   }
 }
 
@@ -176,13 +197,17 @@ function keepForChild(world: World, { club, userAccountId }: Member, teamId: num
 export function bringGuardiansToAll(world: World, child: Member): void {
   // Places of an archived season stay as they were.
   const teams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
-  for (const { teamId } of teams) bringGuardians(world, child, teamId);
+  for (const { teamId } of teams) {
+    bringGuardians(world, child, teamId);
+  }
 }
 
 /** For who doesn't answer for a child any more. */
 export function releaseFromAll(session: Session, guardianId: number, child: Member): void {
   const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => session.world.teams.has(id));
-  for (const teamId of teamIds) releaseGuardians(session, [guardianId], teamId);
+  for (const teamId of teamIds) {
+    releaseGuardians(session, [guardianId], teamId);
+  }
   leaveChats(session, [guardianId], teamIds);
   chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
 }
@@ -191,7 +216,9 @@ export function releaseFromAll(session: Session, guardianId: number, child: Memb
 function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: readonly number[]): void {
   for (const id of ids) {
     const member = world.membership(club, id);
-    if (member) chatsOf(world).followTeams(member, teamIds);
+    if (member) {
+      chatsOf(world).followTeams(member, teamIds);
+    }
   }
 }
 
@@ -274,8 +301,12 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
     note(world, member, teamId, name, true);
     inviteToPlanned(world, member, [teamId]);
     chatsOf(world).followTeams(member, [teamId]);
-  } else changeInPlanned(world, member, teamId);
-  if (joins) notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
+  } else {
+    changeInPlanned(world, member, teamId);
+  }
+  if (joins) {
+    notificationsOf(world).takeBackWishes(member.userAccountId, teamId);
+  }
   member.edited = Date.now();
   return place.addressLabelId;
 }
@@ -289,7 +320,11 @@ function note(
 ) {
   const { moves } = directoryOf(world);
   moves.set(addressId, [...(moves.get(addressId) ?? []), { teamId, role, added, time: Date.now() }]);
-  if (!added) for (const follow of world.teamLeftListeners) follow(club, userAccountId, teamId);
+  if (!added) {
+    for (const follow of world.teamLeftListeners) {
+      follow(club, userAccountId, teamId);
+    }
+  }
 }
 
 function addRole({ world, club }: Session, role: Omit<ClubRole, 'clubRoleId'>): ClubRole {

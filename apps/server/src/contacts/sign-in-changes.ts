@@ -59,10 +59,12 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
       numbersOf(mobiles) !== numbersOf(account.mobiles) && { mobiles: asProven(mobiles, account) }),
   };
   if (!wish.email && wish.email !== '' && !wish.mobiles) return false;
+
   const { world, clubRecord } = session;
   if (!session.pass && account === world.accounts.get(session.userId)) {
     return changeOwn(session, account, wish);
   }
+
   const [first] = waysInto(account);
   const { ways, areParted = false } = first
     ? { ways: [codeGoesTo(world, account, first)] }
@@ -76,12 +78,15 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     change(world, account, wish);
     return false;
   }
+
   const link = linkFor(world, account, 'club', wish, areParted);
   const name = first ? undefined : safeName(account.firstName);
   const shown = named({ ...wish, isHidden: areParted });
   const about = { club: safeName(clubRecord.title), wish: shown, link, name };
   const letter = signInLetters.confirmChange[languageOf(clubRecord)](about);
-  for (const way of ways) world.outbox.send(way, letter);
+  for (const way of ways) {
+    world.outbox.send(way, letter);
+  }
   return true;
 }
 
@@ -127,18 +132,28 @@ function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
     const link = linkFor(world, account, 'owner', wish);
     sendLetterToAddress(session, way, language, signInLetters.confirmOwn, { link });
   };
-  if (email) confirm(email, { email });
-  if (mobile && waits.mobiles) confirm(mobile.number, { mobiles: [mobile] });
-  if (email && waits.email) world.outbox.send(before, signInLetters.newAddress[language]({ address: email }));
+  if (email) {
+    confirm(email, { email });
+  }
+  if (mobile && waits.mobiles) {
+    confirm(mobile.number, { mobiles: [mobile] });
+  }
+  if (email && waits.email) {
+    world.outbox.send(before, signInLetters.newAddress[language]({ address: email }));
+  }
   return waits.email || waits.mobiles;
 }
 
 /** Nobody has proven the new address yet. */
 function change(world: World, account: Account, wish: SignIn): void {
   const isTheirs = account === world.accounts.get(account.userAccountId);
-  if (isTheirs) keepInvitations(world, account);
+  if (isTheirs) {
+    keepInvitations(world, account);
+  }
   Object.assign(account, wish);
-  if (wish.email && isTheirs) world.unverifiedAccountIds.add(account.userAccountId);
+  if (wish.email && isTheirs) {
+    world.unverifiedAccountIds.add(account.userAccountId);
+  }
 }
 
 /**
@@ -175,7 +190,9 @@ function linkFor(
   const owner = world.userHash(userAccountId);
   for (const [secret, known] of wishes) {
     const isSame = known.owner === owner && known.whose === whose;
-    if (isSame && Object.keys(wish).some((key) => key in known)) wishes.delete(secret);
+    if (isSame && Object.keys(wish).some((key) => key in known)) {
+      wishes.delete(secret);
+    }
   }
   const secret = randomUUID();
   wishes.set(secret, { ...wish, whose, isHidden, owner, until: Date.now() + fortnight });
@@ -191,6 +208,7 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
   const { userAccountId, registered, dob, parentIds } = account;
   if (world.membership(club, userAccountId)?.entered === account) return true;
   if (pass) return false;
+
   const clubs = world.openedMembershipsOf(userAccountId);
   const hasNoWay = !waysInto(account).length;
   const age = ageOf(dob);
@@ -232,11 +250,15 @@ function fulfil(world: World, secret: string, language: Language = 'en'): void {
   const { whose, email, mobiles } = wish;
   const isOne = ({ number }: Mobile) => !!mobiles?.some((other) => plain(other.number) === plain(number));
   if (whose === 'reader') {
-    if (email && account.email.toLowerCase() === email) account.email = '';
+    if (email && account.email.toLowerCase() === email) {
+      account.email = '';
+    }
     account.mobiles = account.mobiles.filter((mobile) => !isOne(mobile));
     const [place] = waysInto(account);
     const way = email ?? mobiles?.[0]?.number ?? '';
-    if (place) world.outbox.send(place, signInLetters.released[language]({ way }));
+    if (place) {
+      world.outbox.send(place, signInLetters.released[language]({ way }));
+    }
   } else {
     const isTaken = email && registered(world, email.toLowerCase());
     refuseUnless(!isTaken || isTaken === account, 'Another account now has this email address');
@@ -253,7 +275,9 @@ function fulfil(world: World, secret: string, language: Language = 'en'): void {
     const [way] = [email?.toLowerCase(), ...(mobiles ?? []).map(({ number }) => plain(number))].filter(
       Boolean,
     );
-    if (whose === 'owner' && way) proved(world, account, way, account.userAccountId);
+    if (whose === 'owner' && way) {
+      proved(world, account, way, account.userAccountId);
+    }
   }
   account.edited = Date.now();
   wishesOf(world).delete(secret);

@@ -56,7 +56,9 @@ export const directoryOf = areaState((world: World): Directory => {
     if (!world.teamsOf(club).length) continue;
     const group = addNewcomers(world, directory, club, addressBookId);
     for (const member of world.members(club)) {
-      if (member.waiting && !member.roles.length) world.assign(member, group.teamId, 'Player');
+      if (member.waiting && !member.roles.length) {
+        world.assign(member, group.teamId, 'Player');
+      }
     }
     lastSeason(world, directory, club, addressBookId);
   }
@@ -154,8 +156,9 @@ function lastSeason(world: World, { labels }: Directory, club: string, addressBo
     const role = roles.find(({ teamId }) => archived.some(({ now }) => now === teamId));
     const changed = userAccountId % 5 === 0;
     const place = archived.find(({ now }) => (now === role?.teamId) !== changed);
-    if (role && place)
+    if (role && place) {
       roles.push({ ...role, addressLabelId: world.nextId('addressLabel'), teamId: place.then });
+    }
   }
 }
 
@@ -240,13 +243,16 @@ export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 /** Who comes back is asked what is new members', but a club that they joined meanwhile hasn't known them longer. */
 export function sinceFirst(world: World, member: Member): void {
   const before = directoryOf(world).left.get(member.club)?.get(member.userAccountId);
-  if (before) member.firstJoined = before.address.createdTimestamp;
+  if (before) {
+    member.firstJoined = before.address.createdTimestamp;
+  }
 }
 
 /** Of who was in the club before: what they refused still holds, and so does what others have to know when they are hurt. */
 export function keptOf(world: World, club: string, userAccountId: number): Partial<ContactAddress> {
   const before = directoryOf(world).left.get(club)?.get(userAccountId)?.address;
   if (!before) return {};
+
   const { photoPermission, publicationConsent, hasMedicalData } = before;
   const { stopBrivelMailTimestamp, stopBrivelNewMessageTimestamp } = before;
   const { stopBrivelSummaryEmailTimestamp, stopEventPrompts } = before;

@@ -109,7 +109,9 @@ function addCricket(world: World, club: string, captain: Account) {
   const adults = world
     .members(club)
     .filter(({ roles, guardianIds }) => !guardianIds.length && roles.some(({ isPlayer }) => isPlayer));
-  for (const member of adults.slice(-13)) world.assign(member, team.teamId, 'Player');
+  for (const member of adults.slice(-13)) {
+    world.assign(member, team.teamId, 'Player');
+  }
   join(world, club, captain, [team, 'Player']);
 }
 
@@ -218,7 +220,9 @@ function addCast(world: World, club: string) {
   waits(inigo, otters, 3, '');
   waits(priyanka, womens1, 5, 'I played for my university, on the left');
   world.membership(club, laila.userAccountId)!.guardianIds = parents;
-  for (const child of [sami, laila]) child.parentIds = [...parents];
+  for (const child of [sami, laila]) {
+    child.parentIds = [...parents];
+  }
   return { noor, sami, laila, seun, maelle, gwen, wren };
 }
 
@@ -226,7 +230,11 @@ type Role = Parameters<World['assign']>[2];
 
 function join(world: World, club: string, { userAccountId }: Account, ...roles: [Team?, Role?][]) {
   const member = world.join(club, userAccountId, { joined: at(-400), edited: at(-20) });
-  for (const [team, role = 'Player'] of roles) if (team) world.assign(member, team.teamId, role);
+  for (const [team, role = 'Player'] of roles) {
+    if (team) {
+      world.assign(member, team.teamId, role);
+    }
+  }
   return member;
 }
 
@@ -274,13 +282,18 @@ class Filler {
       const managed = this.world
         .members(club)
         .some(({ roles }) => roles.some((role) => role.teamId === team.teamId && role.isManager));
-      if (!managed) this.add(club, this.adult(team), team, 'Manager');
+      if (!managed) {
+        this.add(club, this.adult(team), team, 'Manager');
+      }
     }
     for (let turn = 0; count() < size; turn++) {
       const team = teams[turn % teams.length] as Team;
       const age = childAge(team.name);
-      if (!age) this.add(club, this.adult(team), team, 'Player');
-      else this.family(club, team, age);
+      if (!age) {
+        this.add(club, this.adult(team), team, 'Player');
+      } else {
+        this.family(club, team, age);
+      }
     }
   }
 

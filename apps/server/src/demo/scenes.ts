@@ -57,13 +57,19 @@ export function scene(kind: SceneKind, seed: number, [first, second]: [string, s
     drawn.push(ball(dice.between(380, 820) + 90 * time, 690 - Math.abs(Math.sin(time * 4)) * 70, 15));
   } else if (kind === 'lineUp') {
     drawn.push(goal());
-    for (let index = 0; index < 7; index++) drawn.push(at(225 + index * 125, 640, 300, { pose: 'stand' }));
-    for (let index = 0; index < 6; index++) drawn.push(at(285 + index * 125, 745, 285, { pose: 'stand' }));
+    for (let index = 0; index < 7; index++) {
+      drawn.push(at(225 + index * 125, 640, 300, { pose: 'stand' }));
+    }
+    for (let index = 0; index < 6; index++) {
+      drawn.push(at(285 + index * 125, 745, 285, { pose: 'stand' }));
+    }
     drawn.push(ball(600, 755, 20));
   } else if (kind === 'training') {
     for (let index = 0; index < 7; index++) {
       drawn.push(cone(170 + index * 140, 560 + (index % 2) * 110));
-      if (index % 2) drawn.push(at(150 + index * 140, 600 + (index % 3) * 60, 220, { shirt: '#f6e64a' }));
+      if (index % 2) {
+        drawn.push(at(150 + index * 140, 600 + (index % 3) * 60, 220, { shirt: '#f6e64a' }));
+      }
     }
     drawn.push(at(1010, 740, 300, { pose: 'stand', shirt: '#26262b', facing: -1 }));
   } else if (kind === 'close') {

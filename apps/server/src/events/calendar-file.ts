@@ -20,6 +20,7 @@ const filesOf = areaState(() => new Map<string, Followed>());
 /** Where somebody's calendar programs follow a team; nothing while it plans nothing. */
 export function calendarFile({ world, club, userId }: Session, teamId: number): string | undefined {
   if (!planned(world, { club, teamId }).length) return undefined;
+
   const files = filesOf(world);
   const known = [...files].find(([, file]) => file.teamId === teamId && file.userId === userId)?.[0];
   const name = known ?? `${randomUUID()}.ics`;
@@ -107,7 +108,9 @@ const plain = (text: string) => text.replace(/[\\;,]/g, '\\$&').replace(/\r?\n/g
 function folded(line: string): string[] {
   const lines = [''];
   for (const sign of line) {
-    if (Buffer.byteLength(lines.at(-1) + sign) > 75) lines.push(' ');
+    if (Buffer.byteLength(lines.at(-1) + sign) > 75) {
+      lines.push(' ');
+    }
     lines.push(lines.pop() + sign);
   }
   return lines;

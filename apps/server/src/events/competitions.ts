@@ -21,7 +21,9 @@ function moveEvents(session: Session, locationAddress: EventVenue): void {
     if (event.locationAddress?.addressId !== locationAddress.addressId || !isExistingEvent(event)) continue;
     const moved = { ...event, locationAddress, editedDate, changedDate: undefined };
     view.calendar.events.set(event.eventFixtureId, moved);
-    if (Math.abs(startOf(event) - Date.now()) < SOON) announce(view, session, moved);
+    if (Math.abs(startOf(event) - Date.now()) < SOON) {
+      announce(view, session, moved);
+    }
   }
 }
 
@@ -120,8 +122,12 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     // Looking at an event finds out where its venue is on the map: nobody has to hear of that.
     const isNews = Object.keys(address).some((name) => !['latitude', 'longitude'].includes(name));
     if (known && isNews) {
-      if ((saved.deleted ?? -1) === -1) moveEvents(session, saved);
-      for (const follow of world.calendarListeners) follow(club);
+      if ((saved.deleted ?? -1) === -1) {
+        moveEvents(session, saved);
+      }
+      for (const follow of world.calendarListeners) {
+        follow(club);
+      }
     }
     return { address: saved };
   },

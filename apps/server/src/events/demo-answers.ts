@@ -29,7 +29,9 @@ export function demoPlaces(
     if (isNew || !world.hasPast(member)) return event.startDate < Date.now() ? [] : place;
     return { ...seen(answered(event, place, dice)), ...(place.player && castAnswer(world, event, place)) };
   });
-  if (isPicked(event)) pick(event, places);
+  if (isPicked(event)) {
+    pick(event, places);
+  }
   return places;
 }
 
@@ -39,6 +41,7 @@ function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
   const eager = ahead < 0 ? 0.92 : ahead < 8 ? 0.6 : ahead < 15 ? 0.25 : 0.03;
   const isLimited = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
   if (place.roleInTeam === 'Guardian' || !dice.chance(isLimited ? 0.25 : eager)) return place;
+
   const responseType = dice.pick<ResponseType>(['Yes', 'Yes', 'Yes', 'Yes', 'Yes', 'No', 'Maybe']);
   const came = event.eventType !== 'Fixture' && ahead < 0 && responseType === 'Yes' && dice.chance(0.9);
   return {
@@ -61,6 +64,7 @@ function seen(place: EventUser): EventUser {
 function castAnswer(world: World, { eventType, startDate }: KeptEvent, { userAccountId }: EventUser) {
   const { firstName, lastName } = world.accounts.get(userAccountId) ?? {};
   if (startDate < Date.now()) return {};
+
   const answer = (responseType: ResponseType | null) => ({
     responseType,
     responseMessage: '',
@@ -77,8 +81,12 @@ function pick(event: KeptEvent, places: EventUser[]) {
   const willing = places.filter(({ player, responseType }) => player && responseType === 'Yes').slice(0, 14);
   for (const [index, place] of willing.entries()) {
     place.selected = pickedAt(event);
-    if (isOver || index % 2) place.acknowledgedSelection = place.selected + hour / 2;
+    if (isOver || index % 2) {
+      place.acknowledgedSelection = place.selected + hour / 2;
+    }
     place.position = positions[index % positions.length] ?? '';
-    if (!index) place.userType = 'captain';
+    if (!index) {
+      place.userType = 'captain';
+    }
   }
 }

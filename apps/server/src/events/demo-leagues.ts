@@ -57,6 +57,7 @@ export class Leagues {
     };
     const card = isCricket ? scorecardOf(world, fixtureId) : undefined;
     if (!card?.result_description) return { platformData };
+
     const [first, second] = card.innings.map(({ runs, wickets, overs }) =>
       JSON.stringify({ runs: Number(runs), wickets: Number(wickets), overs }),
     );

@@ -164,7 +164,9 @@ it('reads no long lists ahead, also for who has a child in them', async () => {
   const event = eventsOf(world)('saltmarsh').get(eventFixtureId)!;
   const places = calendarOf(world, 'saltmarsh').placesOf(event);
   const [place] = places.values();
-  for (let one = 1; one <= 100; one++) places.set(-one, { ...place!, userAccountId: -one });
+  for (let one = 1; one <= 100; one++) {
+    places.set(-one, { ...place!, userAccountId: -one });
+  }
   const readers = async (name: string, ahead: boolean) =>
     Object.keys(
       (await ask(name, 'eventFixturesUsers', { eventFixtureIds: [eventFixtureId], ahead })).eventUsersMap,
@@ -284,7 +286,9 @@ it('keeps what people have answered while an event was with the wrong team for a
   const { eventFixtureId, contactLabelIds } = match;
   const place = (name: string) => calendarOf(world, 'saltmarsh').placesOf(match).get(id(name));
   const administrator = 'Gwenllian Prys-Abercrombie';
-  for (const name of [player, 'Wren Ito']) await ask(name, 'respondToEvent', answer(match, id(name)));
+  for (const name of [player, 'Wren Ito']) {
+    await ask(name, 'respondToEvent', answer(match, id(name)));
+  }
   const pick = { eventFixtureId, targetUserAccountId: id('Wren Ito'), notifyUser: false, position: '' };
   await ask(manager, 'selectForEvent', pick);
   const [before, picked] = [player, 'Wren Ito'].map(place);
@@ -310,7 +314,9 @@ it('asks a family once more after telling them that a match is for others', asyn
     });
   const { email } = world.personNamed(player);
   const lettersOf = () => world.outbox.letters.filter(({ to }) => to === email).map(({ text }) => text);
-  for (const teams of [[team('Men’s 1sts')], contactLabelIds]) await save({ contactLabelIds: teams });
+  for (const teams of [[team('Men’s 1sts')], contactLabelIds]) {
+    await save({ contactLabelIds: teams });
+  }
   const [gone, back] = lettersOf().slice(-2);
   expect(gone).toContain('You aren’t asked to come any more');
   expect(back).toMatch(/^Can Sami play [^]*whether your answer still holds/);
@@ -357,7 +363,9 @@ it('asks who has answered for themselves about their child as if nobody had', as
   const { ask, id, next, world } = setUp();
   const training = next('Under 12 Otters', 'Training');
   const places = calendarOf(world, 'saltmarsh').placesOf(training);
-  for (const place of places.values()) Object.assign(place, { responseType: 'Yes', selected: -1 });
+  for (const place of places.values()) {
+    Object.assign(place, { responseType: 'Yes', selected: -1 });
+  }
   places.get(id(son))!.responseType = null;
   const who = {
     eventFixtureId: training.eventFixtureId,
@@ -380,7 +388,9 @@ it('gives a place that somebody took meanwhile to nobody who comes back, and els
   const who = { eventFixtureId, targetUserAccountId: id(son) };
   const places = () => calendarOf(world, 'saltmarsh').placesOf(training);
   const said = () => places().get(id(son))?.responseType;
-  for (const place of places().values()) Object.assign(place, { responseType: null, selected: -1 });
+  for (const place of places().values()) {
+    Object.assign(place, { responseType: null, selected: -1 });
+  }
   change(training, { responseOptions: { spaces: 1 } });
   await ask(player, 'respondToEvent', answer(training, id(son)));
   const outAndIn = [
@@ -393,7 +403,9 @@ it('gives a place that somebody took meanwhile to nobody who comes back, and els
       for (const teams of [[team('Men’s 1sts')], contactLabelIds]) {
         const fields = { eventFixtureId, localId: 1, contactLabelIds: teams, sendPrompts: false };
         await ask('Gwenllian Prys-Abercrombie', 'saveEvent', fields);
-        if (teams !== contactLabelIds) await meanwhile();
+        if (teams !== contactLabelIds) {
+          await meanwhile();
+        }
       }
     },
   ];
@@ -621,7 +633,9 @@ it('tells once that a match is off, or on again, though two managers say so', as
   const { eventFixtureId } = next('Women’s 2nds');
   const sent = async (method: 'cancelEventFixture' | 'reinstateEventFixture') => {
     const before = world.outbox.letters.length;
-    for (const who of [manager, 'Gwenllian Prys-Abercrombie']) await ask(who, method, { eventFixtureId });
+    for (const who of [manager, 'Gwenllian Prys-Abercrombie']) {
+      await ask(who, method, { eventFixtureId });
+    }
     return world.outbox.letters.slice(before).map(({ to }) => to);
   };
   for (const method of ['cancelEventFixture', 'reinstateEventFixture', 'cancelEventFixture'] as const) {
@@ -706,7 +720,9 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
   const { ask, id, next, change, world } = setUp();
   const match = next('Women’s 2nds');
   const places = calendarOf(world, 'saltmarsh').placesOf(match);
-  for (const place of places.values()) place.responseType = 'Yes';
+  for (const place of places.values()) {
+    place.responseType = 'Yes';
+  }
   places.get(id(player))!.responseType = null;
   const now = Date.now();
   vi.useFakeTimers({ now, toFake: ['Date'] });
@@ -782,7 +798,9 @@ it('shows a question as read once it was answered in the calendar, to parents wh
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
   const places = calendarOf(world, 'saltmarsh').placesOf(match);
-  for (const place of places.values()) Object.assign(place, { responseType: null, selected: -1 });
+  for (const place of places.values()) {
+    Object.assign(place, { responseType: null, selected: -1 });
+  }
   const isNew = async (name: string, question: string) => {
     const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
     return unviewedNotifications.some(
@@ -835,8 +853,13 @@ it('tells whoever put a match into the calendar of its answers only while its te
     return unviewedNotifications.some(({ interactionType }) => interactionType.name === 'responded');
   };
   expect(await hears()).toBe(false);
-  for (const { roles } of world.members('saltmarsh'))
-    for (const role of roles) if (role.teamId === team('Women’s 2nds')) role.isManager = false;
+  for (const { roles } of world.members('saltmarsh')) {
+    for (const role of roles) {
+      if (role.teamId === team('Women’s 2nds')) {
+        role.isManager = false;
+      }
+    }
+  }
   expect(await hears()).toBe(true);
 });
 
@@ -849,7 +872,11 @@ it.each([
   const match = next('Women’s 2nds');
   change(match, { creatorId: id(administrator), responseOptions: { limitManagers } });
   const leaders = world.members('saltmarsh').filter((one) => world.managesTeam(one, team('Women’s 2nds')));
-  if (!limitManagers) for (const one of leaders) world.accounts.get(one.userAccountId)!.lastActive = -1;
+  if (!limitManagers) {
+    for (const one of leaders) {
+      world.accounts.get(one.userAccountId)!.lastActive = -1;
+    }
+  }
   await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
   const hears = async (name: string) => {
     const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
@@ -875,8 +902,9 @@ it('shows who looks after an event the latest answers in one line, until it is r
   await ask(player, 'respondToEvent', answer(match, id(player)));
   const [before] = await news();
   for (const responseType of ['No', 'Yes', 'No'] as const) {
-    for (const name of [player, 'Wren Ito'])
+    for (const name of [player, 'Wren Ito']) {
       await ask(name, 'respondToEvent', { ...answer(match, id(name)), responseType });
+    }
   }
   const [line, ...more] = await news();
   expect(more).toEqual([]);
@@ -887,7 +915,9 @@ it('shows who looks after an event the latest answers in one line, until it is r
 
   // The same word for another day is news.
   const calendar = calendarOf(world, 'saltmarsh');
-  for (const place of calendar.placesOf(match).values()) place.respondedDate = Date.now() - 1000;
+  for (const place of calendar.placesOf(match).values()) {
+    place.respondedDate = Date.now() - 1000;
+  }
   calendar.noteMove(match);
   change(match, { startDate: match.startDate + 86_400_000 });
   await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
@@ -965,7 +995,9 @@ it('reminds people while they can still answer, and later only their managers', 
     const { ask, id, next, change, world } = setUp();
     const training = next('Under 12 Otters', 'Training');
     const places = calendarOf(world, 'saltmarsh').placesOf(training);
-    for (const place of places.values()) place.responseType = null;
+    for (const place of places.values()) {
+      place.responseType = null;
+    }
     const zone = world.clubs.get('saltmarsh')?.timezone;
     const startDate = DateTime.now().setZone(zone).startOf('day').plus({ days: 5 }).toMillis();
     const matchTime = startDate + 18 * 3_600_000;
@@ -1087,7 +1119,9 @@ it('asks anew who answered for another day, until they answer or the match is ba
     };
     const wren = world.personNamed('Wren Ito').email;
     const lastLetter = () => world.outbox.letters.filter(({ to }) => to === wren).at(-1)?.text;
-    for (const name of [player, 'Wren Ito']) await ask(manager, 'respondToEvent', answer(match, id(name)));
+    for (const name of [player, 'Wren Ito']) {
+      await ask(manager, 'respondToEvent', answer(match, id(name)));
+    }
     await move(nextDay);
     expect(await answeredFor()).toEqual([startDate, startDate]);
     // So does the member's own page, and who is only told how many come.
@@ -1243,8 +1277,9 @@ it.each(['leaves it', 'deletes it'])('takes the questions of a team back from wh
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
-  for (const place of calendarOf(world, 'saltmarsh').placesOf(match).values())
+  for (const place of calendarOf(world, 'saltmarsh').placesOf(match).values()) {
     Object.assign(place, { responseType: null, selected: -1 });
+  }
   const isAsked = async () => {
     const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
     return unviewedNotifications.some(
@@ -1257,9 +1292,11 @@ it.each(['leaves it', 'deletes it'])('takes the questions of a team back from wh
   const contactLabelId = team('Under 12 Otters');
   const { roles } = world.membership('saltmarsh', id(son))!;
   const { addressLabelId } = roles.find(({ teamId }) => teamId === contactLabelId)!;
-  if (how === 'leaves it')
+  if (how === 'leaves it') {
     await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: 0 });
-  else await ask('Gwenllian Prys-Abercrombie', 'deleteContactLabel', { contactLabelId });
+  } else {
+    await ask('Gwenllian Prys-Abercrombie', 'deleteContactLabel', { contactLabelId });
+  }
   expect(await isAsked()).toBe(false);
 });
 
@@ -1272,8 +1309,11 @@ it.each(['the team', 'the club'])('tells a coach that a player who was picked ha
   const { roles } = world.membership('saltmarsh', id(son))!;
   const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
   const place = { addressLabelId, targetUserId: id(son), contactLabelId: 0 };
-  if (what === 'the team') await ask('Gwenllian Prys-Abercrombie', 'unLabelUser', place);
-  else world.leave('saltmarsh', id(son));
+  if (what === 'the team') {
+    await ask('Gwenllian Prys-Abercrombie', 'unLabelUser', place);
+  } else {
+    world.leave('saltmarsh', id(son));
+  }
   const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
   const told = unviewedNotifications.flatMap(({ eventFixtures = [] }) => eventFixtures);
   expect(told).toContainEqual(
@@ -1287,7 +1327,9 @@ it.each(['leaves the team', 'only plays there'])(
     const { ask, id, next, world, change: alter, team } = setUp();
     const administrator = 'Gwenllian Prys-Abercrombie';
     const [training, other] = [next('Under 12 Otters', 'Training'), next('Women’s 2nds')];
-    for (const event of [training, other]) alter(event, { creatorId: id(coach) });
+    for (const event of [training, other]) {
+      alter(event, { creatorId: id(coach) });
+    }
     const { eventFixtureId } = training;
     const fields = { localId: 1, sendPrompts: false, updateFields: { title: 'Run' } };
     const save = () => ask(coach, 'saveEvent', { eventFixtureId, ...fields });
@@ -1295,8 +1337,11 @@ it.each(['leaves the team', 'only plays there'])(
     const { roles } = world.membership('saltmarsh', id(coach))!;
     const { addressLabelId, teamId } = roles.find((role) => role.teamId === team('Under 12 Otters'))!;
     const who = { targetUserId: id(coach), contactLabelId: teamId };
-    if (change === 'leaves the team') await ask(administrator, 'unLabelUser', { ...who, addressLabelId });
-    else await ask(administrator, 'labelUser', { ...who, clubRoleId: 1, sendNotifications: false });
+    if (change === 'leaves the team') {
+      await ask(administrator, 'unLabelUser', { ...who, addressLabelId });
+    } else {
+      await ask(administrator, 'labelUser', { ...who, clubRoleId: 1, sendNotifications: false });
+    }
     await expect(save()).rejects.toThrow();
     const { events } = calendarOf(world, 'saltmarsh');
     const creators = [training, other].map((event) => events.get(event.eventFixtureId)?.creatorId);
@@ -1323,13 +1368,15 @@ it.each(['the team', 'the club'])(
     await expect(ask(player, 'saveEvent', fields)).rejects.toThrow('managers');
     const { roles } = world.membership('saltmarsh', id(manager))!;
     const { addressLabelId } = roles.find((role) => role.teamId === teamId)!;
-    if (what === 'the club') world.leave('saltmarsh', id(manager));
-    else
+    if (what === 'the club') {
+      world.leave('saltmarsh', id(manager));
+    } else {
       await ask(administrator, 'unLabelUser', {
         targetUserId: id(manager),
         contactLabelId: teamId,
         addressLabelId,
       });
+    }
     expect((await ask(player, 'saveEvent', fields)).eventFixture.title).toBe('Run');
   },
 );
@@ -1490,7 +1537,9 @@ it.each([
   const letters = world.outbox.letters.filter((letter) => letter.to === to);
   expect(letters.map((letter) => letter.subject)).toEqual([subject]);
   expect(letters[0]?.text.match(/events\/goto/g)).toHaveLength(2);
-  for (const title of titles) expect(letters[0]?.text).toContain(title);
+  for (const title of titles) {
+    expect(letters[0]?.text).toContain(title);
+  }
 
   const [asked = []] = (await notedBy(ask, 'firstPrompt')).filter((ids) => ids.length > 1);
   expect(asked).toHaveLength(2);
@@ -1838,7 +1887,9 @@ it('takes an event from the calendars of a family whose child is invited no more
   await ask(admin, 'addEventFixtureUser', { ...guest, sendPrompts: false });
   const told = new Map<number, EventFixture>();
   world.deliver = ({ data, userIds = [] }) => {
-    for (const who of userIds) told.set(who, (data as { eventFixture: EventFixture }).eventFixture);
+    for (const who of userIds) {
+      told.set(who, (data as { eventFixture: EventFixture }).eventFixture);
+    }
   };
   await ask(admin, 'removeEventFixtureUser', guest);
   const isGone = (name: string) => (told.get(id(name))?.deletedDate ?? -1) > 0;

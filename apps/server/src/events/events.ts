@@ -53,6 +53,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       // Time alone makes a draft known.
       const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
       if (!isChanged && !mayBeNew) return [];
+
       // Looking whom it concerns takes longer.
       const isTheirs = view.concerns(event);
       if (isTheirs && view.sees(event)) return view.show(event);
@@ -69,6 +70,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
 
   saveEvent: (change, session) => {
     if (onlyReports(change, session)) return saveReport(change, session);
+
     const {
       eventFixtureId: named,
       updateFields = {},
@@ -107,13 +109,17 @@ export const eventHandlers: Handlers<EventsMethods> = {
       editedDate: now(view),
       changedDate: undefined,
     };
-    if (isNew) refuseUnless(session.canPlanEvents, 'Only managers of a team can do this');
+    if (isNew) {
+      refuseUnless(session.canPlanEvents, 'Only managers of a team can do this');
+    }
     insistMayInvite(view, event, known);
     refuseUnless(event.title?.trim(), 'An event needs a title');
     refuseUnless(event.startDate > 0, 'An event needs a time');
     const times = [event.startDate, event.matchTime, event.meetTime, event.endDate].map((time) => time ?? -1);
     refuseUnless(times.every(isValidTimestamp), 'This isn’t a valid time');
-    if (isNew) event.batchId = view.calendar.batchFor(event, series);
+    if (isNew) {
+      event.batchId = view.calendar.batchFor(event, series);
+    }
 
     const places = new Map(isNew ? [] : view.calendar.placesOf(known));
     // Of a draft nobody was told yet, so nothing of it has changed for them.
@@ -126,13 +132,16 @@ export const eventHandlers: Handlers<EventsMethods> = {
         .map((place) => ({ ...place, roleInTeam: 'Guest' }));
       view.calendar.inviteMembers(event, invited, guests);
     }
-    if (!isNew) askAnew(view, event, known);
+    if (!isNew) {
+      askAnew(view, event, known);
+    }
     view.calendar.events.set(event.eventFixtureId, event);
     const nowInvited = view.calendar.placesOf(event);
     const left = [...places.keys()].filter((id) => !nowInvited.has(id));
     // It is saved: where telling others fails, it isn't to be done again.
     runInBackground(() => {
       if (!sendPrompts) return;
+
       const isMoved = whenAndWhere.some((name) => !isDeepStrictEqual(event[name], known[name]));
       const silent = new Set(view.calendar.silentAbout(event).map(({ userAccountId }) => userAccountId));
       const asked = onlyNonResponders ? [...silent] : [...nowInvited.keys()];
@@ -157,10 +166,14 @@ export const eventHandlers: Handlers<EventsMethods> = {
           except,
         });
       }
-      if (left.length && isUpcoming(known)) tell(view, session, known, 'withdrawn', { userIds: left });
+      if (left.length && isUpcoming(known)) {
+        tell(view, session, known, 'withdrawn', { userIds: left });
+      }
     });
     runInBackground(() => announce(view, session, event, isNew ? undefined : known, left));
-    if (hasScore(event) && !hasScore(known)) runInBackground(() => readQuestions(view, session, event));
+    if (hasScore(event) && !hasScore(known)) {
+      runInBackground(() => readQuestions(view, session, event));
+    }
     return { eventFixture: view.show(event) };
   },
 
@@ -277,7 +290,9 @@ function withOthersResult(
   const isScored = 'homeScore' in updateFields || 'awayScore' in updateFields;
   const score = `score ${eventFixtureId}`;
   const isOlder = isScored && calendar.hasNewer(session, score);
-  if (isScored && !isOlder) calendar.note(session, score);
+  if (isScored && !isOlder) {
+    calendar.note(session, score);
+  }
   const [before, after] = [statisticsBefore, updateFields.statistics] as (MatchStatistic[] | undefined)[];
   const isNoted = Array.isArray(before) && Array.isArray(after);
   const seen = { ...known, ...(saw as Partial<EventFixture> | undefined) };
@@ -302,6 +317,7 @@ function insistMayInvite(
   const { contactLabelIds: teams, eventType } = event;
   const before = known.eventType === eventType ? known.contactLabelIds : [];
   if (eventType === 'Social') return;
+
   const added = teams.filter((id) => !before.includes(id));
   const mayInvite = added.every((id) => view.managesTeams([id], eventType));
   refuseUnless(mayInvite, 'Only managers of the team can do this');
@@ -323,15 +339,18 @@ function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): v
   calendar.noteMove(known);
   const places = calendar.placesOf(known);
   for (const place of places.values()) {
-    if ((place.acknowledgedSelection ?? -1) > 0)
+    if ((place.acknowledgedSelection ?? -1) > 0) {
       places.set(place.userAccountId, { ...place, acknowledgedSelection: -1 });
+    }
   }
 }
 
 /** Changes that come in the same moment are still told apart by a sync. */
 export function now({ calendar }: EventView): number {
   let latest = 0;
-  for (const { editedDate } of calendar.events.values()) latest = Math.max(latest, editedDate);
+  for (const { editedDate } of calendar.events.values()) {
+    latest = Math.max(latest, editedDate);
+  }
   return Math.max(Date.now(), latest + 1);
 }
 
@@ -361,12 +380,17 @@ export function announce(
   left: readonly number[] = [],
 ): void {
   const people = concerned(view, session, event);
-  if (left.length || !isExistingEvent(event) || isCancelled(event)) takeBackQuestions(view.calendar, event);
+  if (left.length || !isExistingEvent(event) || isCancelled(event)) {
+    takeBackQuestions(view.calendar, event);
+  }
   session.push('saveEvent', { eventFixture: told(event) }, people);
-  for (const follow of session.world.calendarListeners) follow(session.club);
+  for (const follow of session.world.calendarListeners) {
+    follow(session.club);
+  }
   hideFrom(left, people, view, session, event);
   if (!before || view.calendar.isVisibleToInvitees(event) || !view.calendar.isVisibleToInvitees(before))
     return;
+
   const knew = concerned(view, session, before).filter((id) => !people.includes(id));
   session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
 }
@@ -382,7 +406,9 @@ export function hideFrom(
   const gone = left
     .flatMap((id) => [id, ...(session.world.membership(session.club, id)?.guardianIds ?? [])])
     .filter((id) => !people.includes(id));
-  if (gone.length) session.push('saveEvent', { eventFixture: view.hidden(event) }, gone);
+  if (gone.length) {
+    session.push('saveEvent', { eventFixture: view.hidden(event) }, gone);
+  }
 }
 
 /** Who has answered, or said how it ended, needn't read the question. */

@@ -33,7 +33,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const readers = isOpened
       ? [...places.values()].filter((place) => session.canActFor(place.userAccountId))
       : [];
-    for (const place of readers) places.set(place.userAccountId, { ...place, lastViewedDate: Date.now() });
+    for (const place of readers) {
+      places.set(place.userAccountId, { ...place, lastViewedDate: Date.now() });
+    }
     return { eventFixtureId: event.eventFixtureId, eventUsers: view.invited(event) };
   },
 
@@ -66,6 +68,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     // Somebody of the family has answered since, while this one waited for a network.
     const isLate = view.calendar.hasNewer(session, wordOn('answer', place), place.respondedDate);
     if (isLate) return { eventUser: view.shownPlace(event, place) };
+
     view.insistMayAnswer(event, place, responseType);
     view.calendar.note(session, wordOn('answer', place));
     const fields = {
@@ -79,7 +82,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       responseType && (event.responseOptions?.[responseType]?.push ?? event.eventType === 'Fixture');
     const isOther = responseType !== place.responseType || !!view.calendar.answeredFor(event, place);
     const isNews = isHeard && isOther && isUpcoming(event);
-    if (isNews && !view.manages(event)) tellOfAnswer(session, view.calendar, event, userAccountId);
+    if (isNews && !view.manages(event)) {
+      tellOfAnswer(session, view.calendar, event, userAccountId);
+    }
     return answer(view, session, event, { ...place, ...fields, ...hasLooked });
   },
 
@@ -136,7 +141,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     refuseUnless(!guest.waiting, 'There is no such member');
     const known = view.calendar.placesOf(event).get(guest.userAccountId);
     const said = put(view, event, known ?? inviteByName(view, session, event, guest));
-    if (sendPrompts && !known) tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
+    if (sendPrompts && !known) {
+      tell(view, session, event, 'invited', { userIds: [guest.userAccountId] });
+    }
     return said;
   },
   removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {
@@ -212,7 +219,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const left = [...before.keys()].filter((id) => !invited.has(id));
       // A guest was told to be in the team.
       const dropped = knew ? left.filter((id) => isSelected(before.get(id))) : [];
-      if (dropped.length) tell(view, session, event, 'dropped', { userIds: dropped });
+      if (dropped.length) {
+        tell(view, session, event, 'dropped', { userIds: dropped });
+      }
       tellInvited(view, session, touch(view, event), left);
     }
     return { eventFixtureIds: events.map(({ eventFixtureId }) => eventFixtureId) };
@@ -235,7 +244,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const lists: Record<string, EventFixture[]> = {};
       for (const id of view.calendar.placesOf(event).keys()) {
         const found = others.filter((other) => isPicked(view.calendar.placesOf(other).get(id)));
-        if (found.length) lists[id] = found.map((other) => view.show(other));
+        if (found.length) {
+          lists[id] = found.map((other) => view.show(other));
+        }
       }
       return lists;
     };
@@ -295,7 +306,9 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
 /** Open apps ask anew who is invited. It leaves the calendars of those who aren't any more. */
 function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
   leaveChat(session, event, left);
-  if (left.length) takeBackQuestions(view.calendar, event);
+  if (left.length) {
+    takeBackQuestions(view.calendar, event);
+  }
   const people = concerned(view, session, event);
   session.push('pushEventUpdate', { eventFixture: told(event) }, people);
   hideFrom(left, people, view, session, event);
@@ -361,10 +374,16 @@ function changePlace(
   const place = view.place(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
   // Who is marked as present at a training knows that.
-  if (isTold && event.eventType === 'Fixture') tellOfPick(view, session, event, place);
-  if (isSelected(changed) && !isSelected(place)) joinChat(session, event, [place.userAccountId]);
+  if (isTold && event.eventType === 'Fixture') {
+    tellOfPick(view, session, event, place);
+  }
+  if (isSelected(changed) && !isSelected(place)) {
+    joinChat(session, event, [place.userAccountId]);
+  }
   const said = put(view, event, changed);
-  if (isSelected(place) && !isSelected(changed)) leaveChat(session, event, [place.userAccountId]);
+  if (isSelected(place) && !isSelected(changed)) {
+    leaveChat(session, event, [place.userAccountId]);
+  }
   return said;
 }
 
@@ -372,7 +391,11 @@ function changePlace(
 function joinChat({ world }: Session, { conversationMap }: KeptEvent, userIds: readonly number[]): void {
   const chats = chatsOf(world);
   const chat = chats.all.get(conversationMap?.SelectedTeam ?? 0);
-  if (chat) for (const id of userIds) chats.join(chat, id);
+  if (chat) {
+    for (const id of userIds) {
+      chats.join(chat, id);
+    }
+  }
 }
 
 function put(view: EventView, event: KeptEvent, eventUser: EventUser): { eventUser: EventUser } {

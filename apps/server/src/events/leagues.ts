@@ -45,6 +45,7 @@ const rounds = 4 * (teams.length - 1);
 /** The league as it stands now. The number 404 fails, so that a page can show what it does then. */
 export function leagueNow(leagueId: string, now = DateTime.now()): League | undefined {
   if (!/^\d{1,9}$/.test(leagueId) || leagueId === '404') return undefined;
+
   const saturday = now.startOf('week').plus({ days: 5, hours: 14 });
   const played = 5 + (Math.floor(saturday.toMillis() / (7 * day)) % 20);
   const games: Game[] = [];

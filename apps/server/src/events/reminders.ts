@@ -36,7 +36,9 @@ const prompts = [
 
 /** Asks once more who has not answered, tells managers that some are missing, and asks them how a match ended. */
 export function remind(world: World, since: number, now: number): void {
-  for (const calendar of knownCalendars(world)) runInBackground(() => remindAt(calendar, since, now));
+  for (const calendar of knownCalendars(world)) {
+    runInBackground(() => remindAt(calendar, since, now));
+  }
 }
 
 function remindAt(calendar: Calendar, since: number, now: number): void {
@@ -45,8 +47,10 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
   const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
     // It goes out within a day of when it was asked for, and a calendar is long.
     if (!prompt || Math.abs(prompt - now) > 48 * HOUR) return undefined;
+
     const due = DateTime.fromMillis(prompt, { zone });
     if (due.hour >= MORNING && due.hour < NIGHT) return prompt;
+
     const day = due.hour < NIGHT ? due : due.plus({ days: 1 });
     const morning = day.set({ hour: MORNING, minute: 0 });
     const until = responseDeadline(event) ?? 0;
@@ -61,7 +65,9 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
       tellManagers(calendar, event, 'resultPrompt');
     }
     const prompt = isUpcoming(event, now) && prompts.find(([name]) => isDue(dueAt(event, event[name])));
-    if (prompt) ask(calendar, event, prompt, dueAt(event, event[prompt[0]]));
+    if (prompt) {
+      ask(calendar, event, prompt, dueAt(event, event[prompt[0]]));
+    }
   }
 }
 
@@ -73,17 +79,20 @@ function ask(
 ): void {
   const { world, club } = calendar;
   if (isSoldOut(calendar, event)) return;
+
   // Who never answered can't any more once it is full. Who did for another day still has a place.
   const isFull = freePlacesLeft(event, [...calendar.placesOf(event).values()]) === 0;
   const silent = calendar.silentAbout(event).filter(({ responseType }) => !isFull || responseType === 'Yes');
   // The last coach of a team may have left it.
   const [manager = administratorOf(calendar)] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isVisibleToInvitees(event)) return;
+
   const session = new Session(world, manager, club);
   const userIds = silent.map(({ userAccountId }) => userAccountId);
   // After the deadline only managers can answer for them.
-  if (!deadlinePassed(event, at))
+  if (!deadlinePassed(event, at)) {
     tell(new EventView(session), session, event, news, { userIds, isDue: true });
+  }
   tellManagers(calendar, event, `${name}Manager`);
 }
 
@@ -115,8 +124,11 @@ function tellManagers(calendar: Calendar, event: KeptEvent, name: string, text?:
   const { world, club } = calendar;
   // Nobody's doing, but the club's.
   const sender = { world, club, userId: 0 };
-  for (const reader of recipientsOf(sender, managersOf(calendar, event)))
-    if (!isSwitchedOff(sender, event, reader)) reader.notify(name, aboutEvent(event, text));
+  for (const reader of recipientsOf(sender, managersOf(calendar, event))) {
+    if (!isSwitchedOff(sender, event, reader)) {
+      reader.notify(name, aboutEvent(event, text));
+    }
+  }
 }
 
 /** Who looks after an event sees who has answered, without a letter for each of them. */

@@ -97,7 +97,9 @@ function play(batting: Side, fielding: Side, dice: Dice, target = Infinity): Cri
           fielder_name: fielder?.name ?? '',
           bowler_name: how_out === 'run out' ? '' : by.bowler_name,
         });
-        if (how_out !== 'run out') add(by, 'wickets');
+        if (how_out !== 'run out') {
+          add(by, 'wickets');
+        }
         const partner = bat[pair[1]] as BattingRow;
         fow.push({
           runs: String(runs),
@@ -106,27 +108,41 @@ function play(batting: Side, fielding: Side, dice: Dice, target = Infinity): Cri
           batsman_in_name: partner.batsman_name,
           batsman_in_runs: partner.runs,
         });
-        if (wickets < 10) pair[0] = wickets + 1;
+        if (wickets < 10) {
+          pair[0] = wickets + 1;
+        }
         continue;
       }
       const scored = dice.pick([0, 0, 0, 1, 1, 1, 1, 2, 2, 3, 4, 4, 6]);
       add(striker, 'runs', scored);
       add(by, 'runs', scored);
-      if (scored === 4) add(striker, 'fours');
-      if (scored === 6) add(striker, 'sixes');
+      if (scored === 4) {
+        add(striker, 'fours');
+      }
+      if (scored === 6) {
+        add(striker, 'sixes');
+      }
       runs += scored;
-      if (scored % 2) pair = [pair[1], pair[0]];
+      if (scored % 2) {
+        pair = [pair[1], pair[0]];
+      }
     }
     pair = [pair[1], pair[0]];
     const bowled = Math.round((Number(by.overs) % 1) * 10) + Math.floor(Number(by.overs)) * 6 + balls - start;
     by.overs = overs(bowled);
-    if (runs === before && balls === start + 6) add(by, 'maidens');
+    if (runs === before && balls === start + 6) {
+      add(by, 'maidens');
+    }
   }
   for (const row of bat) {
     // Those who came in but were never out.
     const isIn = bat.indexOf(row) < Math.min(wickets + 2, 11);
-    if (!row.how_out) row.how_out = isIn ? 'not out' : 'did not bat';
-    if (!isIn) Object.assign(row, { runs: '', balls: '', fours: '', sixes: '' });
+    if (!row.how_out) {
+      row.how_out = isIn ? 'not out' : 'did not bat';
+    }
+    if (!isIn) {
+      Object.assign(row, { runs: '', balls: '', fours: '', sixes: '' });
+    }
   }
   const total = { runs: String(runs), wickets: String(wickets), overs: overs(balls) };
   const bowled = bowl.filter((row) => row.overs !== '0');

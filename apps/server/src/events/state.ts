@@ -98,14 +98,20 @@ export class Calendar {
       return place?.roleInTeam === 'Guest' ? { ...place, roleInTeam, player } : (place ?? []);
     });
     const places = this.invite(event.eventFixtureId, [...guests, ...staying]);
-    for (const member of members) if (!places.has(member.userAccountId)) this.add(event, member);
+    for (const member of members) {
+      if (!places.has(member.userAccountId)) {
+        this.add(event, member);
+      }
+    }
     return places;
   }
 
   uninvite({ eventFixtureId }: KeptEvent, userIds: readonly number[]): void {
     const places = this.invited.get(eventFixtureId);
     this.keepAnswers(userIds.flatMap((id) => places?.get(id) ?? []));
-    for (const id of userIds) places?.delete(id);
+    for (const id of userIds) {
+      places?.delete(id);
+    }
   }
 
   /** Invites one more. Who comes back still has their answer, unless it is full by now, and nothing else that they had there. */
@@ -187,6 +193,7 @@ export class Calendar {
     // Their role may be on a team below the section that is asked.
     if (bringsChild(event, place)) return false;
     if (userType || roleInTeam === 'Guest') return !userType || isInvitedRole(userType);
+
     const roles = this.world.membership(this.club, userAccountId)?.roles;
     const here = roles?.filter(({ teamId }) => event.contactLabelIds.includes(teamId));
     return !here?.length || here.some(({ isPlayer, isManager }) => isPlayer || isManager);
@@ -223,6 +230,7 @@ export class Calendar {
       const known = places?.get(userAccountId);
       const { roleInTeam, player } = placeOf(event, member);
       if (!places || !known || ['Guest', roleInTeam].includes(known.roleInTeam)) return [];
+
       places.set(userAccountId, { ...known, roleInTeam, player });
       const changed = sameWith(event, Date.now());
       this.events.set(event.eventFixtureId, changed);
@@ -242,6 +250,7 @@ export class Calendar {
     return this.planned.flatMap((event) => {
       const teams = this.teamsAskedTo(event);
       if (!teams.has(teamId)) return [];
+
       const places = this.placesOf(event);
       const paid = sold.get(event.eventFixtureId)?.paid;
       const left = members.filter(({ userAccountId, roles, waiting }) => {
@@ -250,6 +259,7 @@ export class Calendar {
         return place && !stays && (waiting || !roles.some((other) => teams.has(other.teamId)));
       });
       if (!left.length) return [];
+
       const picked = left.filter(({ userAccountId }) => isSelected(places.get(userAccountId)));
       this.uninvite(
         event,
@@ -279,12 +289,16 @@ export class Calendar {
     const sold = soldPlaces(this);
     for (const event of this.planned) {
       const { eventFixtureId, creatorId } = event;
-      if (creatorId === userAccountId) this.handToTeam(event);
+      if (creatorId === userAccountId) {
+        this.handToTeam(event);
+      }
       if (sold.get(eventFixtureId)?.paid.get(userAccountId)) continue;
       const places = this.invited.get(eventFixtureId);
       const isPicked = isSelected(places?.get(userAccountId));
       places?.delete(userAccountId);
-      if (isPicked && left) tellOfLoss(this, event, [left]);
+      if (isPicked && left) {
+        tellOfLoss(this, event, [left]);
+      }
     }
   }
 
@@ -323,6 +337,7 @@ export class Calendar {
     const known = this.invited.get(event.eventFixtureId);
     if (known) return known.has(userAccountId);
     if (waiting || !roles.length) return false;
+
     const { contactLabelIds } = event;
     const asked = isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds;
     return roles.some(({ teamId }) => asked.includes(teamId));
@@ -339,9 +354,12 @@ const calendars = areaState((world) => {
   const of = (club: string): Calendar => {
     const known = clubs.get(club);
     if (known) return known;
+
     const calendar = new Calendar(world, club);
     clubs.set(club, calendar);
-    if (world.isDemo(club)) demoCalendar(calendar);
+    if (world.isDemo(club)) {
+      demoCalendar(calendar);
+    }
     calendar.lastRoleId = world.nextId('addressLabel');
     return calendar;
   };
@@ -390,7 +408,9 @@ export function withdrawFromPlanned(
   teamId: number,
 ): void {
   const calendar = calendarOf(world, club);
-  for (const member of members) endPlanning(world, club, member, teamId);
+  for (const member of members) {
+    endPlanning(world, club, member, teamId);
+  }
   for (const { event, left, picked } of calendar.withdraw(members, teamId)) {
     leaveChat(
       calendar,
@@ -407,7 +427,9 @@ export function withdrawFromPlanned(
 export function changeInPlanned(world: World, member: Member, teamId: number): void {
   const calendar = calendarOf(world, member.club);
   endPlanning(world, member.club, member, teamId);
-  for (const event of calendar.changeRole(member, teamId)) tellOfPlaces(calendar, event, [member]);
+  for (const event of calendar.changeRole(member, teamId)) {
+    tellOfPlaces(calendar, event, [member]);
+  }
 }
 
 const familyOf = (members: readonly Member[]) =>
@@ -483,7 +505,9 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
     events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate });
   }
-  for (const follow of world.calendarListeners) follow(club);
+  for (const follow of world.calendarListeners) {
+    follow(club);
+  }
 }
 
 /** Those that somebody has shared with the world: they have a page also when the club's website shows no events. */
@@ -499,7 +523,9 @@ export const eventsOf =
 export function linkChat({ world, club }: Place, eventFixtureId: number, conversationId: number): void {
   const events = eventsOf(world)(club);
   const event = events.get(eventFixtureId);
-  if (event) events.set(eventFixtureId, { ...event, conversationMap: { SelectedTeam: conversationId } });
+  if (event) {
+    events.set(eventFixtureId, { ...event, conversationMap: { SelectedTeam: conversationId } });
+  }
 }
 
 /** Its chat is for its team and who manages it: whom they drop before the match hears no more of it. */
@@ -507,9 +533,12 @@ export function leaveChat({ world, club }: Place, event: KeptEvent, userIds: rea
   const chats = chatsOf(world);
   const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
   if (!chat || !isUpcoming(event)) return;
+
   const places = calendarOf(world, club).placesOf(event);
   const stays = (id: number) => isSelected(places.get(id)) || runs({ world, club }, event, id);
-  for (const id of userIds) chats.leaveMatch(chat, id, stays);
+  for (const id of userIds) {
+    chats.leaveMatch(chat, id, stays);
+  }
 }
 
 /** Who is in the team of an event. */
@@ -536,7 +565,9 @@ export function withThoseBelow({ world, club }: Place, teamIds: readonly number[
   for (let before = 0; before < found.size;) {
     before = found.size;
     for (const { contactLabelId, parentContactLabelId } of labels) {
-      if (found.has(parentContactLabelId)) found.add(contactLabelId);
+      if (found.has(parentContactLabelId)) {
+        found.add(contactLabelId);
+      }
     }
   }
   return [...found];

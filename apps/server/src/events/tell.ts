@@ -61,9 +61,11 @@ const heardOf = areaState(() => new Map<string, 'selected' | 'dropped'>());
 /** Two managers may pick the same person, and who confirms a team tells all of it. */
 function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, userId: number): boolean {
   if (news !== 'selected' && news !== 'dropped') return true;
+
   const heard = heardOf(session.world);
   const key = `${eventFixtureId} ${userId}`;
   if (heard.get(key) === news) return false;
+
   heard.set(key, news);
   return true;
 }
@@ -105,6 +107,7 @@ export function tell(
   if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return told;
   // Managers also write down afterwards who played, and a phone may have had no network at the pitch.
   if (!isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(news)) return told;
+
   const { world, club, userId } = session;
   const places = view.calendar.placesOf(event);
   const asked = [...(userIds ?? places.keys())].filter((id) => isNews(session, event, news, id));
@@ -168,7 +171,9 @@ export function tell(
       });
       continue;
     }
-    if (!isDue || !reader.wantsFewer) write([planned]);
+    if (!isDue || !reader.wantsFewer) {
+      write([planned]);
+    }
     note([planned]);
   }
   return told;
@@ -267,10 +272,13 @@ export function tellOfPick(
     picks.delete(key);
     const event = view.calendar.events.get(eventFixtureId);
     if (!event || !isExistingEvent(event) || isCancelled(event)) return;
+
     const news = isSelected(view.calendar.placesOf(event).get(userAccountId)) ? 'selected' : 'dropped';
     const knew = wasIn && view.calendar.isVisibleToInvitees(event);
     const known = heardOf(session.world).get(key) ?? (knew ? 'selected' : 'dropped');
-    if (news !== known) tell(view, session, event, news, { userIds: [userAccountId] });
+    if (news !== known) {
+      tell(view, session, event, news, { userIds: [userAccountId] });
+    }
   });
   picks.set(key, { wasIn, timer });
 }

@@ -214,6 +214,7 @@ export class EventView {
     const places = [...this.calendar.placesOf(event).values()].map((place) => this.withPayment(event, place));
     if (this.manages(event)) return places;
     if (this.helps(event)) return places.map((place) => this.withoutReason(place));
+
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
     const shown = places.map((place) => {
       if (this.family.some(({ userAccountId }) => userAccountId === place.userAccountId))
@@ -241,12 +242,14 @@ export class EventView {
     // A note changes no answer.
     const isSame = !!answer && answer === place.responseType && !this.calendar.answeredFor(event, place);
     if (isSame || this.manages(event)) return;
+
     refuseUnless(!deadlinePassed(event), 'It is too late to answer. Please ask a manager of the team.');
     refuseUnless(
       !isSelected(place) || event.eventType !== 'Fixture',
       'Already in the team. Please ask a manager.',
     );
     if (answer !== 'Yes' || place.responseType === 'Yes') return;
+
     const places = [...this.calendar.placesOf(event).values()];
     refuseUnless(freePlacesLeft(event, places) !== 0, 'Somebody was faster: all places are taken');
     const hasPaid = !!this.salesOf(event)?.paid.get(place.userAccountId);

@@ -118,6 +118,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
       (one) => one.userAccountId === person.userAccountId,
     );
     if (!donor) return {};
+
     const { donorId, activeAuth } = donor;
     return { donorId, ...(getActiveAuth && { activeAuth }) };
   }),
@@ -150,6 +151,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     refuseUnless(givenIn(gift) > 0 && gift.paidById === userId, 'There is no gift of yours for this');
     // It may be sent again, and is claimed once.
     if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};
+
     declared.set(gift.stripeInvoiceId, club);
     claimGifts(world);
     return {};

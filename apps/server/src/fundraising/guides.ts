@@ -103,6 +103,7 @@ export const guidePages: Paths = {
         'The local server has no recording to play.',
       ]);
     }
+
     const guide = guides[rest.replace('.pdf', '')];
     refuseUnless(guide, 'There is no such document');
     const [heading, ...paragraphs] = guide;

@@ -54,6 +54,7 @@ export function ticketPages(world: World): Paths {
       const [code = '', file = ''] = rest.split('/');
       const club = find(code);
       if (!file) return ticketPage(club);
+
       const draw = officeOf(world).draws.get(file);
       // Who bought tickets is for who runs the lottery: they have a link, or are signed in.
       refuseUnless(draw ?? session(code).treasurer, 'Only those who keep the club’s money can do this');
@@ -63,6 +64,7 @@ export function ticketPages(world: World): Paths {
     'POST /outside/lottery/': ({ rest, fields }) => {
       const club = find(rest);
       if ('draw' in fields) return drawn(world, club);
+
       const { firstName = '', lastName = '', email = '' } = fields;
       refuseUnless(firstName.trim() && isMailAddress(email), 'A ticket needs a name and an email address');
       const { bought } = officeOf(world);
@@ -91,8 +93,9 @@ function drawn(world: World, club: StoredClub): FileResponse {
   const [winner, ticket] = [buyers[place], ticketAt(place)];
   const sender = { world, club: club.club, userId: 0 };
   const language = languageOf(club);
-  if (winner)
+  if (winner) {
     sendLetterToAddress(sender, winner.email, language, prizeLetter, { club: safeName(club.title), ticket });
+  }
 
   const name = `${crypto.randomUUID()}.csv`;
   officeOf(world).draws.set(name, tableOf(buyers));

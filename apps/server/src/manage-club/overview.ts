@@ -27,8 +27,9 @@ function count(world: World, club: string, ago = 0): ClubOverview {
   for (const invoice of ledgerOf(world)(club).live(isPaymentReceived)) {
     const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);
     const before = income.get(start);
-    if (before !== undefined)
+    if (before !== undefined) {
       income.set(start, fromMinorUnits(toMinorUnits(before) + toMinorUnits(chargedAmount(invoice))));
+    }
   }
   const ages = world
     .members(club)

@@ -94,8 +94,10 @@ function noSendReason({ world, club }: Session, userAccountId: number): string {
   const readerIds = [userAccountId, ...(person && isGuarded(person) ? guardianIds : [])];
   const readers = readerIds.filter((id) => world.personIn(club, id)?.email);
   if (!readers.length) return 'no-address';
+
   const members = readers.flatMap((id) => world.membership(club, id) ?? []);
   if (!members.some((member) => hasOpened(world, member))) return 'never-opened';
+
   const { addresses } = directoryOf(world);
   const hasUnsubscribed = readerIds.some((id) => {
     const stops = addresses.get(world.membership(club, id)?.addressId ?? 0);
@@ -125,7 +127,9 @@ function places({ world, club }: Session, { address, addressLabels }: ServerOnly
   const joined = address.createdTimestamp;
   const first = new Map<number, { teamId: number; role: string; added: boolean; time: number }>();
   for (const move of noted) {
-    if (!first.has(move.teamId)) first.set(move.teamId, { ...move, added: !move.added, time: joined });
+    if (!first.has(move.teamId)) {
+      first.set(move.teamId, { ...move, added: !move.added, time: joined });
+    }
   }
   const before = [...first.values()].filter(({ added }) => added);
   const since = addressLabels

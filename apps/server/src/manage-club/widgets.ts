@@ -8,7 +8,9 @@ const keysOf = areaState((world) => {
   world.memberLeftListeners.push((club, userAccountId) => {
     const pass = world.passFor(keys.get(club)?.key ?? '');
     const heir = world.members(club).find(({ administrator }) => administrator);
-    if (heir && pass?.userAccountId === userAccountId) pass.userAccountId = heir.userAccountId;
+    if (heir && pass?.userAccountId === userAccountId) {
+      pass.userAccountId = heir.userAccountId;
+    }
   });
   return keys;
 });
@@ -19,7 +21,9 @@ export function dayCalendar({ world, club, userId }: Session, websiteDomain: str
   const keys = keysOf(world);
   let known = keys.get(club);
   if (known?.origin !== origin || !world.passFor(known.key)) {
-    if (known) world.withdrawPass(known.key);
+    if (known) {
+      world.withdrawPass(known.key);
+    }
     known = { origin, key: world.issuePass({ userAccountId: userId, club }) };
     keys.set(club, known);
   }

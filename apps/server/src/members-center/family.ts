@@ -23,14 +23,20 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     refuseUnless(!guardian || !isChild, 'Only an adult can answer for somebody');
     const wasGuardian = child.guardianIds.includes(guardianId);
     // Who is only called something else answers for the child by the same word as before.
-    if (guardian !== wasGuardian) unlink(session, guardianId, child);
+    if (guardian !== wasGuardian) {
+      unlink(session, guardianId, child);
+    }
     if (guardian) {
-      if (!wasGuardian) child.guardianIds = [...child.guardianIds, guardianId];
+      if (!wasGuardian) {
+        child.guardianIds = [...child.guardianIds, guardianId];
+      }
       bringGuardiansToAll(world, child);
     } else {
       relativesOf(session, child.addressId).add(guardianId);
       // A parent without rights reads no longer in the chats of the child's team.
-      if (wasGuardian) releaseFromAll(session, guardianId, child);
+      if (wasGuardian) {
+        releaseFromAll(session, guardianId, child);
+      }
     }
     directoryOf(world).relationships.set(`${guardianId} ${childId}`, relationshipType.trim());
     adult.edited = child.edited = Date.now();
@@ -43,12 +49,14 @@ export const familyHandlers: Handlers<MembersCenterMethods> = {
     const [adult, child] = both(session, guardianUserId, dependantUserId);
     const deleted = unlink(session, adult.userAccountId, child);
     if (!deleted) return { deleted };
+
     adult.edited = child.edited = Date.now();
     const contact = new View(session).contacts.contact(adult);
     const isOnTeam = adult.roles.some(({ teamId }) => session.world.teams.has(teamId));
     const isNeeded = isOnTeam || isOfficer(contact) || Object.keys(contact.dependants).length;
-    if (!isNeeded && adult.userAccountId !== session.userId) removeMember(session, contact);
-    else {
+    if (!isNeeded && adult.userAccountId !== session.userId) {
+      removeMember(session, contact);
+    } else {
       releaseFromAll(session, adult.userAccountId, child);
       tellOf(session, 'activateUser', adult, [adult.userAccountId]);
     }
@@ -73,6 +81,8 @@ function unlink(session: Session, guardianUserId: number, child: ReturnType<type
   const others = child.guardianIds.filter((id) => id !== guardianUserId);
   const wasGuardian = others.length < child.guardianIds.length;
   child.guardianIds = others;
-  if (wasGuardian) endPayer(session.world, child, guardianUserId);
+  if (wasGuardian) {
+    endPayer(session.world, child, guardianUserId);
+  }
   return relativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
 }

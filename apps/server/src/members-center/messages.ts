@@ -34,7 +34,9 @@ export function notifyMembers(
 ): number {
   const members = reachableAmong(session, userAccountIds).map(({ userAccountId }) => userAccountId);
   const readers = recipientsOf(session, members);
-  for (const reader of readers) reader.notify('created', { contentType: 'DirectMessage', directMessage });
+  for (const reader of readers) {
+    reader.notify('created', { contentType: 'DirectMessage', directMessage });
+  }
   return new Set(readers.flatMap(({ people }) => people)).size;
 }
 

@@ -13,7 +13,9 @@ const scripts = { saltmarsh: saltmarshPosts, tern: ternPosts, brannocs: brannocs
 export function* demoFeed(world: World): Generator<Entry> {
   for (const [club, posts] of Object.entries(scripts)) {
     const teller = new Teller(world, club);
-    for (const script of posts) yield teller.entry(script);
+    for (const script of posts) {
+      yield teller.entry(script);
+    }
   }
 }
 

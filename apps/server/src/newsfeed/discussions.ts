@@ -24,6 +24,7 @@ export function discussionFor(
     return known;
   }
   if (!tagged.length) return undefined;
+
   const members = acceptedAmong(session, tagged).map(({ userAccountId }) => userAccountId);
   refuseUnless(members.length === new Set(tagged).size, 'There is no such member');
   const started = {
@@ -59,7 +60,8 @@ export function tellOfDiscussion(
         ({ comment, interactionType, viewedMillis }) =>
           comment?.discussionId === discussionId && interactionType.name === 'discussed' && !viewedMillis,
       );
-    if (id !== userId && !knows && (!hasBlockedAuthor(id) || hasChildHere(id)))
+    if (id !== userId && !knows && (!hasBlockedAuthor(id) || hasChildHere(id))) {
       notifications.add(id, club, 'discussed', [userId], Date.now(), about);
+    }
   }
 }

@@ -19,7 +19,9 @@ export type StoredDiscussion = Discussion & { postItemId: number };
 /** The posts of all clubs by their ids, those that aren't published included. */
 export const feedOf = areaState((world) => {
   const feed = new Map<number, Entry>();
-  for (const entry of demoFeed(world)) feed.set(entry.post.newsfeedPostId, entry);
+  for (const entry of demoFeed(world)) {
+    feed.set(entry.post.newsfeedPostId, entry);
+  }
   return feed;
 });
 
@@ -29,6 +31,7 @@ export function postFor(reader: Reader, entry: Entry): NewsfeedPost {
   const { unseen, ...post } = entry.post;
   void unseen;
   if (post.deleted > 0) return { ...post, ...emptied };
+
   const shown = discussions.filter((discussion) => mayRead(reader, discussion));
   const of = (id: number) =>
     shown.flatMap(({ postItemId, ...discussion }) => (postItemId === id ? [discussion] : []));

@@ -15,8 +15,12 @@ export function takeFromNews({ world, club, clubRecord }: Session, gone: Readonl
     // The first one has the text of the whole post.
     const text = post.multiPostCaption || first.caption;
     const isEmpty = !left.length && !text.trim() && !post.linkData && post.eventFixtureId < 1;
-    if (isEmpty) post.deleted = Date.now();
-    if (left[0] !== first) post.multiPostCaption = text;
+    if (isEmpty) {
+      post.deleted = Date.now();
+    }
+    if (left[0] !== first) {
+      post.multiPostCaption = text;
+    }
     post.postItems = left.length ? left : [{ ...first, clubMediaId: -1, clubMedia: undefined }];
     entry.edited = Date.now();
     if (post.posted < 0) continue;

@@ -43,6 +43,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
       const { discussionId, userAccountIds, comments } = discussion;
       return { comment, discussion: { discussionId, userAccountIds, comments } };
     }
+
     const list = item ? (item.comments ??= []) : (entry.post.comments ??= []);
     // Nobody would read what stands below a comment that is hidden.
     const answered = list.find((other) => matchesId(commentId, other.commentId) && isSeen(other, session));
@@ -96,8 +97,9 @@ function change(method: Method, apply: (comment: NewsfeedComment, session: Sessi
       const newsfeedPost = postFor(reader, entry);
       world.push(method, club, { interactionData: { newsfeedPost } }, [reader.userAccountId]);
     }
-    if (method.startsWith('flag')) tellOfComplaint(session, entry, comment, discussion);
-    else if (!isReported(comment)) {
+    if (method.startsWith('flag')) {
+      tellOfComplaint(session, entry, comment, discussion);
+    } else if (!isReported(comment)) {
       notificationsOf(world).takeBackComments((about) => about.commentId === comment.commentId);
     }
     return {};
@@ -115,7 +117,9 @@ function tellOfComplaint(
   const about = { contentType: 'NewsfeedComment', comment: { newsfeedPostId, commentId, discussionId } };
   for (const { userAccountId, administrator, waiting } of world.members(club)) {
     const decides = administrator && !waiting && ![userId, creatorId].includes(userAccountId);
-    if (decides) notificationsOf(world).add(userAccountId, club, 'reported', [userId], Date.now(), about);
+    if (decides) {
+      notificationsOf(world).add(userAccountId, club, 'reported', [userId], Date.now(), about);
+    }
   }
 }
 

@@ -33,10 +33,14 @@ const isAnswered =
     const others = eventFixtures.filter((event) => event.eventFixtureId !== eventFixtureId);
     if (others.length === eventFixtures.length) return false;
     if (interactionType.name === 'resultPrompt') return !still.result;
+
     const isAsking = /^(first|final)Prompt$/.test(interactionType.name);
     if (!isAsking || [userId, ...dependants].some(still.toCome)) return false;
+
     // The same question is about the others of a series.
-    if (others.length) notification.eventFixtures = others;
+    if (others.length) {
+      notification.eventFixtures = others;
+    }
     return !others.length;
   };
 
@@ -63,6 +67,7 @@ class Notifications {
   private all(userId: number): Notification[] {
     const list = this.listOf(userId);
     if (this.withPast.has(userId)) return list;
+
     this.withPast.add(userId);
     const latest = list.splice(0);
     for (const { club } of this.world.clubsOf(userId)) {
@@ -119,6 +124,7 @@ class Notifications {
     );
     const now = Date.now();
     if (!known) return void this.add(userId, club, name, [by], now, news);
+
     const others = known.interactionUsers.filter(
       (one) => 'userAccount' in one && one.userAccount.userAccountId !== by,
     );
@@ -154,9 +160,13 @@ class Notifications {
   private markRead(isOver: Ending, session: Session): void {
     for (const [userId, list] of this.byPerson) {
       const over = list.filter((one) => !one.viewedMillis && isOver(one, userId));
-      for (const one of over) one.viewedMillis = String(Date.now());
+      for (const one of over) {
+        one.viewedMillis = String(Date.now());
+      }
       const interactionNotificationIds = over.map((one) => one.interactionNotificationId);
-      if (over.length) session.push('setViewedNotifications', { interactionNotificationIds }, [userId]);
+      if (over.length) {
+        session.push('setViewedNotifications', { interactionNotificationIds }, [userId]);
+      }
     }
   }
 
@@ -253,23 +263,29 @@ class Reporter {
       const match = this.next('Fixture', teamId);
       const [manager] = this.managers(teamId);
       const place = match && calendarOf(world, member.club).placesOf(match).get(member.userAccountId);
-      if (match && manager && place && isSelected(place))
+      if (match && manager && place && isSelected(place)) {
         yield { ...aboutEvent(match), name: 'selected', by: [manager], when: hoursAgo(3) };
+      }
       const training = this.next('Training', teamId);
-      if (training && manager)
+      if (training && manager) {
         yield { ...aboutEvent(training), name: 'edited', by: [manager], when: at(-1, 19, 12) };
+      }
     }
     for (const teamId of managed.slice(0, 1)) {
       const match = this.next('Fixture', teamId);
       const by = this.others(teamId).slice(0, 4);
-      if (match && by.length) yield { ...aboutEvent(match), name: 'responded', by, when: hoursAgo(1) };
+      if (match && by.length) {
+        yield { ...aboutEvent(match), name: 'responded', by, when: hoursAgo(1) };
+      }
       const last = this.events
         .filter(
           ({ eventType, contactLabelIds, startDate }) =>
             eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
         )
         .at(-1);
-      if (last && !hasScore(last)) yield { ...aboutEvent(last), name: 'resultPrompt', when: at(-2, 18, 0) };
+      if (last && !hasScore(last)) {
+        yield { ...aboutEvent(last), name: 'resultPrompt', when: at(-2, 18, 0) };
+      }
     }
     yield* this.family(hoursAgo(5));
 
@@ -288,7 +304,7 @@ class Reporter {
         world.teamsOf(member.club).find(({ kind }) => kind === 'group') ?? {};
       const isIn = member.roles.some((role) => role.teamId === teamId);
       const contactLabel = { contactLabelId: teamId, name: group, displayTeam: false };
-      if (isIn)
+      if (isIn) {
         yield {
           contentType: 'ContactLabel',
           contactLabel,
@@ -296,6 +312,7 @@ class Reporter {
           by: [administrator],
           when: at(-6, 9, 5),
         };
+      }
       const message = 'Hi |!firstName!|, the car park is closed on Saturday. Please use the ferry field.';
       yield { contentType: 'PushCampaign', pushCampaign: { message }, name: 'created', when: at(-1, 8, 0) };
     }
@@ -304,7 +321,9 @@ class Reporter {
       (statement) =>
         statement.userAccountId === member.userAccountId && statement.dravoVoucherId === dravoVoucherId,
     );
-    if (hasStatement) yield { contentType: 'AutoPayStatement', name: 'created', when: at(-4, 7, 0) };
+    if (hasStatement) {
+      yield { contentType: 'AutoPayStatement', name: 'created', when: at(-4, 7, 0) };
+    }
     if (member.treasurer || member.administrator) {
       const details = JSON.stringify({ description: 'notifications.debitConfirmed' });
       yield {
@@ -328,8 +347,9 @@ class Reporter {
       const dependants = [child.userAccountId];
       const calendar = calendarOf(this.world, club);
       const place = match && calendar.placesOf(match).get(child.userAccountId);
-      if (match && place && calendar.owesAnswer(match, place))
+      if (match && place && calendar.owesAnswer(match, place)) {
         yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
+      }
       const [bill] = ledgerOf(this.world)(club).live(
         (invoice) => invoice.userAccountId === child.userAccountId && isOwed(invoice),
       );

@@ -14,7 +14,9 @@ const tokensOf = areaState(() => new Map<string, KeptToken>());
 /** Who logs out leaves no news on the device. */
 export function forgetToken(world: World, credential: string): void {
   for (const [device, known] of tokensOf(world)) {
-    if (known.credential === credential) tokensOf(world).delete(device);
+    if (known.credential === credential) {
+      tokensOf(world).delete(device);
+    }
   }
 }
 
@@ -27,7 +29,9 @@ export const pushTokens: Handlers<NewsfeedMethods> = {
   saveNotificationToken: allow('account', ({ deviceJson: { uuid }, token }, session) => {
     const { world, userId, credential } = session;
     for (const [device, known] of tokensOf(world)) {
-      if (known.token === token) tokensOf(world).delete(device);
+      if (known.token === token) {
+        tokensOf(world).delete(device);
+      }
     }
     tokensOf(world).set(uuid, { deviceUuid: uuid, token, userId, credential });
     return {};

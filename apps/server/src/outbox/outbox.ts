@@ -49,8 +49,11 @@ export class Outbox {
     to: string,
     { subject, text, short = `${subject}. ${text}` }: { subject: string; text: string; short?: string },
   ): void {
-    if (to.includes('@')) this.mail(to, subject, text);
-    else this.text(to, short);
+    if (to.includes('@')) {
+      this.mail(to, subject, text);
+    } else {
+      this.text(to, short);
+    }
   }
 
   /** Calls with every new letter until the returned function is called. */
@@ -62,6 +65,8 @@ export class Outbox {
   private add(fields: Omit<Letter, 'id' | 'sent'>): void {
     const letter = { id: this.letters.length + 1, sent: Date.now(), ...fields };
     this.letters.push(letter);
-    for (const reader of this.readers) reader(letter);
+    for (const reader of this.readers) {
+      reader(letter);
+    }
   }
 }

@@ -22,7 +22,9 @@ const one = (invoices: Invoice[]) => invoices[0] as Invoice;
 /** Nobody was asked for anything yet. */
 function empty(world: World) {
   const ledger = ledgerOf(world)('saltmarsh');
-  for (const { stripeInvoiceId } of ledger.live()) ledger.delete(stripeInvoiceId, { userId: 0 });
+  for (const { stripeInvoiceId } of ledger.live()) {
+    ledger.delete(stripeInvoiceId, { userId: 0 });
+  }
 }
 
 it('gives a product a new price when it is changed, and keeps what was asked before', async () => {
@@ -415,8 +417,9 @@ it('knows everywhere who has paid for a ticket, and takes their answer', async (
     )!.userAccountId;
   const refund = { refundedTimestamp: Date.now(), editedTimestamp: Date.now() };
   for (const { stripeInvoiceId, stripeInvoiceItems: items } of ledgerOf(world)('saltmarsh').live()) {
-    if (items.some(({ userAccountId }) => [buyer, child].includes(userAccountId)))
+    if (items.some(({ userAccountId }) => [buyer, child].includes(userAccountId))) {
       ledgerOf(world)('saltmarsh').change(stripeInvoiceId, refund, { userId: buyer });
+    }
   }
   const places = async (syncTimestamp: number) => {
     const { eventFixtures } = await ask('Noor Haddad', 'syncEvents', { syncTimestamp });
@@ -738,7 +741,9 @@ it.each([
     expect(moved.creditStripeInvoice?.amount).toBe(credit);
     // It stays among what came in that month.
     expect((moved.creditStripeInvoice ?? moved.stripeInvoice).paidTimestamp).toBe(paidTimestamp);
-    if (!rest) await expect(ask(treasurer, 'recordPartPayment', move)).rejects.toThrow('not paid');
+    if (!rest) {
+      await expect(ask(treasurer, 'recordPartPayment', move)).rejects.toThrow('not paid');
+    }
   },
 );
 
@@ -854,8 +859,12 @@ it('asks for the whole price again, in whatever pieces its money went and came b
       notes: 'Part',
     });
   await takeCash();
-  for (const other of others) await credit(other.stripeInvoiceId, stripeInvoiceId);
-  for (const other of others) await undo(other.stripeInvoiceId);
+  for (const other of others) {
+    await credit(other.stripeInvoiceId, stripeInvoiceId);
+  }
+  for (const other of others) {
+    await undo(other.stripeInvoiceId);
+  }
   await undo(stripeInvoiceId);
   const owed = { ...price, paidTimestamp: -1 };
   expect(ledgerOf(world)('saltmarsh').find(stripeInvoiceId)).toMatchObject(owed);
@@ -1682,7 +1691,9 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
   const next = (await ask(treasurer, 'createClubSeason', season)).clubSeason.clubSeasonId;
   const change = { oldClubSeasonId: clubSeasonId, clubSeasonId: next };
   await ask(treasurer, 'archiveSeason', { ...change, copy: isCopiedAtOnce });
-  if (!isCopiedAtOnce) await ask(treasurer, 'copySeasonProducts', change);
+  if (!isCopiedAtOnce) {
+    await ask(treasurer, 'copySeasonProducts', change);
+  }
 
   const sold = (event = before) => events.get(event!.eventFixtureId)?.stripeProductIds;
   expect([sold(before), sold(charged)]).toEqual([ids, ids]);
@@ -1695,8 +1706,9 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
   expect(await charge(newPass!, 'Wren Ito')).toHaveLength(1);
   events.delete(before!.eventFixtureId);
   events.delete(charged!.eventFixtureId);
-  for (const event of [...events.values()].filter((one) => one !== events.get(after!.eventFixtureId)))
+  for (const event of [...events.values()].filter((one) => one !== events.get(after!.eventFixtureId))) {
     events.set(event.eventFixtureId, { ...event, stripeProductIds: [] });
+  }
   await expect(charge(pass, 'Wren Ito')).rejects.toThrow('not on sale');
 });
 
@@ -1726,7 +1738,9 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
       notes: 'A',
     };
     const wish = { targetUserAccountId: id('Wren Ito'), eventFixtureId, invoiceItems: [item] };
-    if (isCharged) await ask('Wren Ito', 'createInvoices', whole('createInvoices', wish));
+    if (isCharged) {
+      await ask('Wren Ito', 'createInvoices', whole('createInvoices', wish));
+    }
     await save({ ...kind, ...times, stripeProductId: ticket.stripeProductId });
     const season = { clubSeasonId: -1, startDate: at(10), endDate: -1, live: false, description: '' };
     const next = (await ask(treasurer, 'createClubSeason', season)).clubSeason.clubSeasonId;
@@ -1815,8 +1829,9 @@ it('lets a mother see and pay what her child owed when it left the club', async 
   expect((await lists('Noor Haddad', sami))[0]).toEqual([owed!.stripeInvoiceId]);
   expect(await lists('Wren Ito', sami)).toEqual([[], []]);
   const letter = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
-  for (const one of ledgerOf(world)('saltmarsh').live((each) => each.userAccountId === noor))
+  for (const one of ledgerOf(world)('saltmarsh').live((each) => each.userAccountId === noor)) {
     ledgerOf(world)('saltmarsh').delete(one.stripeInvoiceId, { userId: 0 });
+  }
   await ask(treasurer, 'cmSmartEmail', whole('cmSmartEmail', { ...letter, targetUserAccountId: noor }));
   expect(world.outbox.letters.at(-1)!.text).toContain('Water bottle, Sami Haddad');
   const told = vi.spyOn(world, 'deliver');
@@ -1888,7 +1903,9 @@ it('asks who was only invited for what the event sells, and in a match what play
   await expect(edit(9999)).rejects.toThrow('the club’s price');
   await edit(5);
   await edit(15);
-  for (let fines = 1; fines < 5; fines++) await charge('Fixture', 'Red card');
+  for (let fines = 1; fines < 5; fines++) {
+    await charge('Fixture', 'Red card');
+  }
   await expect(charge('Fixture', 'Red card')).rejects.toThrow('so many fines');
   // What takes the place of one of them is no sixth.
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Red card');

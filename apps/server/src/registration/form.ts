@@ -27,10 +27,14 @@ export const formHandlers: Handlers<RegistrationMethods> = {
         value: null,
       };
       const saved = { isLive: true, ...registrationOption, ...kept };
-      if (known) list[list.indexOf(known)] = saved;
-      else list.push(saved);
+      if (known) {
+        list[list.indexOf(known)] = saved;
+      } else {
+        list.push(saved);
+      }
       return { registrationOption: saved };
     }
+
     const own = ownList(session);
     const known = own.find(
       (other) =>
@@ -39,8 +43,11 @@ export const formHandlers: Handlers<RegistrationMethods> = {
     // Else it would come back, where somebody else has just deleted it.
     refuseUnless((known?.clubOption?.deleted ?? -1) < 0, 'This question was deleted');
     const saved = ownQuestion(session, registrationOption, known, own.length);
-    if (known) own[own.indexOf(known)] = saved;
-    else own.push(saved);
+    if (known) {
+      own[own.indexOf(known)] = saved;
+    } else {
+      own.push(saved);
+    }
     edited(session);
     return { registrationOption: saved };
   },
@@ -60,7 +67,9 @@ export const formHandlers: Handlers<RegistrationMethods> = {
       matchesId(clubRegistrationOptionId, row.clubOption?.clubRegistrationOptionId ?? 0),
     );
     const to = own.findIndex((row) => row.clubOption?.orderIndex === orderIndex);
-    if (from >= 0 && to >= 0) own.splice(to, 0, ...own.splice(from, 1));
+    if (from >= 0 && to >= 0) {
+      own.splice(to, 0, ...own.splice(from, 1));
+    }
     own.forEach(({ clubOption }, index) => clubOption && Object.assign(clubOption, { orderIndex: index }));
     edited(session);
     return { registrationOptions: own };
@@ -92,6 +101,7 @@ function ownList(session: Session): RegistrationOption[] {
   const { questions } = questionsOf(session.world);
   const known = questions.get(session.club);
   if (known) return known;
+
   const own: RegistrationOption[] = [];
   for (const suggestion of suggestedTo(session).filter(({ isLive, deleted = -1 }) => isLive && deleted < 0)) {
     const taken = ownQuestion(session, { ...suggestion, clubOption: null }, undefined, own.length);

@@ -499,8 +499,9 @@ it('puts who is in the club already on a further team, or asks those who run it'
   const again = save('zero', [person('Wren', wren.email, { ...known, registrationLabelIds: everybody })]);
   expect(again.players[0]?.asked).toBeUndefined();
 
-  for (const name of ['Veterans', 'Under 12 Otters', 'Under 14 Herons'])
+  for (const name of ['Veterans', 'Under 12 Otters', 'Under 14 Herons']) {
     team(name).displayRegistration = true;
+  }
   const proven = (name: string, ...teams: string[]) => {
     const { userAccountId, firstName, lastName, email, dob } = world.personNamed(name);
     const ids = { userAccountId, userHash: world.userHash(userAccountId) };
@@ -619,7 +620,9 @@ it('takes for a parent’s what was proven in their child’s account, and nothi
     const [mail, number] = [`${uuid}.${email}`, `${mobileNumber}${Number(proves)}`];
     const leo = save(uuid, [person('Leo', mail, { dateOfBirth, mobileNumber: number })]);
     const child = world.accounts.get(leo.userAccountId)!;
-    if (proves) child.mobiles[0]!.mobileVerified = true;
+    if (proves) {
+      child.mobiles[0]!.mobileVerified = true;
+    }
     const { userAccountId, userHash } = leo;
     const known = person('Leo', '', { dateOfBirth, userAccountId, userHash });
     const ana = person('Ana', mail, { mobileNumber: number, dateOfBirth: '1/2/1985' });

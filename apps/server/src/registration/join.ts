@@ -148,6 +148,7 @@ export const joinPaths = (world: World): Paths => ({
     const asked = parseForm('registration', text);
     const before = savedOf(world).get(asked.uuid);
     if (before?.text === text) return before.result;
+
     // It writes to addresses that anybody may type.
     const isPerson = fields['recaptchaToken'] === localCaptchaToken('SaveRegistration');
     refuseUnless(userId || isPerson, 'We couldn’t check that you’re a person. Please try again.');
@@ -155,12 +156,15 @@ export const joinPaths = (world: World): Paths => ({
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
     // Nothing is saved then: the person chooses again.
     if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
+
     // The answer got lost, and the family may have changed something since. Whoever has proven who they are says so again.
     const sent = before?.people.filter((one) => !isClaimed(world, one)) ?? [];
     const registration = new Registration(world, asked, userId, sent);
     const result = registration.save();
     const people = [...new Set([...sent, ...registration.people])];
-    if (asked.uuid) savedOf(world).set(asked.uuid, { text, result, people });
+    if (asked.uuid) {
+      savedOf(world).set(asked.uuid, { text, result, people });
+    }
     return result;
   },
 });
@@ -244,7 +248,9 @@ class Registration {
     /** Whom the same form brought into the app before, and who hasn't proven anything since. */
     private readonly sent: readonly Account[],
   ) {
-    if (userId) this.enterAs(userId);
+    if (userId) {
+      this.enterAs(userId);
+    }
   }
 
   save(): RegistrationSaveResult {
@@ -296,7 +302,9 @@ class Registration {
     for (const account of guardians) {
       const { userAccountId } = account;
       const mustWait = waits && !this.expected.has(userAccountId);
-      if (!players.includes(account)) this.enter(userAccountId, mustWait, theirTeams, 'Guardian');
+      if (!players.includes(account)) {
+        this.enter(userAccountId, mustWait, theirTeams, 'Guardian');
+      }
     }
     const offered = new Set(openGroups(labels).map(({ contactLabelId }) => contactLabelId));
     const isTeam = (id: number) =>
@@ -320,9 +328,13 @@ class Registration {
       const groups = chosen.filter((id) => offered.has(id) || (mustWait && isTeam(id)));
       const member = known ? this.askAgain(known) : this.enter(userAccountId, mustWait, groups, 'Player');
       const isNewFamily = isChild && guardianIds.some((id) => !member.guardianIds.includes(id));
-      if (isChild) member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      if (isChild) {
+        member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      }
       // Some groups ask adults for somebody to call, who does nothing in their name.
-      else if (isCared) this.relate(member, guardianIds);
+      else if (isCared) {
+        this.relate(member, guardianIds);
+      }
       if (known) {
         const mayEnter = wasEntered(world, known) || !waits || (isBroughtIn && isChild);
         hopedFor.set(
@@ -335,18 +347,23 @@ class Registration {
         inviteToPlanned(world, member, groups);
         chatsOf(world).followTeams(member, groups);
         const others = chosen.filter((id) => !groups.includes(id));
-        if (!member.waiting)
+        if (!member.waiting) {
           hopedFor.set(
             userAccountId,
             addPlaces(world, member, others, () => false),
           );
+        }
       }
-      if (isNewFamily && !member.waiting) bringGuardiansToAll(world, member);
+      if (isNewFamily && !member.waiting) {
+        bringGuardiansToAll(world, member);
+      }
       if (!isCared) return;
       asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
         const relation = relationships?.[place] || relationshipToPlayer;
         const link = `${guardianIds[index]} ${userAccountId}`;
-        if (relation) directoryOf(world).relationships.set(link, relation);
+        if (relation) {
+          directoryOf(world).relationships.set(link, relation);
+        }
       });
     });
 
@@ -368,6 +385,7 @@ class Registration {
       const greeting = labels.find(({ contactLabelId }) => contactLabelId === above) ?? label;
       const { welcomeLive, welcomeSubject = '', welcomeEmail = '' } = greeting?.registrationSettings ?? {};
       if (!welcomeLive) return;
+
       const { firstName, lastName } = asked.players[place]!;
       const merge = (text: string) =>
         text
@@ -383,7 +401,9 @@ class Registration {
       sendLetter(sender, [userAccountId], letter, { link }, choice);
     }
     // Who registers in a browser isn't signed in by it, and so can't note that themselves.
-    if (registrant?.gender) noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
+    if (registrant?.gender) {
+      noteAction(world, registrant.userAccountId, 'hasCompletedProfile');
+    }
     const registered = players.map(({ userAccountId }) => ({
       ...placeOf(userAccountId),
       waiting: !!world.membership(asked.club, userAccountId)?.waiting,
@@ -419,10 +439,16 @@ class Registration {
     const claimed = world.accounts.get(person.userAccountId ?? 0);
     if (claimed) {
       const { userAccountId } = claimed;
-      if (world.ownerOf(person.userHash ?? '') === userAccountId) this.enterAs(userAccountId);
-      if (this.present.has(userAccountId)) this.own.add(userAccountId);
+      if (world.ownerOf(person.userHash ?? '') === userAccountId) {
+        this.enterAs(userAccountId);
+      }
+      if (this.present.has(userAccountId)) {
+        this.own.add(userAccountId);
+      }
       if (this.proven.has(userAccountId)) {
-        if (!claimed.parentIds || this.isChild(claimed)) this.families.add(claimed);
+        if (!claimed.parentIds || this.isChild(claimed)) {
+          this.families.add(claimed);
+        }
         return complete(world, claimed, person);
       }
       const child = this.asChild(claimed, person);
@@ -431,6 +457,7 @@ class Registration {
       // Who is a guardian only by another club's word registers the child as one who is new here.
       return this.account(withoutWaysOf(claimed, person));
     }
+
     const email = person.email.trim().toLowerCase();
     const again = this.sentBefore(person);
     const owner = () =>
@@ -447,10 +474,14 @@ class Registration {
     );
     const found = child && this.asChild(child, person);
     if (found) return found;
+
     const account = complete(world, again ? withoutProfile(again, email) : register(world, email), person);
-    for (const way of read) proved(world, account, way, account.userAccountId);
-    if (first && read.length && isKnown(world.membership(this.asked.club, first.userAccountId)))
+    for (const way of read) {
+      proved(world, account, way, account.userAccountId);
+    }
+    if (first && read.length && isKnown(world.membership(this.asked.club, first.userAccountId))) {
       this.expected.add(account.userAccountId);
+    }
     this.people.push(account);
     this.families.add(account);
     this.enterAs(account.userAccountId);
@@ -477,11 +508,14 @@ class Registration {
     const child = asked.players.find((player) => player !== parent && player.userAccountId === userAccountId);
     const isTheirs = userId === userAccountId || world.ownerOf(child?.userHash ?? '') === userAccountId;
     if (!child || !isTheirs || isAdult(ageOf(known.dob || child.dateOfBirth))) return [];
+
     const read = [parent.email.trim().toLowerCase(), plain(parent.mobileNumber)].filter(
       (way) => waysInto(known).includes(way) && isProven(world, known, way),
     );
     keepInvitations(world, known);
-    if (known.email.toLowerCase() === parent.email.trim().toLowerCase()) known.email = '';
+    if (known.email.toLowerCase() === parent.email.trim().toLowerCase()) {
+      known.email = '';
+    }
     known.mobiles = known.mobiles.filter(({ number }) => plain(number) !== plain(parent.mobileNumber));
     return read;
   }
@@ -517,7 +551,9 @@ class Registration {
     const { world, asked } = this;
     for (const id of this.own) {
       const member = world.membership(asked.club, id);
-      if (member?.entered && isMeant(world, member)) world.recordClubOpened(asked.club, id);
+      if (member?.entered && isMeant(world, member)) {
+        world.recordClubOpened(asked.club, id);
+      }
     }
   }
 
@@ -556,6 +592,7 @@ class Registration {
     const { userAccountId, parentIds, lastActive } = account;
     if (!isInCare(account)) return false;
     if (world.parentsOf(userAccountId).some((id) => present.has(id))) return true;
+
     // It holds nothing but what one club typed: the first of those whom that club named takes it along to another.
     const isUnclaimed = !parentIds && !waysInto(account).length && lastActive < 0;
     return (
@@ -614,11 +651,14 @@ class Registration {
     const { world, asked } = this;
     const before = world.membership(asked.club, userAccountId);
     if (before) return this.askAgain(before);
+
     const hopedFor = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
     sinceFirst(world, member);
-    for (const teamId of teamIds) world.assign(member, teamId, role);
+    for (const teamId of teamIds) {
+      world.assign(member, teamId, role);
+    }
     const { newMembersInactive } = world.clubs.get(asked.club)?.registrationSettings ?? {};
     // Members become active when they log in, and children may never do.
     const isInactive = newMembersInactive && !isInCare(world.accounts.get(userAccountId)!);
@@ -634,6 +674,7 @@ class Registration {
     const { addresses } = directoryOf(this.world);
     const kept = addresses.get(member.addressId);
     if (!member.waiting || !kept?.waitingData?.declinedById) return member;
+
     const registered = Date.now();
     const waitingData = { ...kept.waitingData, registered };
     delete waitingData.declinedById;
@@ -647,6 +688,7 @@ class Registration {
     const { world, asked } = this;
     const member = world.membership(asked.club, userAccountId);
     if (!member) return;
+
     const known = new Contacts(world, asked.club).contact(member).address;
     const { addresses } = directoryOf(world);
     const hasMoved = !!address.address1 && !!address.postCode && address.postCode !== known.postCode;
@@ -668,6 +710,7 @@ class Registration {
     const { userAccountId, lastName } = account;
     const isThem = isSamePerson(account, { ...person, lastName });
     if (!this.own.has(userAccountId) || !isThem || !isAdult(ageOf(account.dob))) return;
+
     account.lastName = person.lastName || lastName;
     const email = person.email.trim().toLowerCase();
     const number = plain(person.mobileNumber);

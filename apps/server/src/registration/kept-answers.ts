@@ -84,6 +84,7 @@ function joined(question: RegistrationOption, known = '', said = ''): string | u
   // A child may have put a yes into words while the club asked for them.
   if (question.type === 'BOOLEAN') return joined({ ...question, type: 'TEXT' }, known, said);
   if (question.type !== 'TEXT' && question.type !== 'LONG_TEXT') return undefined;
+
   const added = addedTo(known, said) ?? said;
   const text = withAdded(known, added);
   return tells(added) && text.length <= MAX_TEXT_LENGTH ? text : undefined;

@@ -23,7 +23,9 @@ export function addPlaces(
   const closed = missing.filter((id) => !isOpen(id));
   for (const teamId of missing.filter((id) => !closed.includes(id))) {
     putOn(world, member, teamId, player);
-    if (!member.waiting) bringGuardians(world, member, teamId);
+    if (!member.waiting) {
+      bringGuardians(world, member, teamId);
+    }
   }
   askForPlaces(world, member, closed);
   return closed;

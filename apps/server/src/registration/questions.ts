@@ -270,6 +270,7 @@ export function openQuestions(world: World, member: Member): RegistrationOption[
   const { questions, answers } = questionsOf(world);
   const asked = questions.get(club) ?? [];
   if (!asked.length) return [];
+
   const answered = asked.map((question) => ({
     ...question,
     value: answers.get(`${question.registrationOptionId} ${userAccountId}`) ?? null,
@@ -287,7 +288,9 @@ export function askAnewAfter(world: World, member: Member, change: () => unknown
   const before = openQuestions(world, member).map(({ registrationOptionId }) => registrationOptionId);
   change();
   const isNew = ({ registrationOptionId }: RegistrationOption) => !before.includes(registrationOptionId);
-  if (openQuestions(world, member).some(isNew)) checkedOf(world).set(member.addressId, -1);
+  if (openQuestions(world, member).some(isNew)) {
+    checkedOf(world).set(member.addressId, -1);
+  }
 }
 
 /** Keeps an answer that came in words, such as one from a club's own list. */
@@ -306,6 +309,7 @@ export function keepText(
       matchesId(clubRegistrationOptionId, clubOption?.clubRegistrationOptionId ?? 0),
     );
   if (!question || !textValue.trim()) return;
+
   // Who was in the club before has said it themselves.
   const known = answers.get(`${question.registrationOptionId} ${userAccountId}`);
   if (!replaces && known?.textValue?.trim()) return;
@@ -350,11 +354,14 @@ export function keepAnswer(
     ...(isNew && { photoPermission }),
   };
   if (!member || !Object.keys(marks).length) return;
+
   const { addresses } = directoryOf(world);
   const known = addresses.get(member.addressId) ?? (world.isDemo(club) ? demoAddress(member) : {});
   const address = { ...known, ...marks };
   addresses.set(member.addressId, address);
   member.edited = Date.now();
   if (!hasRefusedPhotos({ address }) || hasRefusedPhotos({ address: known })) return;
-  for (const follow of world.memberHiddenListeners) follow(club, userAccountId);
+  for (const follow of world.memberHiddenListeners) {
+    follow(club, userAccountId);
+  }
 }

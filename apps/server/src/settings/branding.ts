@@ -48,9 +48,12 @@ export function brandingPaths(world: World): Paths {
         }
         // Nobody has a site there, so whoever tries the app out may name any.
         if (/\.(example|test)$/.test(address.hostname)) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
+
         const counts = new Map<string, number>();
         for (const [colour] of (await readPublicPage(address)).matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
-          if (parseColour(colour)) counts.set(toHex(colour), (counts.get(toHex(colour)) ?? 0) + 1);
+          if (parseColour(colour)) {
+            counts.set(toHex(colour), (counts.get(toHex(colour)) ?? 0) + 1);
+          }
         }
         const byCount = [...counts].sort(([, one], [, other]) => other - one);
         return { colours: byCount.slice(0, enough).map(([colour]) => colour) };
@@ -70,6 +73,7 @@ export function brandingPaths(world: World): Paths {
           images: crests.map((one) => ({ title: one.title, image: `/media/crests/${one.club}.svg` })),
         };
       }
+
       const scenes = (['ground', 'match', 'cup', 'training', 'lineUp', 'close'] as const).map((kind, at) => ({
         title: `${title} ${at + 1}`,
         image: scenePath(kind, at + 1, club),

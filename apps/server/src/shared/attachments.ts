@@ -90,6 +90,7 @@ function announce(asked: WithUntrustedIds<FileSetUp>, session: Session): SetUpRe
   if (fault === 'tooLarge') {
     throw new Refusal(`Files may have up to ${maxUploadMegabytes(uploadKind(mimeType) as UploadKind)} MB`);
   }
+
   refuseUnless(!fault, 'Only pictures, videos and PDFs can be uploaded');
   const folder = isClubDocs && new FolderDesk(session).target(objectData.sessionFolderId ?? 0);
   const directory = `clubs/${clubRecord.dravoVoucherId}/attachments/${randomUUID()}/originals`;
@@ -128,6 +129,7 @@ export function fileOfMessage(
       ? { contentId: file.customPracticeId, sketchData: file }
       : { contentId: file.sessionEntityId, sessionData: file };
   }
+
   const isTheirs = ({ userId, sketch, session: document }: Announced) =>
     userId === session.userId &&
     matchesId(contentId, (isMedia ? sketch?.customPracticeId : document?.sessionEntityId) ?? 0);

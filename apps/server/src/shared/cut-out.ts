@@ -23,7 +23,9 @@ export async function cutOut(picture: Buffer): Promise<Buffer> {
     data[pixel * 4 + 3] = 0;
     open.push(pixel);
   };
-  for (let x = 0; x < width; x++) take(x);
+  for (let x = 0; x < width; x++) {
+    take(x);
+  }
   for (let y = 1; y < height; y++) {
     take(y * width);
     take(y * width + width - 1);
@@ -33,7 +35,9 @@ export async function cutOut(picture: Buffer): Promise<Buffer> {
     const neighbours = [x > 0 && pixel - 1, x < width - 1 && pixel + 1, pixel - width, pixel + width];
     for (const other of neighbours) {
       if (other === false || other < 0 || other >= width * height || !data[other * 4 + 3]) continue;
-      if (isAlike(pixel, other)) take(other);
+      if (isAlike(pixel, other)) {
+        take(other);
+      }
     }
   }
   return sharp(data, { raw: { width, height, channels: 4 } })

@@ -57,6 +57,7 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
   const members = world.members(club).filter(({ waiting }) => !waiting);
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   if (members.length < 20) return;
+
   const storage = storageOf(world);
   const managers = members.filter(({ roles }) => roles.some(({ isManager }) => isManager));
   const authors = managers.length ? managers : members;

@@ -152,7 +152,9 @@ it('keeps a picture as long as a product shows it, such as the copy of another s
     ask('Gwenllian Prys-Abercrombie', 'deleteClubMedia', { clubMediaIds: [picture!.clubMediaId] });
   expect(await remove()).toEqual({ removedAssets: false, sold: [picture!.clubMediaId] });
   expect(storageOf(world).find(picture!.originalFileLocation)).toBeDefined();
-  for (const [id, one] of shop.products) shop.products.set(id, { ...one, clubMedias: [] });
+  for (const [id, one] of shop.products) {
+    shop.products.set(id, { ...one, clubMedias: [] });
+  }
   shop.groups.clear();
   expect(await remove()).toEqual({ removedAssets: true });
   expect(storageOf(world).find(picture!.originalFileLocation)).toBeUndefined();

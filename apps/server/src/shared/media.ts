@@ -30,7 +30,9 @@ import { storageOf } from './storage';
 export const mediaOf = areaState((world) => {
   const items = new Map<number, ClubMedia>();
   for (const { club } of world.demoClubs()) {
-    for (const fields of demoMedia(world, club)) add(world, items, fields);
+    for (const fields of demoMedia(world, club)) {
+      add(world, items, fields);
+    }
   }
   return items;
 });
@@ -73,7 +75,9 @@ function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMe
     ...fields,
     clubMediaId,
   };
-  for (const tag of item.resourceTags) tag.resourceId = clubMediaId;
+  for (const tag of item.resourceTags) {
+    tag.resourceId = clubMediaId;
+  }
   items.set(clubMediaId, item);
   return item;
 }
@@ -97,9 +101,15 @@ export const mediaHandlers: Handlers<MediaMethods> = {
 
   editClubMedia: ({ clubMediaId, tags, originalFileName, caption }, session) => {
     const item = media(session, clubMediaId, 'change');
-    if (tags !== undefined) item.tags = tags.slice(0, 200) || null;
-    if (originalFileName) item.originalFileName = cleanFileName(originalFileName);
-    if (caption !== undefined) item.caption = caption.slice(0, 2000);
+    if (tags !== undefined) {
+      item.tags = tags.slice(0, 200) || null;
+    }
+    if (originalFileName) {
+      item.originalFileName = cleanFileName(originalFileName);
+    }
+    if (caption !== undefined) {
+      item.caption = caption.slice(0, 2000);
+    }
     return { clubMedia: item };
   },
   deleteClubMedia: ({ clubMediaIds }, session) => {
@@ -142,7 +152,9 @@ export const mediaHandlers: Handlers<MediaMethods> = {
         const known = resourceTags.find(
           ({ targetType, targetId }) => targetType === saved.targetType && targetId === saved.targetId,
         );
-        if (!known) place.resourceTags = [...resourceTags, saved];
+        if (!known) {
+          place.resourceTags = [...resourceTags, saved];
+        }
         return known ?? saved;
       }),
     };
@@ -164,6 +176,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const fault = uploadProblem(contentType, fileSize);
     const kind = uploadKind(contentType) as UploadKind;
     if (fault === 'tooLarge') throw new Refusal(`Files may have up to ${maxUploadMegabytes(kind)} MB`);
+
     refuseUnless(!fault && kind !== 'document', 'Only pictures and videos can be uploaded');
     const extension = /^\w{1,10}$/.test(fileExtension) ? fileExtension.toLowerCase() : 'bin';
     const { dravoVoucherId } = session.clubRecord;
@@ -198,7 +211,9 @@ export const mediaHandlers: Handlers<MediaMethods> = {
       optimisedDirectory: `${folder}/optimised`,
       thumbnailStatus: 'success',
     });
-    if (isVideo(item)) workOn(session, item, {});
+    if (isVideo(item)) {
+      workOn(session, item, {});
+    }
     return { clubMedia: { ...item } };
   },
 
@@ -219,7 +234,9 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const picture = isVideo(item) ? undefined : await withoutBackground(session.world, item);
     const destClubMedia = copyOf(session, item);
     item.bgRemovedMediaId = destClubMedia.clubMediaId;
-    if (picture) replaceFile(session.world, destClubMedia, picture);
+    if (picture) {
+      replaceFile(session.world, destClubMedia, picture);
+    }
     workOn(session, destClubMedia, { bgRemoved: true });
     return { clubMedia: { ...item, destClubMedia: { ...destClubMedia } } };
   },
@@ -313,6 +330,7 @@ function taggable(
     const item = media(session, resourceId, 'change');
     return { place: item, resourceId: item.clubMediaId };
   }
+
   const posts = ownPosts(session);
   const places =
     resourceType === 'POST_ITEM'
@@ -336,7 +354,9 @@ function removePostTags(session: Session, isAsked: (id: number) => boolean): num
   const places = ownPosts(session).flatMap((post) => [post, ...post.postItems]);
   return places.flatMap((place) => {
     const gone = (place.resourceTags ?? []).filter(({ resourceTagId = 0 }) => isAsked(resourceTagId));
-    if (gone.length) place.resourceTags = place.resourceTags?.filter((tag) => !gone.includes(tag));
+    if (gone.length) {
+      place.resourceTags = place.resourceTags?.filter((tag) => !gone.includes(tag));
+    }
     return gone.map(({ resourceTagId = 0 }) => resourceTagId);
   });
 }
@@ -374,6 +394,7 @@ export function tagFor(
     const { teamId, name: label } = team(session, targetId, 'see');
     return { ...tag, targetId: teamId, label };
   }
+
   refuseUnless(targetType === 'EVENT_FIXTURE', 'This doesn’t belong to this club');
   return { ...tag, targetId: event(session, targetId, 'see').eventFixtureId };
 }
@@ -385,6 +406,7 @@ function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
   runLater(workTakes, () => {
     // Who deleted it meanwhile would see it come back.
     if (!mediaOf(world).has(item.clubMediaId)) return;
+
     const path = item.originalFileLocation;
     const previews = item.originalExt === 'webm' ? 'webm' : 'mp4';
     Object.assign(item, {

@@ -33,9 +33,12 @@ export const picturePaths = (world: World): Paths => {
       refuseUnless(places.length || isOwn, 'You can’t change this picture');
       const portraitSource = keep(`users/${targetId}/${randomUUID()}.png`, fields['imageDataString']);
       const picture = { portraitSource, hasProfileImage: true };
-      if (isOwn && !places.length)
+      if (isOwn && !places.length) {
         Object.assign(world.accounts.get(targetId)!, picture, { edited: Date.now() });
-      for (const place of places) keepPerson({ world, ...request }, place, picture);
+      }
+      for (const place of places) {
+        keepPerson({ world, ...request }, place, picture);
+      }
       return portraitSource;
     }),
 
@@ -88,7 +91,9 @@ export const picturePaths = (world: World): Paths => {
       const fullUrl = keep(path, imageData);
       // A copy of the post may show it, and the post itself does until it is saved.
       const isShown = [...postsOf(world).values()].some((post) => JSON.stringify(post).includes(before));
-      if (before !== path && !isShown) storageOf(world).remove(before);
+      if (before !== path && !isShown) {
+        storageOf(world).remove(before);
+      }
       makers.set(path, userId);
       return { fullUrl };
     }),
@@ -130,6 +135,7 @@ function placesToPicture(
     if (!own || !isMeant(world, own) || !target || target.entered) return [];
     // A family that waits to be let in shows the club who they are.
     if (session.canActFor(targetId)) return target;
+
     const isTheirs =
       session.rights.canSeeAllDetails || target.roles.some(({ teamId }) => looksAfter(session, teamId));
     return isTheirs && !own.waiting ? target : [];

@@ -64,9 +64,13 @@ const lookUp: LookupFunction = (host, options, answer) => {
     const [first] = found;
     const fault =
       error ?? (first && found.every(({ address }) => isPublic(address)) ? null : new Error(host));
-    if (fault || !first) answer(fault, '');
-    else if (options.all) answer(null, found);
-    else answer(null, first.address, first.family);
+    if (fault || !first) {
+      answer(fault, '');
+    } else if (options.all) {
+      answer(null, found);
+    } else {
+      answer(null, first.address, first.family);
+    }
   });
 };
 

@@ -66,6 +66,7 @@ export class MediaStorage {
     const file = this.find(path) ?? (folder && (await this.thumbnail(folder, name)));
     if (!file) throw new StatusRefusal(404, 'There is no such file');
     if (!sizes.includes(size)) return file;
+
     const known = this.small.get(file) ?? new Map<number, Promise<FileResponse | undefined>>();
     this.small.set(file, known);
     const small = known.get(size) ?? smaller(file, size);
@@ -86,14 +87,18 @@ export class MediaStorage {
   copy(folder: string, to: string): void {
     for (const path of this.list(folder)) {
       const file = this.find(path);
-      if (file) this.files.set(to + path.slice(folder.length), file);
+      if (file) {
+        this.files.set(to + path.slice(folder.length), file);
+      }
     }
   }
 
   /** A file, or a folder with all that is in it. */
   remove(folder: string): void {
     this.files.delete(folder);
-    for (const path of this.list(folder)) this.files.delete(path);
+    for (const path of this.list(folder)) {
+      this.files.delete(path);
+    }
   }
 
   /** The numbers of the parts that are there already. */
@@ -105,11 +110,13 @@ export class MediaStorage {
 
   receive(token: string, part: string, content: Buffer): void {
     if (this.completed.has(token)) return;
+
     const upload = this.upload(token);
     if (part === 'poster') {
       upload.poster = content;
       return;
     }
+
     const number = Number(part);
     const largest = maxUploadMegabytes(uploadKind(upload.type) as UploadKind) * 1_000_000;
     if (!/^\d+$/.test(part) || number * UPLOAD_CHUNK_BYTES + content.length > largest) {
@@ -121,18 +128,23 @@ export class MediaStorage {
   /** Puts the parts together. Until then nobody sees anything of the file. */
   complete(token: string): void {
     if (this.completed.has(token)) return;
+
     const { path, type, parts, poster } = this.upload(token);
     const ordered = Array.from({ length: parts.size }, (_, number) => parts.get(number));
     if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== UPLOAD_CHUNK_BYTES))) {
       throw new StatusRefusal(409, 'A part of the file is missing');
     }
+
     const content = Buffer.concat(ordered as Buffer[]);
     if (uploadProblem(type, content.length, true) || !isWhatItSays(type, content)) {
       this.uploads.delete(token);
       throw new StatusRefusal(415, 'The file is not what its name says');
     }
+
     this.save(path, type, content);
-    if (poster) this.save(posterOf(folderOf(path)), 'image/jpeg', poster);
+    if (poster) {
+      this.save(posterOf(folderOf(path)), 'image/jpeg', poster);
+    }
     this.uploads.delete(token);
     this.completed.set(token, parts.size);
   }
@@ -144,6 +156,7 @@ export class MediaStorage {
     const source = this.find(posterOf(folder)) ?? this.find(original ?? '');
     const picture = longest && source && (await smaller(source, longest));
     if (!picture) return undefined;
+
     this.files.set(`${folder}/thumbnails/${name}.png`, picture);
     return picture;
   }

@@ -13,6 +13,7 @@ export const accountPaths = (world: World): Paths => ({
     const byMobile = mobileNumber ? ownerOf(world, mobileNumber) : undefined;
     const account = byMobile ?? accountOf(world, email.trim().toLowerCase());
     if (!account) return { checked: true };
+
     const { userAccountId } = account;
     return {
       checked: true,
@@ -50,9 +51,13 @@ export function checkPassword(world: World, userAccountId: number, password: str
   const kept = passwordsOf(world).get(userAccountId);
   const tried = passwordOf(userAccountId);
   if (!kept || world.failedAttempts.areTooMany(tried)) return false;
+
   const isRight = timingSafeEqual(kept.hash, scryptSync(password, kept.salt, 32));
-  if (isRight) world.failedAttempts.forget(tried);
-  else world.failedAttempts.add(tried);
+  if (isRight) {
+    world.failedAttempts.forget(tried);
+  } else {
+    world.failedAttempts.add(tried);
+  }
   return isRight;
 }
 
@@ -103,14 +108,21 @@ export function proved(world: World, account: Account, way: string, asker = 0): 
     // Codes that are on their way went to whoever reads there.
     const others = waysInto(account).filter((one) => one !== way);
     for (const proves of world.codes.keys()) {
-      if (others.some((other) => proves.endsWith(` ${other}`))) world.codes.delete(proves);
+      if (others.some((other) => proves.endsWith(` ${other}`))) {
+        world.codes.delete(proves);
+      }
     }
     // Who is in the account already only adds to it.
-    if (asker !== userAccountId) beginAnew(world, account);
+    if (asker !== userAccountId) {
+      beginAnew(world, account);
+    }
   }
   const mobile = mobiles.find(({ number }) => plain(number) === way);
-  if (mobile) mobile.mobileVerified = true;
-  else world.unverifiedAccountIds.delete(userAccountId);
+  if (mobile) {
+    mobile.mobileVerified = true;
+  } else {
+    world.unverifiedAccountIds.delete(userAccountId);
+  }
 }
 
 /** Whether the account's owner has shown that they read what comes to one of its addresses and numbers. */
@@ -169,7 +181,9 @@ export function keepInvitations(world: World, account: Account): void {
   for (const member of membershipsOf(world, account)) {
     const asked = member.entered ? waysInto(member.entered) : [];
     const read = asked.filter((way) => proven.includes(way));
-    if (read.length) member.readAt = [...new Set([...(member.readAt ?? []), ...read])];
+    if (read.length) {
+      member.readAt = [...new Set([...(member.readAt ?? []), ...read])];
+    }
   }
 }
 
@@ -200,9 +214,13 @@ function beginAnew(world: World, account: Account): void {
   const { userAccountId, registered } = account;
   passwordsOf(world).delete(userAccountId);
   world.unverifiedAccountIds.add(userAccountId);
-  for (const member of membershipsOf(world, account)) delete member.readAt;
+  for (const member of membershipsOf(world, account)) {
+    delete member.readAt;
+  }
   world.renewCredentials(userAccountId);
-  if (registered === -1) account.registered = Date.now();
+  if (registered === -1) {
+    account.registered = Date.now();
+  }
 }
 
 const membershipsOf = (world: World, { userAccountId }: Account): Member[] =>

@@ -79,7 +79,9 @@ it.each([
 ])('lets nobody in by a mistyped %s, who takes it out of the account', async (_, way, proven) => {
   const { world, ask, send, enter } = setUp();
   const account = world.addAccount({ ...both, mobiles: [{ number, mobileVerified: proven === number }] });
-  if (proven === number) world.unverifiedAccountIds.add(account.userAccountId);
+  if (proven === number) {
+    world.unverifiedAccountIds.add(account.userAccountId);
+  }
   const kept = world.signIn(account.userAccountId);
   const { to, code } = send(way);
   expect(to).toBe(proven);
@@ -130,7 +132,9 @@ it('opens a club to who read at the address that it invited, also after they cha
   const invited = (proven: boolean) => {
     const account = world.addAccount({ ...both, email: old });
     const { userAccountId } = account;
-    if (!proven) world.unverifiedAccountIds.add(userAccountId);
+    if (!proven) {
+      world.unverifiedAccountIds.add(userAccountId);
+    }
     world.join(trusted, userAccountId);
     world.join(inviting, userAccountId, { entered: { ...account } });
     return account;
@@ -208,7 +212,9 @@ it('sends another code to a phone at once when the last one is spent', () => {
   world.addAccount({ ...both, mobiles: [{ number, mobileVerified: true }] });
   expect(enter(number, send(number).code)).toBeTruthy();
   const { code } = send(number);
-  for (let tries = 0; tries < 5; tries++) enter(number, code === '00000' ? '11111' : '00000');
+  for (let tries = 0; tries < 5; tries++) {
+    enter(number, code === '00000' ? '11111' : '00000');
+  }
   expect(enter(number, code)).toBeUndefined();
   expect(enter(number, send(number).code)).toBeTruthy();
 });
@@ -276,9 +282,13 @@ it('keeps nobody out of their phone’s account by guessing codes', () => {
     };
   for (let round = 0; round < 5; round++) {
     send();
-    for (let tries = 0; tries < 5; tries++) enter('guess');
+    for (let tries = 0; tries < 5; tries++) {
+      enter('guess');
+    }
   }
   const code = send();
-  for (let tries = 0; tries < 50; tries++) enter('guess');
+  for (let tries = 0; tries < 50; tries++) {
+    enter('guess');
+  }
   expect(enter(code).userAccountId).toBe(userAccountId);
 });

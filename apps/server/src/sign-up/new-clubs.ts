@@ -43,6 +43,7 @@ export const newClubPaths = (world: World): Paths => ({
     const isOther = made?.wish !== wish && made?.answer.newClubBean?.currentUserAccountId === userId;
     if (made && !isOther)
       return correct(world, made.answer, field('mobileNumber'), words.number) ?? made.answer;
+
     const title = field('title');
     if (title.length < 5 || title.length > longestTitle) {
       return { errorMessage: words.title };
@@ -58,14 +59,19 @@ export const newClubPaths = (world: World): Paths => ({
       return { requirePassword: true, info };
     }
     if (!known && !isMailAddress(email)) return { errorMessage: words.email, errorField: 'email' };
+
     const mobileNumber = field('mobileNumber');
     if (belongsToOther(world, mobileNumber, known)) {
       return { errorMessage: words.number, errorField: 'mobileNumber' };
     }
 
-    if (made && isAlone(world, made.answer)) undo(world, made.answer);
+    if (made && isAlone(world, made.answer)) {
+      undo(world, made.answer);
+    }
     const creator = known ?? register(world, email);
-    if (!known && password) setPassword(world, creator.userAccountId, password);
+    if (!known && password) {
+      setPassword(world, creator.userAccountId, password);
+    }
     complete(creator, field, mobileNumber);
     const club = freeCode(world, field('club') || 'club');
     const dravoVoucherId = world.nextId('club');
@@ -100,10 +106,13 @@ export const newClubPaths = (world: World): Paths => ({
       world.assign(member, team.teamId, 'Manager');
       for (const label of labelsOf(world, club)) {
         // As a section it also shows the club's payments, until there are others.
-        if (label.contactLabelId === team.teamId)
+        if (label.contactLabelId === team.teamId) {
           Object.assign(label, { displayRegistration: true, displayAddressBook: true });
+        }
         // Nobody joins a club of one team to be on none.
-        else if (field('singleTeam') === 'true') label.displayRegistration = false;
+        else if (field('singleTeam') === 'true') {
+          label.displayRegistration = false;
+        }
       }
     }
     const answer = {
@@ -111,7 +120,9 @@ export const newClubPaths = (world: World): Paths => ({
       // Whoever asked as somebody has the credential already.
       ...(!asked && { userHash: world.signIn(creator.userAccountId) }),
     };
-    if (field('uuid')) madeOf(world).set(field('uuid'), { answer, wish });
+    if (field('uuid')) {
+      madeOf(world).set(field('uuid'), { answer, wish });
+    }
     return answer;
   },
 });
@@ -125,8 +136,12 @@ function isAlone(world: World, { newClubBean }: NewClubAnswer): boolean {
 /** Nobody has seen it. */
 function undo(world: World, { newClubBean }: NewClubAnswer): void {
   const club = newClubBean?.club ?? '';
-  for (const { userAccountId } of world.members(club)) world.leave(club, userAccountId);
-  for (const { teamId } of world.teamsOf(club)) world.teams.delete(teamId);
+  for (const { userAccountId } of world.members(club)) {
+    world.leave(club, userAccountId);
+  }
+  for (const { teamId } of world.teamsOf(club)) {
+    world.teams.delete(teamId);
+  }
   world.clubs.delete(club);
 }
 
@@ -141,6 +156,7 @@ function correct(
   const [first] = creator?.mobiles ?? [];
   if (!first || first.mobileVerified || !number || first.number === number) return undefined;
   if (belongsToOther(world, number, creator)) return { errorMessage, errorField: 'mobileNumber' };
+
   first.number = number;
   return undefined;
 }
@@ -159,13 +175,17 @@ function complete(creator: Account, field: (name: string) => string, mobileNumbe
     Object.assign(creator, { countryId: country.id, countryName: country.name });
   }
   const isKnown = creator.mobiles.some(({ number }) => number === mobileNumber);
-  if (mobileNumber && !isKnown) creator.mobiles.unshift({ number: mobileNumber, mobileVerified: false });
+  if (mobileNumber && !isKnown) {
+    creator.mobiles.unshift({ number: mobileNumber, mobileVerified: false });
+  }
 }
 
 /** Two clubs may share a name, never a code. */
 function freeCode(world: World, wanted: string): string {
   const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
   let code = plain;
-  for (let next = 2; !world.isFree(code); next++) code = `${plain}${next}`;
+  for (let next = 2; !world.isFree(code); next++) {
+    code = `${plain}${next}`;
+  }
   return code;
 }

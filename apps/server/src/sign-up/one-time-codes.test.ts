@@ -69,7 +69,9 @@ it('ends a code after five wrong tries, and keeps nobody else out', () => {
   const { send, check, lastCode, lastLink } = setUp();
   const [mine, theirs] = ['mine@people.example', 'theirs@people.example'];
   const guess = (times: number) => {
-    for (let left = times; left; left--) check(mine, `guess ${left}`);
+    for (let left = times; left; left--) {
+      check(mine, `guess ${left}`);
+    }
   };
   send('SendOneTimeRegister', theirs);
   const other = lastCode();
@@ -119,8 +121,9 @@ it('floods nobody with codes for which others ask, and leaves them the last one'
   const { world, send, check, lastCode } = setUp();
   const { email } = world.personNamed('Noor Haddad');
   const before = world.outbox.letters.length;
-  for (let left = 100; left; left--)
+  for (let left = 100; left; left--) {
     expect(send('SendOneTimeLogin', email)).toMatchObject({ result: 'sent_email' });
+  }
   expect(world.outbox.letters.length - before).toBe(5);
   expect(check(email, lastCode())).toHaveProperty('user');
   send('SendOneTimeLogin', email);

@@ -23,15 +23,19 @@ export function oneTimeCodePaths(world: World): Paths {
     if (!!account !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
+
     const proves = reads + email;
     const last = world.hasEnoughCodes(proves) && world.codes.get(proves);
     if (last) return { result: 'sent_email', aLen: last.code.length };
+
     const { code, secret } = world.issueCode(proves, world.digitsFor(proves));
     const { targetPage = '' } = parseForm('codeTarget', fields['dataMap']);
     const link = targetPage.startsWith('/welcome/') && `${world.origin}${targetPage}/${secret}`;
     const place = account ? codeGoesTo(world, account, email) : email;
     world.outbox.send(place, codeLetter(code, language, link));
-    if (account && place !== email) tellOfCode(world, account, email, language);
+    if (account && place !== email) {
+      tellOfCode(world, account, email, language);
+    }
     return { result: 'sent_email', aLen: code.length };
   };
 
@@ -44,6 +48,7 @@ export function oneTimeCodePaths(world: World): Paths {
       const asked = world.provenBy(code) ?? reads + addressOf(query.get('email') ?? '');
       const found = world.redeemCode(asked, code);
       if (found !== 'right') return { refused: found };
+
       const account = provenAccount(world, asked.slice(reads.length));
       const { userAccountId } = account;
       return {

@@ -43,6 +43,7 @@ export function phonePaths(world: World): Paths {
   const prove = (phone: string, proof: string, code: string, asker: number): CodeAnswer => {
     const found = world.redeemCode(proof + phone, code);
     if (found !== 'right') return refusals[found];
+
     const account = ownerOf(world, phone);
     refuseUnless(account, 'Nobody has this number');
     const place = placeFor(account, phone);
@@ -61,12 +62,14 @@ export function phonePaths(world: World): Paths {
       const phone = plain(query.get('mobileNumber') ?? '');
       const account = ownerOf(world, phone);
       if (!account) return { result: 'unknown' };
+
       const isAdding = account.userAccountId === userId && !isLandline(phone);
       const place = isAdding ? phone : placeFor(account, phone);
       // Text messages to other countries are the app's own affair.
       if (place === phone && query.get('clientSendSMS') === 'true' && !phone.startsWith('+44')) {
         return { clientShouldSMS: true, aLen: 6 };
       }
+
       const proves = (isAdding ? adds(userId) : answers) + phone;
       const before = asked.get(proves) ?? 0;
       const kept = world.untriedCode(proves);
@@ -74,10 +77,13 @@ export function phonePaths(world: World): Paths {
       if (before > Date.now() - patience && kept) {
         return { previousCodeRequest: before, aLen: kept, ...sent };
       }
+
       asked.set(proves, Date.now());
       const { code } = world.issueCode(proves, world.digitsFor(proves));
       world.outbox.send(place, codeLetter(code, language));
-      if (place !== phone && !isLandline(phone)) tellOfCode(world, account, phone, language);
+      if (place !== phone && !isLandline(phone)) {
+        tellOfCode(world, account, phone, language);
+      }
       return { success: true, aLen: code.length, ...sent };
     },
     'GET /brivel/VerifyMobile.do': ({ query, userId }) => {
@@ -92,6 +98,7 @@ export function phonePaths(world: World): Paths {
     'GET /outside/maps/api/geocode/json': ({ query }) => {
       const address = query.get('address')?.trim();
       if (address) return { results: [placeOf(address)] };
+
       const [latitude = 0, longitude = 0] = (query.get('latlng') ?? '').split(',').map(Number);
       const country = countries.find(
         ([, south, north, west, east]) =>
@@ -105,6 +112,7 @@ export function phonePaths(world: World): Paths {
     'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields, language }) => {
       const phone = plain(fields['phoneNumber'] ?? '');
       if (!/^\+\d{8,15}$/.test(phone)) return { error: { message: 'INVALID_PHONE_NUMBER' } };
+
       const { code } = world.issueCode(answersThere + phone, 6);
       const about = language === 'es' ? 'es tu código de verificación de' : 'is your verification code for';
       world.outbox.text(phone, `${code} ${about} Brivel.`);

@@ -46,6 +46,7 @@ export function providerPaths(world: World): Paths {
       if (as === 'register' && known) {
         return { error: { userAccountId: known.userAccountId, email: known.email } };
       }
+
       const account = linked ?? provenAccount(world, identity.email);
       account.firstName ||= identity.givenName;
       account.lastName ||= identity.familyName;

@@ -47,7 +47,9 @@ export async function signIn(
   /** What the server knows of this device: it pushes nothing back that came from here. */
   const here = { userId: userAccountId };
   // The app that ran on this device before has ended; other devices go on.
-  if (store) ended.get(store)?.();
+  if (store) {
+    ended.get(store)?.();
+  }
   let isRunning = true;
   const toOthers = world.deliver;
   world.deliver = (push) => {
@@ -72,7 +74,9 @@ export async function signIn(
     isSupportUser: () => false,
     processContactIsMe: (contacts: Contact[]) => contacts.forEach(session.updateContactIsMe),
     updateContactIsMe: (contact: Contact) => {
-      if (contact.userAccountId === userAccountId) user.next({ ...user.value, ...contact });
+      if (contact.userAccountId === userAccountId) {
+        user.next({ ...user.value, ...contact });
+      }
     },
     updateClub: (record: ClubRecord, code: string) =>
       clubs.nextAllClubs(
@@ -109,7 +113,9 @@ export async function signIn(
       while (!text) {
         await firstValueFrom(online.pipe(filter(Boolean)));
         const answer = await answering.answer(asked, here);
-        if (online.value) text = answer;
+        if (online.value) {
+          text = answer;
+        }
         if (answer) continue;
         await new Promise((later) => setTimeout(later, 10_000));
         if (++unanswered > 1) throw new RequestError('No answer', 'late');
@@ -169,9 +175,13 @@ export async function signIn(
       },
     ],
   });
-  if (store) TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: store });
+  if (store) {
+    TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: store });
+  }
   const kept = TestBed.inject(StoreWorkerAdapterService);
-  if (!store) await kept.initMasterDB(false);
+  if (!store) {
+    await kept.initMasterDB(false);
+  }
   ended.set(kept, () => (isRunning = false));
   clubs.beforeClubChange.subscribe(({ club }) => void kept.loadClubDataBase(club));
   const dates = TestBed.inject(DateTimeService);

@@ -18,6 +18,7 @@ export function whole<Asked extends object>(method: Method, given: object): Aske
     }
     if ('values' in shape) return fits(shape, value) ? value : shape.values[0];
     if ('list' in shape) return fits(shape, value) ? (value as []).map((one) => made(shape.list, one)) : [];
+
     const known = (isRecord(value) ? value : {}) as Record<string, unknown>;
     const fields = Object.entries(shape.fields).filter(([name, { optional }]) => !optional || name in known);
     return {
@@ -38,6 +39,7 @@ export function whole<Asked extends object>(method: Method, given: object): Aske
     if ('any' in shape) return shape.any.some((one) => fits(shapes[one]!, value));
     if ('values' in shape) return shape.values.includes(value);
     if (!value || typeof value !== 'object' || Array.isArray(value) !== 'list' in shape) return false;
+
     const isOther = ([name, one]: [string, unknown]) => {
       const field = 'fields' in shape && shape.fields[name] && shapes[shape.fields[name].shape];
       return field && typeof field === 'object' && 'values' in field && !field.values.includes(one);

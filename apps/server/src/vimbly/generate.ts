@@ -68,7 +68,9 @@ async function finish(
     const originalFileLocation = `${folder}/originals/original.${extension}`;
     const storage = storageOf(world);
     storage.save(originalFileLocation, mimeType, made);
-    if (poster) storage.save(posterOf(folder), 'image/png', poster);
+    if (poster) {
+      storage.save(posterOf(folder), 'image/png', poster);
+    }
     const generatedClubMedia = newMedia(world, {
       dravoVoucherId: post.dravoVoucherId,
       userAccountId: userId,
@@ -93,7 +95,9 @@ async function finish(
     const news = { contentType: 'VimblyPost', vimblyPost };
     notificationsOf(world).add(userId, club, 'created', [], Date.now(), news);
   } catch (error) {
-    if (!(error instanceof Refusal)) console.error(error);
+    if (!(error instanceof Refusal)) {
+      console.error(error);
+    }
     const post = postsOf(world).get(vimblyPostId);
     if (!post) return;
     const reason =

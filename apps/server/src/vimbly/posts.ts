@@ -69,10 +69,13 @@ export function savePost(
   const { world } = session;
   if (known && known.modified !== sent.modified)
     return { vimblyPost: withTags(world, known), isOutdated: true };
+
   const content = allowedChanges<VimblyPost, 'author'>(sent, designWriters, (who) => who === 'author');
   // They may have been deleted while the post was open.
   const items = mediaOf(world);
-  if (content.sections) content.sections = without(content.sections, (id) => !items.has(id));
+  if (content.sections) {
+    content.sections = without(content.sections, (id) => !items.has(id));
+  }
   return { vimblyPost: withTags(world, keepPost(session, content, known)) };
 }
 
@@ -99,7 +102,9 @@ export function keepPost(
     modified: Math.max(now, (known?.modified ?? 0) + 1),
   };
   // What was made of it no longer shows it.
-  if (known?.status === 'Generated' && !looksSame(known, post)) post.status = 'Draft';
+  if (known?.status === 'Generated' && !looksSame(known, post)) {
+    post.status = 'Draft';
+  }
   postsOf(world).set(post.vimblyPostId, post);
   return post;
 }
@@ -112,7 +117,9 @@ export function takeFromDesigns({ world, clubRecord }: Session, gone: ReadonlySe
     if (JSON.stringify(sections) === JSON.stringify(post.sections)) continue;
     const changed = { ...post, sections, modified: Math.max(Date.now(), post.modified + 1) };
     // What was made of it goes on showing them.
-    if (post.status === 'Generated') changed.status = 'Draft';
+    if (post.status === 'Generated') {
+      changed.status = 'Draft';
+    }
     // The small picture of a draft shows them, too. The app makes another one where it finds none.
     if (!post.generatedClubMedia && post.thumbnailFileName) {
       storageOf(world).remove(`${post.directory}/${post.thumbnailFileName}`);
@@ -140,7 +147,9 @@ export function deletePost(session: Session, named: UntrustedId): void {
   postsOf(session.world).delete(vimblyPostId);
   // What was made of it may stand in the newsfeed or in a chat.
   const gone = generatedClubMedia ? thumbnailFileName && `${directory}/${thumbnailFileName}` : directory;
-  if (gone) storageOf(session.world).remove(gone);
+  if (gone) {
+    storageOf(session.world).remove(gone);
+  }
 }
 
 const empty = {

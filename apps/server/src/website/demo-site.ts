@@ -39,6 +39,7 @@ const question = (displayName: string, messageText: string): [ContentBlock['type
 export function buildSite(world: World, site: Site): void {
   const club = world.clubs.get('saltmarsh');
   if (!club) return;
+
   const { dravoVoucherId } = club;
   const teamIds = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
   const sections = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'section');
@@ -67,7 +68,9 @@ export function buildSite(world: World, site: Site): void {
       data: { ...page.data, ...(srcUrl && { srcUrl }) },
     };
     site.pages.set(sitesPageId, record);
-    if (srcUrl && page.parts) site.files.set(`${srcUrl}.json`, JSON.stringify(layoutOf(page.parts)));
+    if (srcUrl && page.parts) {
+      site.files.set(`${srcUrl}.json`, JSON.stringify(layoutOf(page.parts)));
+    }
   }
   const [home] = [...site.pages.values()].filter(({ template }) => template === 'home');
   if (home) {

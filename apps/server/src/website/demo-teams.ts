@@ -14,6 +14,7 @@ export function teamSite(world: World, { teamId, club, name }: Team): TeamSiteDa
     teamCalendar: { fixtures: true, results: true, training: true, social: true },
   };
   if (name !== 'Women’s 2nds') return { ...common, hasNews: false, hasSquad: false, teamPage: {} };
+
   const people = world.members(club).flatMap((member) => {
     const role = member.roles.find((one) => one.teamId === teamId);
     return role && !member.waiting ? [{ ...member, role }] : [];

@@ -42,21 +42,29 @@ export const sitesOf = areaState((world) => {
   const sites = new Map<number, Site>();
   for (const { dravoVoucherId, club, countryCode } of world.clubs.values()) {
     const site = newSite(countryCode);
-    for (const article of articles[club] ?? []) write(world, dravoVoucherId, site, article);
+    for (const article of articles[club] ?? []) {
+      write(world, dravoVoucherId, site, article);
+    }
     const sponsors = sponsorsOf[club];
-    if (sponsors) site.files.set('sponsors.json', JSON.stringify(sponsors));
+    if (sponsors) {
+      site.files.set('sponsors.json', JSON.stringify(sponsors));
+    }
     if (articles[club]) {
       const settings = { defaultHeaderImage: `/media/news/ground-${club}.svg` };
       site.files.set('site-settings.json', JSON.stringify(settings));
     }
-    if (club === 'saltmarsh') buildSite(world, site);
+    if (club === 'saltmarsh') {
+      buildSite(world, site);
+    }
     sites.set(dravoVoucherId, site);
   }
   sites.set(Environment.brivelDravoVoucherId, helpSite(world));
   world.teamRenamedListeners.push((club, team) => {
     const { files } = siteFor(world, club) ?? {};
     const menu = files?.get('menu.json');
-    if (menu) files?.set('menu.json', renamedInMenu(menu, team));
+    if (menu) {
+      files?.set('menu.json', renamedInMenu(menu, team));
+    }
   });
   return sites;
 });

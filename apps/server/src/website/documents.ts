@@ -80,7 +80,11 @@ function takeFromPages(
   { docSourceUrl }: SiteDocument,
 ): void {
   const { files } = siteOf(world, club);
-  for (const [name, text] of files) if (name.endsWith('.json')) files.set(name, without(text, docSourceUrl));
+  for (const [name, text] of files) {
+    if (name.endsWith('.json')) {
+      files.set(name, without(text, docSourceUrl));
+    }
+  }
   publishedSite(world, club.club).changeTexts((text) => without(text, docSourceUrl));
 }
 

@@ -17,9 +17,11 @@ export const eventAt = (world: World, club: string, url: string): KeptEvent | un
 /** Whether visitors may see an event, by the address of its page; nothing for other pages. */
 export function showsEvent(world: World, club: string, url: string): boolean | undefined {
   if (!eventPage.test(url)) return undefined;
+
   const event = eventAt(world, club, url);
   if (!event || !isPublicEvent(event)) return false;
   if (sharedOf(world).has(event.eventFixtureId) || isFeatured(world, club, url)) return true;
+
   const { publishedEvents } = world.clubs.get(club)?.sitesData?.sitesContent ?? {};
   return !!publishedEvents && !isForGroupsOnly(event, labelsOf(world, club));
 }
@@ -55,9 +57,11 @@ export function isGone(world: World, club: string, site: Site, url: string): boo
 export function teamSiteAt(world: World, club: string, url: string): TeamSiteData | false | undefined {
   const [, id, part] = /^teams\/team\/(\d+)(?:\/(calendar|news|squad))?$/.exec(url) ?? [];
   if (!id) return undefined;
+
   const team = labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === Number(id));
   const { sitesData } = team && isLive(team) ? team : {};
   if (!sitesData?.public) return false;
+
   const { hasCalendar, hasNews, hasSquad } = sitesData;
   const parts: Record<string, boolean | undefined> = {
     calendar: hasCalendar,

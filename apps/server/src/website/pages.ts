@@ -78,10 +78,12 @@ export const pageHandlers: Pick<
     const isTheirs = isEditor || ((!known || known.url === url) && reports(session, url));
     refuseUnless(isTheirs, 'Only the club’s administrators and webmasters can change its website');
     if (known && !named && !before) return { sitesPage: known };
+
     const isBack = !!known && !isLive(known) && isLive(sitesPage);
     if (isBack && (!before || isLive(before))) {
       throw new Refusal('Somebody has deleted this page', { deletedPage: known } satisfies DeletedPage);
     }
+
     const isMoved = isBack || (before ?? known)?.url !== url;
     refuseUnless(!isMoved || !there || there === known, 'Somebody has just put another page at this address');
     const { dravoVoucherId } = session.clubRecord;
@@ -102,9 +104,13 @@ export const pageHandlers: Pick<
     } as SitePage;
     site.pages.set(sitesPageId, saved);
     // Menus and lists lead nowhere else.
-    if (known && isOnline(known) !== isOnline(saved)) publishedSite(session.world, session.club).change();
+    if (known && isOnline(known) !== isOnline(saved)) {
+      publishedSite(session.world, session.club).change();
+    }
     // A text is saved with every pause of who writes it, and read when it is opened.
-    if (inLists(saved) !== (known ? inLists(known) : '')) session.push('saveSitesPage', {});
+    if (inLists(saved) !== (known ? inLists(known) : '')) {
+      session.push('saveSitesPage', {});
+    }
     return { sitesPage: saved };
   },
 };
@@ -154,7 +160,9 @@ function reportOf(
     isDraft || writers.has(id) || (known?.authorId === id && !known.data.isDraft);
   const authorId = sent.authorId && !isNamed(sent.authorId) ? session.userId : sent.authorId;
   const text = site.files.get(`${srcUrl}.json`);
-  if (text && !isDraft) site.files.set(`${srcUrl}.json`, signed(text, authorId));
+  if (text && !isDraft) {
+    site.files.set(`${srcUrl}.json`, signed(text, authorId));
+  }
   const data = {
     ...known?.data,
     srcUrl,

@@ -58,17 +58,25 @@ export class PublishedSite {
     for (const { outputFilename, content } of files) {
       const path = plain(outputFilename);
       this.files.set(path, content);
-      if (page && path.endsWith('-data.json')) this.dataOf.set(path, urlOf(page));
+      if (page && path.endsWith('-data.json')) {
+        this.dataOf.set(path, urlOf(page));
+      }
       this.drawn.set(path, origin ?? { since: Date.now(), people: new Set() });
     }
-    if (paths.includes('partials/sponsors.ejs')) this.sponsors = origin?.sponsors;
+    if (paths.includes('partials/sponsors.ejs')) {
+      this.sponsors = origin?.sponsors;
+    }
     if (paths.includes(menuPart)) {
       this.menu = origin?.menu;
       this.hasNoEntries = !!origin?.hasNoSite;
     }
     // Now the menu leads somewhere, and has to be drawn again.
-    if (page === 'index.ejs' && this.hasNoEntries) this.drawn.delete(menuPart);
-    if (page && origin) this.origins.set(urlOf(page), origin);
+    if (page === 'index.ejs' && this.hasNoEntries) {
+      this.drawn.delete(menuPart);
+    }
+    if (page && origin) {
+      this.origins.set(urlOf(page), origin);
+    }
     this.served.clear();
   }
 
@@ -96,7 +104,11 @@ export class PublishedSite {
   /** Somebody has left, or doesn't want to be seen as before. */
   hide(userAccountId: number): void {
     this.hidden.set(userAccountId, Date.now());
-    for (const [path, { url }] of this.pictures) if (!this.isShown(url)) this.pictures.delete(path);
+    for (const [path, { url }] of this.pictures) {
+      if (!this.isShown(url)) {
+        this.pictures.delete(path);
+      }
+    }
     this.served.clear();
   }
 
@@ -188,7 +200,9 @@ export class PublishedSite {
   changeTexts(change: (text: string) => string): void {
     for (const [url, origin] of this.origins) {
       const text = origin.text && change(origin.text);
-      if (text !== origin.text) this.origins.set(url, { ...origin, text });
+      if (text !== origin.text) {
+        this.origins.set(url, { ...origin, text });
+      }
     }
     this.change();
   }
@@ -232,6 +246,7 @@ export class PublishedSite {
   ): string | undefined {
     const template = this.files.get(templateOf(url));
     if (template === undefined || this.isHidden(templateOf(url))) return undefined;
+
     const all = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as ListItem[];
     const listed = all.filter((item) => !isGone(item.url));
     // What all of them have would tell nothing apart.
@@ -244,6 +259,7 @@ export class PublishedSite {
     const key = JSON.stringify([page, listed.map((item) => item.url), newsTag, url]);
     const known = this.served.get(key);
     if (known !== undefined) return known;
+
     const { dirRoute } = this;
     const data = { dirRoute, viewPath: '', globalPath: 'global', page, newsJson, newsTags, newsTag };
     const html = ejs.render(template, data, { includer: (path) => ({ template: this.part(path) }) });

@@ -68,9 +68,11 @@ export function mayPublish(
   drawings?: readonly RenderTarget[],
 ): boolean {
   if (pass?.purpose !== 'site' || pass.club !== club) return false;
+
   const member = world.membership(club, pass.userAccountId);
   if (!member || member.waiting) return false;
   if (mayEditSite(world, club, pass.userAccountId)) return true;
+
   const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
   const lists = [...(site?.pages.values() ?? [])]
     .filter(({ template }) => listingTemplates.includes(template))

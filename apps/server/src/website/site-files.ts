@@ -29,11 +29,13 @@ export const siteFilePaths = (world: World): Paths => ({
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === Number(folder));
     const reader = session(club?.club ?? '');
     if (club && !isOpen(reader, siteOf(world, club), name)) throw new StatusRefusal(404, 'HTTP ERROR 404');
+
     const { record, text: drawn, settings, sponsors, drawnMenu } = reader.pass?.drawn ?? {};
     if (drawn !== undefined && name === `${record?.data.srcUrl}.json`) return drawn;
     if (settings !== undefined && name === 'site-settings.json') return settings;
     if (sponsors !== undefined && name === 'sponsors.json') return sponsors;
     if (drawnMenu !== undefined && name === 'menu.json') return drawnMenu;
+
     const files = (club ? siteOf(world, club) : sitesOf(world).get(Number(folder)))?.files;
     // The pages that explain the app come in the person's language.
     const translated = language === 'es' ? files?.get(`es/${name}`) : undefined;
@@ -59,7 +61,9 @@ export const siteFilePaths = (world: World): Paths => ({
     const site = siteOf(world, club);
     const known = site.files.get(name);
     refuseUnless(!name.endsWith('.json') || isRead(contents), 'This file can’t be read');
-    if (isTyped(name)) parseForm(name, contents);
+    if (isTyped(name)) {
+      parseForm(name, contents);
+    }
     const text = reader.canEditWebsite
       ? withOthersChanges(name, contents, before, known)
       : written(session, site, name, contents);
@@ -99,13 +103,17 @@ function isOpen(session: Session, site: Site, file: string): boolean {
   if (`${name}.json` === PICTURES) return mayBringFiles(session);
   // It lists who has bought something, for the club's own pages.
   if (name === 'leaderboard') return readerOf(session).isMember;
+
   const pages = [...site.pages.values()].filter(({ data }) => name && data.srcUrl === name);
   const reader = readerOf(session);
   if (pages.length) return pages.some((page) => canReadPage(page, reader));
+
   const isDrawn = !!name && session.pass?.drawn?.record?.data.srcUrl === name;
   if (SHOWN.some((one) => one === file) || isDrawn) return true;
+
   const match = scorecardOf(file);
   if (!match) return isWriter(session, `${name}.json`);
+
   const view = reader.isMember ? new EventView(session) : undefined;
   const event = view?.calendar.events.get(match);
   return !!event && !!view?.sees(event);
@@ -130,12 +138,14 @@ function written(session: Session, site: Site, name: string, contents: string): 
   if (name === PICTURES && mayBringFiles(session)) {
     return withOwnPictures(session, site.files.get(name), contents);
   }
+
   const match = scorecardOf(name);
   if (match) {
     const view = new EventView(session);
     return view.manages(view.find(match)) ? contents : undefined;
   }
   if (!name.includes('_template_') || !reports(session, name)) return undefined;
+
   noteWriter(session, name.replace(/_template_.*/, ''));
   const page = [...site.pages.values()].find(({ data }) => `${data.srcUrl}.json` === name);
   return page && !page.data.isDraft ? signed(contents, page.authorId) : contents;

@@ -22,7 +22,9 @@ const idle = 10_000;
 
 /** Tells whoever runs the server what went wrong. What breaks off because the server ends is no fault. */
 export function complain({ origin }: World, text: string): void {
-  if (origin) console.warn(text);
+  if (origin) {
+    console.warn(text);
+  }
 }
 
 export interface Order {
@@ -112,7 +114,9 @@ export class SiteRenderer {
       complain(this.world, `${club} ${route}: ${first}`);
       throw new Refusal('website.reason.slow');
     } finally {
-      if (pass) this.runs.delete(pass);
+      if (pass) {
+        this.runs.delete(pass);
+      }
       this.world.withdrawPass(token);
       runInBackground(() => this.finish(page, club, run.files));
     }
@@ -184,21 +188,27 @@ export class SiteRenderer {
         // Events have a card for it; of other pages their top is shown.
         await page?.goto(`${this.world.origin}/sites/${club}/${encodeURI(url)}#card`);
         const picture = await page?.screenshot({ type: 'png' });
-        if (picture) site.addPicture(shotPath, outputFilename, picture);
+        if (picture) {
+          site.addPicture(shotPath, outputFilename, picture);
+        }
       }
     } catch (error) {
       complain(this.world, `A page has no picture: ${String(error).split('\n')[0]}`);
     } finally {
       await page?.close().catch(() => undefined);
       this.finishing--;
-      if (!this.active && !this.finishing) this.closing = runLater(idle, () => this.close());
+      if (!this.active && !this.finishing) {
+        this.closing = runLater(idle, () => this.close());
+      }
     }
   }
 
   /** Visitors leave one place to who publishes. */
   private async turn(club: string, isPublishing: boolean): Promise<void> {
     const [queue, most] = isPublishing ? [this.publishing, atOnce] : [this.visiting, atOnce - 1];
-    while (this.active >= most) await new Promise<void>((go) => queue.push({ club, go }));
+    while (this.active >= most) {
+      await new Promise<void>((go) => queue.push({ club, go }));
+    }
     this.active++;
     this.served.set(club, ++this.turns);
     clearTimeout(this.closing);
@@ -236,7 +246,9 @@ export class SiteRenderer {
       await page?.close().catch(() => undefined);
       // A browser that is only slow goes on: another one beside it would make both slower.
       const browser = (await launched.catch(() => undefined))?.browser();
-      if (!browser?.isConnected() && this.browser === launched) this.browser = undefined;
+      if (!browser?.isConnected() && this.browser === launched) {
+        this.browser = undefined;
+      }
       throw error;
     }
   }
@@ -286,6 +298,7 @@ function reach(origin: string): LaunchOptions['proxy'] {
 async function launch(origin: string): Promise<BrowserContext> {
   const executablePath = browserPath();
   if (!executablePath) throw new Refusal('website.reason.noBrowser');
+
   const { chromium } = await import('playwright-core');
   const browser = await chromium.launch({ executablePath, proxy: reach(origin) });
   // As large as the picture that goes with a link, and as wide as a computer's screen.

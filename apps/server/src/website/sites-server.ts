@@ -46,6 +46,7 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (pass?.purpose !== 'site' || (action === 'publish' && body.length > LONGEST_ORDER)) {
       throw new StatusRefusal(403, 'You may not change this site');
     }
+
     const {
       publishUrls = [],
       publishNow = true,
@@ -69,7 +70,9 @@ export const sitesServerPaths = (world: World): Paths => ({
       case 'publish': {
         const events = routes.flatMap((route) => eventRoute.exec(route)?.[1] ?? []);
         // A coach who makes a season of trainings doesn't wait for their pages: they are drawn for their first visitors.
-        if (events.length) publishedSite(world, club).change();
+        if (events.length) {
+          publishedSite(world, club).change();
+        }
         // Whoever deletes an event names its page as well.
         const isNone = ({ page, partials }: RenderTarget) =>
           !partials.length && (showsEvent(world, club, page) ?? teamSiteAt(world, club, page)) === false;
@@ -93,7 +96,9 @@ export const sitesServerPaths = (world: World): Paths => ({
             ? `${orders.length > 1 ? `${nameOf(orders[place])}: ` : ''}${reasonOf(result.reason)}`
             : [],
         );
-        if (events.length) drawSoon(world, club, site, events.at(-1) ?? '');
+        if (events.length) {
+          drawSoon(world, club, site, events.at(-1) ?? '');
+        }
         if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
         return 'done';
       }
@@ -113,13 +118,18 @@ export const sitesServerPaths = (world: World): Paths => ({
         throw new StatusRefusal(403, 'Only webmasters see who visits a site');
       return traffic(club);
     }
+
     const record = world.clubs.get(club) ?? world.clubsWithoutMembers.get(club);
     if (!record) return sitePage(noClubHere(language, `${world.origin}/`), 404);
+
     const site = siteFor(world, club);
     // Nobody has opened its website in the app so far.
     if (!site) return sitePage(notice('notYet', record), 404);
+
     const published = publishedSite(world, club);
-    if (!published.redirects) readRedirects(world, club, site);
+    if (!published.redirects) {
+      readRedirects(world, club, site);
+    }
     const url = path.join('/').replace(/\/$/, '') || '/';
     const attached = published.attached(url);
     if (attached) {
@@ -152,12 +162,16 @@ export const sitesServerPaths = (world: World): Paths => ({
       : undefined;
     if (found) return sitePage(found);
     if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
+
     // It couldn't be drawn just now: neither visitors nor search engines may take it for gone.
     const isLate = isHere && (published.hasPage(url) || wasPublished(world, club, site, url));
     if (isLate) return sitePage(notice('soon', record), 503);
+
     // Without a first page there is no way on from the page that says that something is missing.
     const hasStart = hasWebsite(world, club, site);
-    if (hasStart) await bringSoon(world, club, site, '/404');
+    if (hasStart) {
+      await bringSoon(world, club, site, '/404');
+    }
     if (!hasStart) return sitePage(notice('notYet', record), 404);
     return sitePage(published.serve('/404') ?? notice('missing', record), 404);
   },
@@ -201,14 +215,18 @@ async function bring(world: World, club: string, site: Site, url: string): Promi
   }
   // Only a page that is there says which parts it needs.
   const [parts] = together(published.dueParts(url, since).map((path) => `partial=${path}`));
-  if (parts) await drawOnce(world, club, parts);
+  if (parts) {
+    await drawOnce(world, club, parts);
+  }
 }
 
 /** For a visitor, who waits long only for what can't be shown as it is. */
 async function bringSoon(world: World, club: string, site: Site, url: string): Promise<void> {
   await new Promise<void>((done) => {
     runInBackground(() => bring(world, club, site, url).finally(done));
-    if (publishedSite(world, club).isShown(url)) runLater(PATIENCE, done);
+    if (publishedSite(world, club).isShown(url)) {
+      runLater(PATIENCE, done);
+    }
   });
 }
 
@@ -242,11 +260,14 @@ function drawSoon(world: World, club: string, site: Site, event: string): void {
 
 function wasPublished(world: World, club: string, site: Site, url: string): boolean {
   if (url === '/404') return true;
+
   const own = recordsAt(site, url);
   if (own.length) return own.some((page) => !!page.lastPublishedTimestamp && isOnline(page));
+
   // The matches and the news of a competition belong to its page.
   const [, first] = /^(.+)\/comp(?:Calendar|News)$/.exec(url) ?? [];
   if (first) return wasPublished(world, club, site, first);
+
   const team = teamSiteAt(world, club, url);
   if (team !== undefined) return !!team && !!team.lastPublishedTimestamp;
   return showsEvent(world, club, url) ?? false;
@@ -261,9 +282,11 @@ export function isOffered(world: World, club: string, contact: string): boolean 
 /** Where the page is now that was published at this address, once it is published there. */
 function movedTo(world: World, club: string, site: Site, url: string): string | undefined {
   if (recordsAt(site, url).length) return undefined;
+
   const published = publishedSite(world, club);
   const shown = site.pages.get(published.recordOf(url) ?? 0);
   if (shown) return isOnline(shown) && published.hasPage(shown.url) ? `/${shown.url}` : undefined;
+
   // Nobody came there since the server was started.
   const moved = [...site.pages.values()].find(({ data }) => data.formerUrls?.includes(url));
   return moved && wasPublished(world, club, site, moved.url) ? `/${moved.url}` : undefined;
@@ -281,9 +304,11 @@ function readRedirects(world: World, club: string, site: Site): void {
     const [path = ''] = from.split('?');
     targets.set(path, (targets.get(path) ?? new Set()).add(to));
   }
-  for (const [path, [to = path, ...others]] of targets)
-    if (path !== '/' && asAsked(to) !== path && !others.length && !redirects.has(path))
+  for (const [path, [to = path, ...others]] of targets) {
+    if (path !== '/' && asAsked(to) !== path && !others.length && !redirects.has(path)) {
       redirects.set(path, to);
+    }
+  }
   publishedSite(world, club).redirects = redirects;
 }
 
@@ -321,7 +346,9 @@ function forgetPages(world: World, club: string, site: Site): void {
     // It moved: who comes there is led on.
     if (site.pages.has(published.recordOf(url) ?? 0) && !recordsAt(site, url).length) continue;
     const isBelow = routes.some((route) => url.startsWith(`${route}/comp`));
-    if (!kept.has(url) && !url.startsWith('events/') && !isBelow) published.deletePage(url);
+    if (!kept.has(url) && !url.startsWith('events/') && !isBelow) {
+      published.deletePage(url);
+    }
   }
 }
 

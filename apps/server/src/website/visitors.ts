@@ -87,6 +87,7 @@ export function writeToMember(
   const choice = { texts: true };
   if (isOffered && sendLetter(sender, [userAccountId], visitorLetter, { written }, choice).length)
     return true;
+
   // Of who has left, the club knows no more than it did.
   const whom = safeName(fullName(new Contacts(world, club).find(userAccountId) ?? {}));
   return (
@@ -112,7 +113,9 @@ function takeFromPages(world: World, club: string, userAccountId: number, teamId
     labels.set(label.contactLabelId, { ...label, sitesData });
     const record = world.clubs.get(club);
     // Other devices ask for the labels again then.
-    if (record) record.lastEditedTimestamp = Date.now();
+    if (record) {
+      record.lastEditedTimestamp = Date.now();
+    }
   }
 }
 

@@ -35,7 +35,9 @@ async function setUp() {
       'content-type': 'application/json',
       'x-forwarded-for': from,
     };
-    if (body instanceof URLSearchParams) headers['content-type'] = 'application/x-www-form-urlencoded';
+    if (body instanceof URLSearchParams) {
+      headers['content-type'] = 'application/x-www-form-urlencoded';
+    }
     const answer = await fetch(url + path, { method: 'POST', headers, body: String(body) });
     return answer.ok ? answer.text() : answer.status;
   };
@@ -153,7 +155,9 @@ it('brings what visitors write to whom the settings name for it, or else to who 
     club().sitesData = { ...club().sitesData, clubEmail };
   };
   name({ empty: [''], bar: [bar], welfare: [welfare] });
-  for (let message = 0; message < 30; message++) expect(await readers('welfare')).toEqual([welfare]);
+  for (let message = 0; message < 30; message++) {
+    expect(await readers('welfare')).toEqual([welfare]);
+  }
   // The page was published before the club renamed this list.
   expect(await readers('drinks')).toEqual([bar]);
   // Who has left goes on reading until the club changes its list.
@@ -173,7 +177,9 @@ it('lets no visitor use up what others may write to the club', async () => {
   const write = (from: string) => post('/brivel/Websites/ContactWebMaster.do', form, '', from);
   const answers = new Set<unknown>();
   // What stands before the proxy's own entry is the visitor's to invent.
-  for (let message = 0; message < 210; message++) answers.add(await write(`10.0.0.${message}, 192.0.2.1`));
+  for (let message = 0; message < 210; message++) {
+    answers.add(await write(`10.0.0.${message}, 192.0.2.1`));
+  }
   expect([...answers]).toEqual(['sent', 'error']);
   expect(await write('192.0.2.2')).toBe('sent');
 });
@@ -460,7 +466,9 @@ it('shows each page, its text and its record to whom it is for', async () => {
   ] as const) {
     site.pages.set(draft.sitesPageId, { ...news, data: { ...news.data, isDraft } });
     const own = roles.splice(0);
-    if (isOnTeam) roles.push({ ...own[0]!, teamId: team });
+    if (isOnTeam) {
+      roles.push({ ...own[0]!, teamId: team });
+    }
     expect([isDraft, isOnTeam, !!(await isSent('Mateusz Łuczak', draft.url))]).toEqual([
       isDraft,
       isOnTeam,

@@ -12,6 +12,7 @@ export const superAdminGuard: CanActivateFn = async (_, { url }) => {
   const signedIn = inject(UserAccountService).currentUser.pipe(filter((user) => user.userAccountId > 0));
   const user = await firstValueFrom(signedIn);
   if ((userAccountId && user.userAccountId === userAccountId) || (email && user.email === email)) return true;
+
   if (url.includes('teams')) {
     const { OldBrivelService } = await import('@app/settings/data/old-brivel.service');
     injector.get(OldBrivelService).navigateTarget('contacts/teams');

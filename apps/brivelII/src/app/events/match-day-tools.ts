@@ -20,7 +20,11 @@ const tools = [
 export async function fetchMatchDayTools(app: Injector): Promise<void> {
   if (!(await app.get(RightsService).hasAnyRight('isManager', 'clubFixtures'))) return;
   await wait(LATER);
-  for (const fetchTool of tools) await fetchTool().catch(() => undefined);
+  for (const fetchTool of tools) {
+    await fetchTool().catch(() => undefined);
+  }
   const care = await import('./data/players-care.service').catch(() => undefined);
-  if (care) app.get(care.PlayersCareService);
+  if (care) {
+    app.get(care.PlayersCareService);
+  }
 }

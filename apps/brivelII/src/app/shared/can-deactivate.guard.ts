@@ -18,10 +18,14 @@ export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeavi
   async canDeactivate(page: Partial<AsksBeforeLeaving> | null): Promise<boolean> {
     const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
     if (mustDiscardDrafts() || ((await page?.canDeactivate?.()) ?? true)) {
-      if (page) ignoreUnsavedChanges(page);
+      if (page) {
+        ignoreUnsavedChanges(page);
+      }
       return true;
     }
-    if (trigger === 'popstate' && finalUrl) this.keepHistory(this.router.url, finalUrl.toString());
+    if (trigger === 'popstate' && finalUrl) {
+      this.keepHistory(this.router.url, finalUrl.toString());
+    }
     return false;
   }
 

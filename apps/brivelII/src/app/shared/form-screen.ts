@@ -15,7 +15,9 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
   constructor() {
     super();
     // Over others the modal asks.
-    if (!this.inOverlay) guardUnsavedChanges(() => this.hasChanges(), this);
+    if (!this.inOverlay) {
+      guardUnsavedChanges(() => this.hasChanges(), this);
+    }
   }
 
   protected override hasUnsaved(): boolean {

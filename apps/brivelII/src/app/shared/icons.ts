@@ -28,7 +28,10 @@ void customElements.whenDefined('ion-icon').then((icon) => {
     // Ionic's own elements give a name as the icon, where others have the drawing.
     const { name = this.icon, src } = this;
     const isNamed = !src && typeof name === 'string' && /^[\w-]+$/.test(name);
-    if (!isNamed || map.has(name)) loadIcon.call(this);
-    else void loadAllIcons().then(() => loadIcon.call(this));
+    if (!isNamed || map.has(name)) {
+      loadIcon.call(this);
+    } else {
+      void loadAllIcons().then(() => loadIcon.call(this));
+    }
   };
 });

@@ -24,7 +24,9 @@ export class KeepFocusDirective {
       const button = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
       const isWaiting = !this.disabled() && host.isConnected && hasNoFocus();
       if (isWaiting && button?.disabled) return void requestAnimationFrame(() => giveBack(given));
-      if (isWaiting) button?.focus();
+      if (isWaiting) {
+        button?.focus();
+      }
       given();
     };
   }

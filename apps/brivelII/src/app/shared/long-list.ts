@@ -77,8 +77,11 @@ export class VirtualList<Row> {
       this.drawn();
       this.shown = this.range();
       if (!options.body() || !this.element) return;
+
       const view = options.view?.();
-      if (rows !== this.list) this.take(rows, view !== this.view);
+      if (rows !== this.list) {
+        this.take(rows, view !== this.view);
+      }
       this.view = view;
       this.measure();
     });
@@ -86,14 +89,18 @@ export class VirtualList<Row> {
       const { element } = this;
       // In a dialog that still opens it has no height yet.
       const sizes = new ResizeObserver(() => this.update());
-      if (element) sizes.observe(element);
+      if (element) {
+        sizes.observe(element);
+      }
       onCleanup(() => sizes.disconnect());
       const on = (name: string, heard: () => void) => {
         element?.addEventListener(name, heard, { passive: true });
         onCleanup(() => element?.removeEventListener(name, heard));
       };
       on('scroll', () => this.onScroll());
-      for (const name of ['touchstart', 'wheel', 'pointerdown', 'keydown']) on(name, () => this.onTouch());
+      for (const name of ['touchstart', 'wheel', 'pointerdown', 'keydown']) {
+        on(name, () => this.onTouch());
+      }
     });
     inject(DestroyRef).onDestroy(() => {
       this.resizes.disconnect();
@@ -130,12 +137,15 @@ export class VirtualList<Row> {
     const place = () =>
       Math.max(0, this.topOf(this.places.get(key) ?? 0) + this.before - this.covered - margin);
     if (!this.element || !this.places.has(key)) return false;
+
     this.isGliding = true;
     this.settle();
     // Nobody sees what lies far between, so it isn't drawn.
     const far = this.element.clientHeight;
     const way = place() - this.element.scrollTop;
-    if (Math.abs(way) > far || !glides) await this.jump(place() - (glides ? Math.sign(way) * far : 0));
+    if (Math.abs(way) > far || !glides) {
+      await this.jump(place() - (glides ? Math.sign(way) * far : 0));
+    }
     const calm = !glides || matchMedia('(prefers-reduced-motion: reduce)').matches;
     const from = this.element.scrollTop;
     const begun = performance.now();
@@ -152,6 +162,7 @@ export class VirtualList<Row> {
       await this.jump(place());
     }
     if (turn !== this.glide) return false;
+
     this.isGliding = false;
     this.quietUntil = performance.now() + 2 * STILL;
     return true;
@@ -186,8 +197,11 @@ export class VirtualList<Row> {
     let [low, high] = [0, this.list.length - 1];
     while (low < high) {
       const middle = (low + high + 1) >> 1;
-      if (this.topOf(middle) <= place) low = middle;
-      else high = middle - 1;
+      if (this.topOf(middle) <= place) {
+        low = middle;
+      } else {
+        high = middle - 1;
+      }
     }
     return low;
   }
@@ -207,7 +221,9 @@ export class VirtualList<Row> {
     this.offsets = this.sum();
     const now = isOther ? undefined : staying && this.places.get(key(staying));
     this.shift = now === undefined ? 0 : place - (this.offsets[now] ?? 0) - lost;
-    if (isOther && this.element) this.element.scrollTop = 0;
+    if (isOther && this.element) {
+      this.element.scrollTop = 0;
+    }
     this.update();
   }
 
@@ -226,7 +242,9 @@ export class VirtualList<Row> {
   private sum(): number[] {
     const offsets = [0];
     let end = 0;
-    for (const size of this.sizes) offsets.push((end += size));
+    for (const size of this.sizes) {
+      offsets.push((end += size));
+    }
     return offsets;
   }
 
@@ -235,7 +253,10 @@ export class VirtualList<Row> {
     const { element } = this;
     const height = element?.clientHeight;
     if (!height) return;
-    if (this.shift > 0 && this.top < this.shift) this.settle();
+
+    if (this.shift > 0 && this.top < this.shift) {
+      this.settle();
+    }
     const { top } = this;
     const { start, end } = this.range();
     const ahead = AHEAD * height;
@@ -255,6 +276,7 @@ export class VirtualList<Row> {
     const { element } = this;
     const body = this.options.body()?.nativeElement;
     if (!body || !element?.clientHeight) return;
+
     if (this.width !== body.clientWidth) {
       this.width = body.clientWidth;
       this.heights.clear();
@@ -272,12 +294,14 @@ export class VirtualList<Row> {
     [...body.children].slice(1, -1).forEach((child, index) => {
       const row = this.list[start + index];
       if (!row) return;
+
       if (!this.observed.has(child)) {
         this.observed.add(child);
         this.resizes.observe(child);
       }
       const { height } = child.getBoundingClientRect();
       if (Math.abs((this.heights.get(key(row)) ?? -1) - height) < 0.5) return;
+
       this.heights.set(key(row), height);
       this.sizes[start + index] = height;
       isChanged = true;
@@ -287,18 +311,24 @@ export class VirtualList<Row> {
       this.shift = place - (this.offsets[first] ?? 0);
     }
     this.keepPlaces();
-    if (isChanged) this.update();
-    if (!this.still && !this.isGliding) this.settle();
+    if (isChanged) {
+      this.update();
+    }
+    if (!this.still && !this.isGliding) {
+      this.settle();
+    }
   }
 
   private keepPlaces(): void {
     const body = this.options.body()?.nativeElement;
     const [above, below] = [body?.firstElementChild, body?.lastElementChild] as (HTMLElement | undefined)[];
     if (!above || !below) return;
+
     const { start, end } = this.shown;
     const total = this.offsets.at(-1) ?? 0;
     // There is nothing above the first row to take the place from.
     if (this.topOf(start) < 0) return this.settle();
+
     // Read before anything is written: with less above and not yet more below, the browser would go back.
     const { reaching } = this;
     const missing =
@@ -312,6 +342,7 @@ export class VirtualList<Row> {
   private settle(): void {
     const { shift, element } = this;
     if (!shift || !element) return;
+
     const { scrollTop } = element;
     this.shift = 0;
     this.keepPlaces();

@@ -11,7 +11,9 @@ export class MeasuredListDirective {
     const list = inject(CdkVirtualScrollViewport);
     const sized = new ResizeObserver(([entry]) => {
       // A page under another one has no size, and keeps its rows.
-      if (entry?.contentRect.height) list.checkViewportSize();
+      if (entry?.contentRect.height) {
+        list.checkViewportSize();
+      }
     });
     sized.observe(list.elementRef.nativeElement);
     inject(DestroyRef).onDestroy(() => sized.disconnect());

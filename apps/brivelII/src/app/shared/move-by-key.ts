@@ -18,11 +18,13 @@ export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
   const list = drag.dropContainer;
   const step = (list.orientation === 'vertical' ? steps : sideways)[event.key];
   if (!step) return;
+
   event.preventDefault();
   const entries = list.getSortedItems();
   const previousIndex = entries.indexOf(drag);
   const currentIndex = previousIndex + step;
   if (!entries[currentIndex]) return;
+
   const nowhere = { x: 0, y: 0 };
   const handles = (entry?: CdkDrag) => [
     ...(entry?.element.nativeElement.querySelectorAll<HTMLElement>('button') ?? []),

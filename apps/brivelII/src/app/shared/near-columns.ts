@@ -14,7 +14,9 @@ export class VisibleColumns {
     const from = Math.floor(scroller.scrollLeft / STEP) * STEP - STEP;
     const to = from + scroller.clientWidth + 3 * STEP;
     const before = this.sight();
-    if (before.from !== from || before.to !== to) this.sight.set({ from, to });
+    if (before.from !== from || before.to !== to) {
+      this.sight.set({ from, to });
+    }
   }
 
   has(start: number, width: number): boolean {

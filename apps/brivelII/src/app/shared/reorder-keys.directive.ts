@@ -24,17 +24,21 @@ export class ReorderKeysDirective {
     const text = this.named() || (field ? field.value || field.ariaLabel : entry?.textContent);
     const name = (text ?? '').replace(/\s+/g, ' ').trim();
     const label = this.language.text('shared.moveNamed', { name });
-    if (this.host.ariaLabel !== label) this.host.ariaLabel = label;
+    if (this.host.ariaLabel !== label) {
+      this.host.ariaLabel = label;
+    }
   }
 
   protected move(event: KeyboardEvent): void {
     const { group, entry } = this.place();
     const step = steps[event.key];
     if (!step || !group || !entry) return;
+
     event.preventDefault();
     const from = [...group.children].indexOf(entry);
     const to = from + step;
     if (!group.children[to]) return;
+
     const complete = (list?: unknown) => {
       if (!Array.isArray(list)) return undefined;
       list.splice(to, 0, ...list.splice(from, 1));

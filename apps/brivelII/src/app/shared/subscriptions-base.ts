@@ -12,6 +12,8 @@ export abstract class SubscriptionsBase implements OnDestroy {
   }
 
   ngOnDestroy(): void {
-    for (const subscription of this.subscriptions.splice(0)) subscription.unsubscribe();
+    for (const subscription of this.subscriptions.splice(0)) {
+      subscription.unsubscribe();
+    }
   }
 }

@@ -9,14 +9,21 @@ export function watchFullyVisible(row: Element, report: (first: number, last: nu
   const whole = new Set<Element>();
   const watch = (entries: IntersectionObserverEntry[]) => {
     for (const { target, intersectionRatio } of entries) {
-      if (intersectionRatio >= WHOLE) whole.add(target);
-      else whole.delete(target);
+      if (intersectionRatio >= WHOLE) {
+        whole.add(target);
+      } else {
+        whole.delete(target);
+      }
     }
     const places = [...row.children].flatMap((child, place) => (whole.has(child) ? place : []));
     // Between two of them the last report holds.
-    if (places.length) report(places[0]!, places.at(-1)!);
+    if (places.length) {
+      report(places[0]!, places.at(-1)!);
+    }
   };
   const observer = new IntersectionObserver(watch, { root: row, threshold: WHOLE });
-  for (const child of row.children) observer.observe(child);
+  for (const child of row.children) {
+    observer.observe(child);
+  }
   return () => observer.disconnect();
 }

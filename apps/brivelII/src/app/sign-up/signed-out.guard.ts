@@ -17,6 +17,7 @@ export const signedOut: CanActivateFn = async ({ queryParams }) => {
   const account = inject(UserAccountService);
   const isIn = (await firstValueFrom(account.isAuthenticated)) && !!account.clubService.getClubs().length;
   if (!isIn) return true;
+
   // A letter from one of their clubs brought them. Of a new one this device may not have heard.
   const club = String(queryParams['club'] ?? '');
   const isKnown = !club || account.clubService.nextCurrentClub(club);

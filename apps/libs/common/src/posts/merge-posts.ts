@@ -70,6 +70,7 @@ function merge(base: unknown, sent: unknown, theirs: unknown, mine: unknown): un
   if (same(theirs, base) || same(theirs, sent)) return mine;
   if (same(sent, base)) return theirs;
   if (!isRecord(sent) || !isRecord(theirs) || !isRecord(mine)) return mine;
+
   const before = isRecord(base) ? base : {};
   const keys = new Set([...Object.keys(mine), ...Object.keys(theirs)]);
   return Object.fromEntries(

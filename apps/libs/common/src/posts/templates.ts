@@ -181,6 +181,7 @@ function scenes(kind: PosterKind, sheet: Poster): Scene[] {
     return [{ kind, length: 4 }, ...alone];
   }
   if (kind !== 'photo') return [{ kind, length }];
+
   const title = sheet.text('title');
   const photos = sheet.photos();
   const told = photos.map(({ name: about, length: each, caption, medium }): Scene => {
@@ -193,6 +194,7 @@ function scenes(kind: PosterKind, sheet: Poster): Scene[] {
   });
   const all = [...told, ...captions];
   if (!all.length) return [{ kind, length }];
+
   const about = { 'caption.text': sheet.text('about') || sheet.text('website') };
   const first: Scene = { kind, about: 'title', length: 2.5, changes: { ...photos[0]?.medium, ...about } };
   return title ? [first, ...all] : all;
@@ -258,6 +260,7 @@ export function beginsLeft(templateId: string, isMoved: boolean): boolean {
 export function playerFrame(templateId: string): { width: number; height: number } | undefined {
   const template = templates.find(({ id }) => atService(id) === templateId);
   if (!template) return undefined;
+
   const source = 'frame';
   const elements = [{ name: 'PlayerPhoto0', source }];
   const drawn = drawTemplate(

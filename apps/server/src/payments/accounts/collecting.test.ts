@@ -122,7 +122,9 @@ it('asks a payer anew who stopped for a child, or answers for it again, whomever
   await ask('Wren Ito', 'deleteUserRelation', link, { club: 'tern' });
   expect(limit()).toBe(0);
   const relation = { ...link, guardian: true, relationshipType: 'Father' };
-  if (!world.membership('tern', second)) world.join('tern', second);
+  if (!world.membership('tern', second)) {
+    world.join('tern', second);
+  }
   await ask('Wren Ito', 'addUserRelation', relation, { club: 'tern' });
   await name(second);
   expect([limit(), child.guardianIds]).toEqual([0, [first, second]]);
@@ -144,7 +146,9 @@ it('promises no monthly payment for what it failed to take, whoever tried again 
 /** From then on the club takes direct debits. */
 function byDebit({ agree, second, world }: ReturnType<typeof month>): void {
   const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
-  for (const mark of marks) mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  for (const mark of marks) {
+    mark.value = mark.value.replace('STRIPE', 'GOCARDLESS');
+  }
   agree(second, 60, 'GOCARDLESS');
 }
 
@@ -169,7 +173,9 @@ it('charges no card for who has agreed to direct debits, and nobody once the clu
   expect(take).toThrow('Nobody has agreed');
   agree(second);
   const marks = [...marksOf(world).attributes.values()].filter(({ name }) => name === 'AUTO_PAY');
-  for (const mark of marks) mark.value = '';
+  for (const mark of marks) {
+    mark.value = '';
+  }
   expect(take).toThrow('by hand');
 });
 

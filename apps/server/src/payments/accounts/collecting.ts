@@ -60,9 +60,12 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   if (monthly.handler === 'GOCARDLESS') {
     return paid(debited(bills, credits, { payerId, accountId: monthly.accountId }, session));
   }
+
   const card = walletIn(session, payerId).paying;
   refuseUnless(card, 'There is no card to take it from');
-  for (const invoice of bills) ledger.endPayment(invoice);
+  for (const invoice of bills) {
+    ledger.endPayment(invoice);
+  }
   const payment = providerOf(world).charge(payerId, card.stripeId, {
     ...totalOf(taken),
     account: String(monthly.accountId),
@@ -70,9 +73,12 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   if (payment.status !== 'succeeded') {
     const info = payment.error ?? 'The bank wants to ask the owner of the card.';
     providerOf(world).giveUp(payment.id);
-    for (const { stripeInvoiceId } of bills) ledger.note(stripeInvoiceId, { goCardlessStatus: 'FAILED' });
+    for (const { stripeInvoiceId } of bills) {
+      ledger.note(stripeInvoiceId, { goCardlessStatus: 'FAILED' });
+    }
     return { ...statement, failed: Date.now(), info };
   }
+
   for (const { stripeInvoiceId } of taken) {
     const stripeConnectedAccountId = monthly.accountId;
     ledger.note(stripeInvoiceId, { stripeTransactionId: payment.id, stripeConnectedAccountId });

@@ -151,10 +151,16 @@ it('ends links to the club’s money with the right of who asked for them, and a
   };
   const kept = await links();
   treasurer.treasurer = false;
-  for (const link of kept) expect(open(link)).toThrow('no longer valid');
+  for (const link of kept) {
+    expect(open(link)).toThrow('no longer valid');
+  }
   treasurer.treasurer = true;
   vi.useFakeTimers({ now: Date.now() + 3_700_000 });
-  for (const link of kept) expect(open(link)).toThrow('no longer valid');
+  for (const link of kept) {
+    expect(open(link)).toThrow('no longer valid');
+  }
   vi.useRealTimers();
-  for (const link of await links()) expect(open(link)).not.toThrow();
+  for (const link of await links()) {
+    expect(open(link)).not.toThrow();
+  }
 });

@@ -125,12 +125,16 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     // What it was to pay is due again, in each of the person's clubs.
     for (const [club, ledger] of knownLedgers(world)) {
       const due = ledger.endDebits(goCardlessMandate.goCardlessMandateId);
-      for (const invoice of due) endOwedAgain(invoice, new Session(world, userId, club));
+      for (const invoice of due) {
+        endOwedAgain(invoice, new Session(world, userId, club));
+      }
     }
     const isLast = !mandatesOf(world)
       .of(userId)
       .some(({ status }) => status === 'ACTIVE');
-    if (isLast) endPaymentMethod(world, userId, 'GOCARDLESS');
+    if (isLast) {
+      endPaymentMethod(world, userId, 'GOCARDLESS');
+    }
     return { goCardlessMandate };
   }),
 };
@@ -176,7 +180,9 @@ export const moneyPaths = (world: World): Paths => {
       const missing = kinds.filter((kind) => !clubRecord[kind]);
       clubAccountsOf(world).accept(rest);
       // While there was none of a kind, nobody chose that something isn't paid in that way.
-      for (const kind of missing) replace(session, kind, 0, clubRecord[kind] ?? 0);
+      for (const kind of missing) {
+        replace(session, kind, 0, clubRecord[kind] ?? 0);
+      }
       return done(language);
     },
     'GET /outside/mandates/': ({ rest, language }) => {
@@ -222,8 +228,12 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
   }
   // What is sold from now on goes there, too.
   const { products } = shopOf(world)(club);
-  for (const product of products.values()) products.set(product.stripeProductId, moved(product));
-  if (clubRecord[field] === id) clubRecord[field] = next;
+  for (const product of products.values()) {
+    products.set(product.stripeProductId, moved(product));
+  }
+  if (clubRecord[field] === id) {
+    clubRecord[field] = next;
+  }
   clubRecord.lastEditedTimestamp = Date.now();
   // So does what is taken monthly, which ends with the last account.
   const mark = monthlyMark(world, clubRecord);

@@ -124,7 +124,9 @@ it('takes a credit off the next month when what it was to make less was paid by 
   expect(lines).toEqual([expect.any(Number), lines[0]]);
   for (const { stripeInvoiceId } of ledger.live((one) => one.autoPayStatementId === lines[0])) {
     const cash = { stripeInvoiceId, collectorId: 0 };
-    if (stripeInvoiceId !== credit.stripeInvoiceId) await ask('Wren Ito', 'markCashPayment', cash, { club });
+    if (stripeInvoiceId !== credit.stripeInvoiceId) {
+      await ask('Wren Ito', 'markCashPayment', cash, { club });
+    }
   }
   const next = await order();
   clockOf(world).advanceTo(month.plus({ days: 6 }).toMillis());
@@ -167,8 +169,11 @@ function owing(...titles: string[]) {
   const ledger = ledgerOf(world)(club);
   const { userAccountId: noor } = world.personNamed('Noor Haddad');
   const session = new Session(world, world.personNamed('Wren Ito').userAccountId, club);
-  for (const { stripeInvoiceId } of ledger.live((one) => one.userAccountId === noor))
-    if (ledger.find(stripeInvoiceId).paidTimestamp === -1) ledger.delete(stripeInvoiceId, session);
+  for (const { stripeInvoiceId } of ledger.live((one) => one.userAccountId === noor)) {
+    if (ledger.find(stripeInvoiceId).paidTimestamp === -1) {
+      ledger.delete(stripeInvoiceId, session);
+    }
+  }
   const ids = titles.map((title) => {
     const product = [...shopOf(world)(club).products.values()].find((one) => one.title === title)!;
     const item = { stripeInvoiceProductId: product.currentStripeInvoiceProductId, userAccountId: noor };
@@ -199,12 +204,20 @@ it.each([
     const { ask, club, goTo, ids, ledger, noor, states, world } = owing('Club hoodie', 'Water bottle');
     goTo(2);
     const [hoodie = 0] = ids;
-    if (what.startsWith('a bill')) ledger.change(hoodie, { amount: 70, amountCash: 70 }, { userId: 0 });
-    if (what.endsWith('less by now')) world.clubs.get(club)!.autoPayLimit = 30;
-    if (what.endsWith('ended it')) monthlyMark(world, world.clubs.get(club)!)!.value = '';
+    if (what.startsWith('a bill')) {
+      ledger.change(hoodie, { amount: 70, amountCash: 70 }, { userId: 0 });
+    }
+    if (what.endsWith('less by now')) {
+      world.clubs.get(club)!.autoPayLimit = 30;
+    }
+    if (what.endsWith('ended it')) {
+      monthlyMark(world, world.clubs.get(club)!)!.value = '';
+    }
     const clubData = { autoPay: { paymentMethod: null } };
     const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
-    if (what.startsWith('she')) await ask('Noor Haddad', 'updateProfile', stop);
+    if (what.startsWith('she')) {
+      await ask('Noor Haddad', 'updateProfile', stop);
+    }
     const asked = { targetUserAccountId: noor, onlyPending: true };
     const { autoPayStatements } = (await ask('Noor Haddad', 'autoPayStatements', asked)) as {
       autoPayStatements: AutoPayStatement[];
@@ -237,13 +250,19 @@ it.each([
   ledger.change(hoodie, { paymentDueTimestamp }, { userId: 0 });
   goTo(day);
   expect(told()).toEqual([]);
-  if (what.startsWith('deletes'))
-    for (const { stripeCardId } of ownWallet(new Session(world, noor, club)).cards)
+  if (what.startsWith('deletes')) {
+    for (const { stripeCardId } of ownWallet(new Session(world, noor, club)).cards) {
       await ask('Noor Haddad', 'deleteUsersCard', { stripeCardId });
+    }
+  }
   const clubData = { autoPay: { paymentMethod: null } };
   const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
-  if (what.startsWith('stops')) await ask('Noor Haddad', 'updateProfile', stop);
-  if (what.endsWith('ends it')) monthlyMark(world, world.clubs.get(club)!)!.value = '';
+  if (what.startsWith('stops')) {
+    await ask('Noor Haddad', 'updateProfile', stop);
+  }
+  if (what.endsWith('ends it')) {
+    monthlyMark(world, world.clubs.get(club)!)!.value = '';
+  }
   goTo(day + 1);
   expect(told()).toHaveLength(1);
   goTo(6, 1);
@@ -336,7 +355,8 @@ it('has the next month take what was noted as paid in cash by mistake, and none 
 it('takes nothing from where somebody has no card any more, until they say so again', async () => {
   const { ask, noor, states, world } = owing('Water bottle');
   expect(states()).toEqual(['monthly']);
-  for (const { stripeCardId } of ownWallet(new Session(world, noor, 'tern')).cards)
+  for (const { stripeCardId } of ownWallet(new Session(world, noor, 'tern')).cards) {
     await ask('Noor Haddad', 'deleteUsersCard', { stripeCardId });
+  }
   expect(states()).toEqual(['due']);
 });

@@ -28,18 +28,23 @@ export const takenFrom = (
 export function collectMonthly(world: World, since: number, now: number): void {
   const month = DateTime.fromMillis(now, { zone: 'utc' }).startOf('month');
   const begins = month.plus(BEGINS).toMillis();
-  for (const [club, ledger] of knownLedgers(world))
+  for (const [club, ledger] of knownLedgers(world)) {
     runInBackground(() => {
       const record = world.clubs.get(club);
       if (!record || !monthlyMark(world, record)) return;
       const payment = monthlyPayment(world, club);
-      if (payment && begins > since && begins <= now) drawUp(world, record, ledger, month, payment);
+      if (payment && begins > since && begins <= now) {
+        drawUp(world, record, ledger, month, payment);
+      }
       // Once the club has ended it, what is left of a month is due by hand.
       for (const statement of statementsOf(world).values()) {
         if (statement.dravoVoucherId !== record.dravoVoucherId) continue;
-        if (isReady(statement, now)) take(statement, new Session(world, statement.userAccountId, club));
+        if (isReady(statement, now)) {
+          take(statement, new Session(world, statement.userAccountId, club));
+        }
       }
     });
+  }
 }
 
 function drawUp(
@@ -112,10 +117,13 @@ function take(statement: KeptStatement, session: Session): void {
     session,
   );
   if (isOver) return;
+
   const { paid } = tried(month, session);
   if (paid <= 0) {
     const failed = { goCardlessStatus: 'FAILED', overdueScanned: 1, awaitsMonth: false } as const;
-    for (const { stripeInvoiceId } of taken) ledger.note(stripeInvoiceId, failed);
+    for (const { stripeInvoiceId } of taken) {
+      ledger.note(stripeInvoiceId, failed);
+    }
   }
   const [{ stripeInvoiceId } = {}] = taken;
   const bill = { stripeInvoiceId, amount: Math.max(0, total), paidTimestamp: paid };

@@ -56,7 +56,9 @@ it('brings an objection as it was typed to who answers for the monthly payments'
   const object = (uuid: string) =>
     answering.answer({ ...request, metadata: { uuid } }, { userId: userAccountId });
   // Who finds nobody there to read it can object later.
-  for (const member of others) Object.assign(member, { treasurer: false, administrator: false });
+  for (const member of others) {
+    Object.assign(member, { treasurer: false, administrator: false });
+  }
   expect(await object('one')).toContain('The club has no treasurer');
   Object.assign(handler, { treasurer: true });
   await object('two');
@@ -81,8 +83,9 @@ it('keeps the day that a treasurer has agreed with a member when another settles
   const agreed = paymentDue + 40 * day;
   await settle('Bo Li', agreed);
   // Also who has settled it on another device hears that the day stays.
-  for (const name of ['Gwenllian Prys-Abercrombie', 'Bo Li'])
+  for (const name of ['Gwenllian Prys-Abercrombie', 'Bo Li']) {
     await expect(settle(name, paymentDue)).rejects.toThrow('Bo Li has already settled this dispute');
+  }
   // Only the answer may have got lost.
   expect(await settle('Bo Li', agreed)).toMatchObject({ autoPayStatement: { paymentDue: agreed } });
 });

@@ -31,7 +31,9 @@ export const statementsOf = areaState((world) => {
   const monthly = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
   const all = [disputed, ...monthly.flatMap((club) => monthlyStatements(world, club))];
   // Their past is no news.
-  for (const ledger of knownLedgers(world).values()) ledger.news();
+  for (const ledger of knownLedgers(world).values()) {
+    ledger.news();
+  }
   return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });
 
@@ -48,7 +50,9 @@ export function keepOnly(stays: KeptInvoice[], statement: KeptStatement, session
   const lines = linesOf(statement, session);
   const isStaying = ({ stripeInvoiceId: id }: KeptInvoice) => stays.some((one) => one.stripeInvoiceId === id);
   const leaving = lines.filter((line) => !isStaying(line) && !isGone(line));
-  for (const { stripeInvoiceId } of leaving) ledgerOf(world)(club).relist(stripeInvoiceId);
+  for (const { stripeInvoiceId } of leaving) {
+    ledgerOf(world)(club).relist(stripeInvoiceId);
+  }
   // What the club took off it is still told beside the rest.
   const stripeInvoices = stays.length ? [...stays, ...lines.filter(isGone)] : [];
   const kept = { ...statement, stripeInvoices };
@@ -79,6 +83,7 @@ export function leaveMonths(invoices: readonly KeptInvoice[], session: Where): v
 /** As it is after what a treasurer changed about its invoices, or took off it. */
 export function upToDate(statement: KeptStatement, session: Where): KeptStatement {
   if (statement.paid > 0) return statement;
+
   const lines = linesOf(statement, session);
   const { taken, total, tooMuch } = partsOf(statement, session);
   const isDebated = statement.disputed > 0 && statement.resolved <= 0;

@@ -42,7 +42,9 @@ async function shoppers() {
       ),
     agree: (transaction = '') => {
       const payment = provider.intent(transaction);
-      if (payment?.status === 'requires_action') payment.status = 'succeeded';
+      if (payment?.status === 'requires_action') {
+        payment.status = 'succeeded';
+      }
       return payment?.status === 'succeeded';
     },
     confirm: (name: string, intentId = '') =>
@@ -196,7 +198,9 @@ it('takes the later parts of a ticket for the place that it has already', async 
     livemode: true,
   });
   card('Wren Ito');
-  for (const invoice of stripeInvoices) await pay('Wren Ito', [invoice]);
+  for (const invoice of stripeInvoices) {
+    await pay('Wren Ito', [invoice]);
+  }
   expect(stripeInvoices).toHaveLength(2);
   expect(await sold()).toBe(before + 1);
 });
@@ -353,7 +357,9 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   // Nobody asks for it meanwhile.
   expect([own!, childs!, other!].filter(waits)).toHaveLength(3);
   clockOf(world).advanceBy(2 * day);
-  for (const invoice of [own!, childs!]) expect(kept(invoice)).toMatchObject({ paymentType: 'STRIPE' });
+  for (const invoice of [own!, childs!]) {
+    expect(kept(invoice)).toMatchObject({ paymentType: 'STRIPE' });
+  }
   const failed = { goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' };
   expect(kept(other!)).toMatchObject({ ...failed, paidTimestamp: -1 });
   expect(waits(other!)).toBe(false);
@@ -482,7 +488,9 @@ it('lets nobody pay any more for a match that is called off while their bank ask
   await ask(administrator, 'deleteEvent', { eventFixtureId: second });
   await ask(administrator, 'deleteContactLabel', { contactLabelId: matches[2]!.contactLabelIds[0]! });
   expect(kept(agreed.invoice)).toMatchObject({ paymentType: 'STRIPE' });
-  for (const { payment } of [asked, other, ofTeam]) expect(agree(payment.stripeTransactionId)).toBe(false);
+  for (const { payment } of [asked, other, ofTeam]) {
+    expect(agree(payment.stripeTransactionId)).toBe(false);
+  }
 });
 
 it('tells a family and who keeps the books that something was paid, and nobody else', async () => {
@@ -500,7 +508,9 @@ it('tells a family and who keeps the books that something was paid, and nobody e
   expect(pushed).toHaveLength(2);
   for (const { method, userIds } of pushed) {
     expect(method).toBe('invoicesChanged');
-    for (const name of ['Sami Haddad', 'Noor Haddad', administrator]) expect(userIds).toContain(id(name));
+    for (const name of ['Sami Haddad', 'Noor Haddad', administrator]) {
+      expect(userIds).toContain(id(name));
+    }
     expect(userIds).not.toContain(id('Wren Ito'));
   }
 });

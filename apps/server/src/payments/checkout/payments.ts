@@ -36,13 +36,19 @@ export function makePayments(wish: HandlerRequest<'makePayments'>, session: Sess
   const ids = [...new Set(wanted.map(({ stripeInvoiceId }) => stripeInvoiceId))];
   refuseUnless(ids.length, 'There is nothing to pay');
   const chosen = teamsIn(wish.userTeams, session);
-  if (chosen.userTeams) for (const id of ids) ledger.note(id, chosen);
+  if (chosen.userTeams) {
+    for (const id of ids) {
+      ledger.note(id, chosen);
+    }
+  }
 
   // The bank may have agreed to a payment whose end the app never told.
   const payments = new Set(ids.map((id) => ledger.find(id).stripeTransactionId ?? ''));
   for (const id of payments) {
     const payment = providerOf(session.world).intent(id);
-    if (payment?.status === 'succeeded') ledger.settle(payment);
+    if (payment?.status === 'succeeded') {
+      ledger.settle(payment);
+    }
   }
   const asked = ids.map((id) => ledger.find(id));
   const show = billsFor(session);
@@ -59,9 +65,11 @@ export function makePayments(wish: HandlerRequest<'makePayments'>, session: Sess
     const collected = show(collect(now, goCardlessMandateId, session));
     return { paymentsMade: [...paid, ...collected], ...putOff(later, session) };
   }
+
   const charged = charge(now, session);
   const balances = putOff(later, session);
   if (charged.isPaid) return { paymentsMade: [...paid, ...show(charged.invoices)], ...balances };
+
   const { stripeCustomerId } = ownWallet(session).customer;
   const waiting = show(charged.invoices.slice(0, 1)).map((invoice) => ({ ...invoice, stripeCustomerId }));
   return {
@@ -127,7 +135,11 @@ export function charge(
     open.card?.id === card.stripeId &&
     isDeepStrictEqual(open.payment, payment) &&
     invoices.every(({ stripeTransactionId }) => stripeTransactionId === open.id);
-  if (!isSame) for (const invoice of invoices) ledger.endPayment(invoice);
+  if (!isSame) {
+    for (const invoice of invoices) {
+      ledger.endPayment(invoice);
+    }
+  }
   const intent = isSame ? open : providerOf(world).charge(userId, card.stripeId, payment);
   const isRefused = intent.status !== 'succeeded' && intent.status !== 'requires_action';
   const noted = invoices.map(({ stripeInvoiceId }) => {
@@ -168,6 +180,7 @@ function divided(
   const { deferredPaymentLimit = 0 } = session.clubRecord;
   // It would be taken from the member's own card, and who came by a link may be somebody else.
   if (session.pass) return { later: [], now: invoices };
+
   const products = productsOf(session.world)(session.club);
   const mayWait = (invoice: KeptInvoice) =>
     !isDeferredInvoice(invoice) &&
@@ -176,6 +189,7 @@ function divided(
     );
   const waiting = deferredPaymentLimit > 0 ? invoices.filter(mayWait) : [];
   if (!waiting.length) return { later: [], now: invoices };
+
   const ids = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   const owed = putOffOf(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
   if (sumOf([sum(owed), sum(waiting)]) >= deferredPaymentLimit) {
@@ -200,6 +214,7 @@ function putOff(
     return true;
   });
   if (!invoices.length) return {};
+
   const marks = {
     goCardlessStatus: 'DEFERRED',
     deferred: Date.now(),

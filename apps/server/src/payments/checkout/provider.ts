@@ -128,9 +128,12 @@ class CardProvider {
       }
       return this.state(intent);
     }
+
     refuseUnless(card, 'There is no card');
     intent.error = this.fault(card);
-    if (!intent.error) Object.assign(intent, { card: this.save(card), status: 'succeeded' });
+    if (!intent.error) {
+      Object.assign(intent, { card: this.save(card), status: 'succeeded' });
+    }
     return this.state(intent);
   }
 
@@ -143,6 +146,7 @@ class CardProvider {
     refuseUnless(card, 'There is no card');
     const error = this.fault(card);
     if (error) return { error };
+
     const saved = this.save(card);
     const id = `token_${randomUUID()}`;
     this.tokens.set(id, saved);
@@ -153,8 +157,11 @@ class CardProvider {
   answerBank(challenge: string, isOwner: boolean): Intent {
     const intent = this.asked(challenge);
     intent.challenge = undefined;
-    if (isOwner) intent.status = 'succeeded';
-    else intent.error = 'Your bank did not confirm the payment.';
+    if (isOwner) {
+      intent.status = 'succeeded';
+    } else {
+      intent.error = 'Your bank did not confirm the payment.';
+    }
     return intent;
   }
 
@@ -241,7 +248,9 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
     },
     'POST /outside/cards/bank/': ({ rest, fields, language }) => {
       const payment = provider.answerBank(rest, fields['answer'] === 'yes');
-      if (payment.status === 'succeeded') onPaid(payment);
+      if (payment.status === 'succeeded') {
+        onPaid(payment);
+      }
       const { title, thanks } = bankPages[language];
       return new FileResponse('text/html', outsidePage(title, thanks, {}, language));
     },

@@ -11,10 +11,11 @@ import { charge } from './payments';
 
 /** Takes what members put off once the time that the club gives them is over: all of it, as they were told. */
 export function collectPutOff(world: World, _: number, now: number): void {
-  for (const [club, ledger] of knownLedgers(world))
+  for (const [club, ledger] of knownLedgers(world)) {
     runInBackground(() => {
       const { deferredPaymentDays = 0 } = world.clubs.get(club) ?? {};
       if (deferredPaymentDays <= 0) return;
+
       const isOver = ({ deferred = 0, handlerChargeError }: KeptInvoice) =>
         deferred + deferredPaymentDays * day <= now && !handlerChargeError;
       const monthly = monthlyPayment(world, club);
@@ -24,6 +25,7 @@ export function collectPutOff(world: World, _: number, now: number): void {
         takeAll(owed, new Session(world, payer, club));
       }
     });
+  }
 }
 
 function takeAll(owed: KeptInvoice[], session: Session): void {
@@ -44,7 +46,9 @@ function take(invoices: KeptInvoice[], session: Session): boolean {
   let handlerChargeError = 'The bank wants to ask the owner of the card.';
   try {
     if (charge(invoices, session).isPaid) return true;
-    for (const { stripeInvoiceId } of invoices) ledger.endPayment(ledger.find(stripeInvoiceId));
+    for (const { stripeInvoiceId } of invoices) {
+      ledger.endPayment(ledger.find(stripeInvoiceId));
+    }
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     handlerChargeError = error.message;
@@ -55,6 +59,8 @@ function take(invoices: KeptInvoice[], session: Session): boolean {
     stripeChargeError: undefined,
     handlerChargeError,
   };
-  for (const { stripeInvoiceId } of invoices) ledger.note(stripeInvoiceId, failed);
+  for (const { stripeInvoiceId } of invoices) {
+    ledger.note(stripeInvoiceId, failed);
+  }
   return false;
 }

@@ -59,7 +59,9 @@ export class Wallet {
     refuseUnless(this.has(stripeCardId), 'There is no such card');
     this.cards = this.cards.filter((card) => !matchesId(stripeCardId, card.stripeCardId));
     const newest = this.cards.at(-1);
-    if (newest && !this.paying) this.makeDefault(newest.stripeCardId);
+    if (newest && !this.paying) {
+      this.makeDefault(newest.stripeCardId);
+    }
   }
 
   private has(id: UntrustedId | number): boolean {
@@ -75,11 +77,14 @@ const walletsOf = areaState((world) => {
     const key = `${userAccountId} ${link}`;
     const known = wallets.get(key);
     if (known) return known;
+
     const wallet = new Wallet(world, userAccountId);
     wallets.set(key, wallet);
     const expYear = new Date().getFullYear() + 3;
     const card = { number: '4242424242424242', expMonth: 4, expYear, cvc: '' };
-    if (userAccountId === noor && !link) wallet.add(providerOf(world).save(card));
+    if (userAccountId === noor && !link) {
+      wallet.add(providerOf(world).save(card));
+    }
     return wallet;
   };
 });

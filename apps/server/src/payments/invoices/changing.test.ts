@@ -45,7 +45,9 @@ async function memberships() {
       world.membership('saltmarsh', id(wren))!.roles.some((role) => role.teamId === teamId),
     leave: (teamId: number) => {
       const member = world.membership('saltmarsh', id(wren))!;
-      for (const role of member.roles.filter((one) => one.teamId === teamId)) takeOff(world, member, role);
+      for (const role of member.roles.filter((one) => one.teamId === teamId)) {
+        takeOff(world, member, role);
+      }
     },
   };
 }

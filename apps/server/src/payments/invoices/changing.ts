@@ -74,16 +74,22 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     const { amount, amountCash, notes } = overOthers(typed, invoice);
     // Whoever asks for nothing by mistake can ask again.
     const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
-    if (!isFree) insistOwed(invoice);
+    if (!isFree) {
+      insistOwed(invoice);
+    }
     refuseUnless(isValidPrice(amount) && isValidPrice(amountCash), 'Please enter an amount of 0 or more');
     const isWaiving = !amount && !amountCash;
-    if (isWaiving) keepPlace(invoice, session);
+    if (isWaiving) {
+      keepPlace(invoice, session);
+    }
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
     const { takenOff } = invoice;
     const whole = (left: number) => sumOf([left, takenOff?.sum ?? 0]);
     const price = { amount: whole(amount), amountCash: whole(amountCash) };
     const isDearer = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
-    if (isDearer && !collectsFromAll(session, invoice)) insistClubsPrice(invoice, price);
+    if (isDearer && !collectsFromAll(session, invoice)) {
+      insistClubsPrice(invoice, price);
+    }
     const fields: Partial<KeptInvoice> = {
       amount,
       amountCash,
@@ -103,18 +109,26 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     insistShown(invoice, before);
     const { stripeInvoiceId } = invoice;
     if (mayCollect(session, invoice)) {
-      if (invoice.creditedInvoiceId) takeBack(invoice, session);
-      else insistOpen(invoice);
+      if (invoice.creditedInvoiceId) {
+        takeBack(invoice, session);
+      } else {
+        insistOpen(invoice);
+      }
       withdraw(invoice, session);
       return { deletedStripeInvoiceId: stripeInvoiceId };
     }
+
     const isOwn = answersFor(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
     refuseUnless(isOwn, 'Only those who collect the club’s money can do this');
     const plan = ledger.planOf(invoice);
-    for (const one of plan) insistOpen(one);
+    for (const one of plan) {
+      insistOpen(one);
+    }
     // Else what was paid or credited for it would be gone.
     refuseUnless(!plan.some(({ takenOff }) => takenOff), partlyPaid);
-    for (const one of plan) ledger.delete(one.stripeInvoiceId, session);
+    for (const one of plan) {
+      ledger.delete(one.stripeInvoiceId, session);
+    }
     return { deletedStripeInvoiceId: stripeInvoiceId };
   }),
   transferInvoicesProduct: allow('waiting', (wish, session) => ({
@@ -175,9 +189,12 @@ function overOthers(
   invoice: KeptInvoice,
 ) {
   if (!before) return typed;
+
   const { notes = '' } = invoice;
   const isPriced = !isDeepStrictEqual(displayedAmounts(typed), displayedAmounts(before));
-  if (isPriced) insistShown(invoice, before);
+  if (isPriced) {
+    insistShown(invoice, before);
+  }
   const added = notes.startsWith(before.notes) ? notes.slice(before.notes.length) : '';
   const isNoted = typed.notes !== before.notes;
   const both = [typed.notes, added.trim()].filter(Boolean).join('\n');
@@ -261,7 +278,9 @@ function paidBy(
  * is on the club's account when somebody notes it.
  */
 function keepPlace(invoice: KeptInvoice, session: Session, { isThere = false } = {}): void {
-  if ((invoice.invoiceEvent?.startDate ?? 0) > Date.now()) takePlaces([invoice], session, { isThere });
+  if ((invoice.invoiceEvent?.startDate ?? 0) > Date.now()) {
+    takePlaces([invoice], session, { isThere });
+  }
 }
 
 function take(
@@ -297,6 +316,7 @@ const partlyPaid = 'Conflict: part of this has already been paid';
 function leftOf(asked: Partial<KeptInvoice>, invoice: KeptInvoice): Partial<KeptInvoice> {
   const { takenOff } = invoice;
   if (!takenOff) return asked;
+
   const { amount = 0, amountCash = amount, invoiceProducts = [] } = asked;
   const price = { amount, amountCash };
   refuseUnless(takenOff.sum <= amountDue(price), partlyPaid);
@@ -401,9 +421,12 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
     const isLeaving = (one: KeptInvoice) =>
       (days && one.paymentDueTimestamp > Date.now()) || (month && !goesMonthly(one, month));
     leaveMonths(changed.filter(isLeaving), session);
-    if (notifyUser) tellPayer(changed, session, former);
+    if (notifyUser) {
+      tellPayer(changed, session, former);
+    }
     return changed.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId));
   }
+
   const request = {
     targetUserAccountId: userAccountId,
     eventFixtureId,
@@ -418,8 +441,12 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
     })),
   };
   const made = createInvoices(request, session, { replaced });
-  for (const id of replaced) ledger.delete(id, session);
-  if (notifyUser) tellPayer(made, session, former);
+  for (const id of replaced) {
+    ledger.delete(id, session);
+  }
+  if (notifyUser) {
+    tellPayer(made, session, former);
+  }
   return made;
 }
 
@@ -494,7 +521,9 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
   const wanted = toMinorUnits(chargedAmount({ ...invoice, paymentType }));
   const moved = Math.min(there, wanted);
   refuseUnless(moved, 'There is nothing to pay for this');
-  if (moved === wanted) keepPlace(invoice, session);
+  if (moved === wanted) {
+    keepPlace(invoice, session);
+  }
   const { sum: credit = 0, by = [] } = existing.credited ?? {};
   const brought = there - toMinorUnits(credit);
   const money = Math.min(brought, moved);
@@ -547,6 +576,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
     session,
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
+
   // The money is there, only its invoice is another.
   const part = { paymentType, paidTimestamp, ...worth, ...accounts, paidFrom: { invoice: existing } };
   const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, part)]);
@@ -557,6 +587,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
 function giveBack(invoice: KeptInvoice, session: Session): void {
   const before = invoice.paidFrom?.invoice;
   if (!before) return;
+
   const ledger = ledgerOf(session.world)(session.club);
   const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
@@ -583,6 +614,7 @@ function takeBack(credit: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const invoice = ledger.known(credit.creditedInvoiceId ?? 0);
   if (!invoice) return giveBack(credit, session);
+
   const { takenOff, notes = '', invoiceProducts, refundedTimestamp } = invoice;
   const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
   const isLeft = isFree || isOpenInvoice(invoice) || refundedTimestamp > -1;
@@ -620,6 +652,7 @@ function giveCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session)
     const fields = { ...paid, notes: noted(invoice, notes), paidFrom };
     return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
   }
+
   const stripeInvoice = ledger.change(
     stripeInvoiceId,
     lessened(invoice, toMinorUnits(amount), notes),

@@ -11,12 +11,15 @@ const arrivalOf = ({ collectedSince = 0 }: KeptInvoice) => collectedSince + TAKE
 
 /** Notes which direct debits have come to the clubs. */
 export function receiveDebits(world: World, since: number, now: number): void {
-  for (const ledger of knownLedgers(world).values())
+  for (const ledger of knownLedgers(world).values()) {
     runInBackground(() => {
       const come = ledger.live(
         (one) =>
           hasBankPayment(one) && one.paidTimestamp < 1 && arrivalOf(one) > since && arrivalOf(one) <= now,
       );
-      for (const { stripeInvoiceId } of come) ledger.receive(stripeInvoiceId, now);
+      for (const { stripeInvoiceId } of come) {
+        ledger.receive(stripeInvoiceId, now);
+      }
     });
+  }
 }

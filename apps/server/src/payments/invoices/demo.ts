@@ -19,6 +19,7 @@ export function demoInvoices(world: World, club: string): KeptInvoice[] {
   const books = new Books(world, club, shop);
   const season = shop.latest(true);
   if (!season || !shop.products.size) return [];
+
   const products = shop.of(season.clubSeasonId);
   const find = (title: string) => products.find((product) => product.title === title);
   const members = world.demoMembers(club).filter(({ waiting, roles }) => !waiting && roles.length);
@@ -26,21 +27,31 @@ export function demoInvoices(world: World, club: string): KeptInvoice[] {
   for (const member of members.filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer))) {
     const isJunior = !!member.guardianIds.length;
     const product = isJunior ? junior : adult;
-    if (product) books.membership(member, product, season.startTimestamp);
+    if (product) {
+      books.membership(member, product, season.startTimestamp);
+    }
   }
   const fee = find('Match fee');
   const events = [...calendarOf(world, club).events.values()];
-  for (const event of fee ? events.filter(wasCharged) : []) books.matchFees(event, fee!);
+  for (const event of fee ? events.filter(wasCharged) : []) {
+    books.matchFees(event, fee!);
+  }
   const ticket = find('Winter ball ticket');
   for (const event of events) {
-    if (ticket && event.stripeProductIds?.includes(ticket.stripeProductId)) books.tickets(event, ticket);
+    if (ticket && event.stripeProductIds?.includes(ticket.stripeProductId)) {
+      books.tickets(event, ticket);
+    }
   }
   const goods = products.filter(({ stripeProductTypeId: kind }) => kind === ProductType.Merchandise);
   const gift = products.find(({ stripeProductTypeId: kind }) => kind === ProductType.Donation);
   for (const [index, member] of members.entries()) {
     const bought = goods[index % Math.max(goods.length, 1)];
-    if (bought && index % 9 === 4) books.sale(member, bought, -3 - (index % 60));
-    if (gift && index % 17 === 6) books.sale(member, gift, -2 - (index % 40));
+    if (bought && index % 9 === 4) {
+      books.sale(member, bought, -3 - (index % 60));
+    }
+    if (gift && index % 17 === 6) {
+      books.sale(member, gift, -2 - (index % 40));
+    }
   }
   return books.invoices;
 }
@@ -69,10 +80,16 @@ class Books {
     const due = Math.min(start + 45 * day, at(-5));
     const created = Math.min(start + dice.between(1, 30) * day, due - 14 * day);
     const invoice = this.add(member, product, { created, due, concession: lessFor(userAccountId, product) });
-    if (isLate(userAccountId)) invoice.overdueScanned = due < Date.now() ? 1 : 0;
-    else if (userAccountId % 13 === 7) this.collect(invoice);
-    else this.pay(invoice, Math.min(created + dice.between(1, 40) * day, at(-1, 20)), dice);
-    if (userAccountId % 41 === 3 && isPaid(invoice)) invoice.refundedTimestamp = at(-1, 21);
+    if (isLate(userAccountId)) {
+      invoice.overdueScanned = due < Date.now() ? 1 : 0;
+    } else if (userAccountId % 13 === 7) {
+      this.collect(invoice);
+    } else {
+      this.pay(invoice, Math.min(created + dice.between(1, 40) * day, at(-1, 20)), dice);
+    }
+    if (userAccountId % 41 === 3 && isPaid(invoice)) {
+      invoice.refundedTimestamp = at(-1, 21);
+    }
   }
 
   matchFees(event: KeptEvent, product: Product) {
@@ -85,7 +102,9 @@ class Books {
       const invoice = this.add(member, product, { created, due: created + 7 * day, concession, event });
       const dice = new Dice(event.eventFixtureId * 7 + userAccountId);
       const isOwed = isLate(userAccountId) && event.startDate > Date.now() - FEES_AFTER - 14 * day;
-      if (!isOwed) this.pay(invoice, created + dice.between(1, 6) * 0.9 * day, dice);
+      if (!isOwed) {
+        this.pay(invoice, created + dice.between(1, 6) * 0.9 * day, dice);
+      }
     }
   }
 
@@ -97,7 +116,9 @@ class Books {
       if (!member || responseType !== 'Yes') continue;
       const created = respondedDate > 0 ? respondedDate : at(-1, 18);
       const invoice = this.add(member, product, { created, due: created, event });
-      if (userAccountId % 6) this.pay(invoice, created, new Dice(userAccountId));
+      if (userAccountId % 6) {
+        this.pay(invoice, created, new Dice(userAccountId));
+      }
     }
   }
 
@@ -130,7 +151,9 @@ class Books {
     const amount = (paymentType === 'CASH' ? invoice.amountCash : invoice.amount) ?? invoice.amount;
     const stripeFee = paymentType === 'STRIPE' ? Math.round(amount * 1.5 + 20) / 100 : 0;
     Object.assign(invoice, { paymentType, paidTimestamp, paidById: invoice.userAccountId, stripeFee });
-    if (['CASH', 'BACS', 'POS'].includes(paymentType)) invoice.collectedById = this.treasurer;
+    if (['CASH', 'BACS', 'POS'].includes(paymentType)) {
+      invoice.collectedById = this.treasurer;
+    }
     invoice.clubIncome = Math.round((amount - stripeFee) * 100) / 100;
     if (paymentType === 'GOCARDLESS') {
       Object.assign(invoice, { goCardlessStatus: 'PAID', goCardlessMandateId: 100 + invoice.userAccountId });

@@ -13,7 +13,9 @@ async function twice() {
   const ids = [id(stays), id(twin)] as const;
   const ledger = ledgerOf(world)('saltmarsh');
   const isTheirs = (one: { userAccountId: number }) => ids.includes(one.userAccountId);
-  for (const one of ledger.live(isTheirs)) ledger.delete(one.stripeInvoiceId, { userId: 0 });
+  for (const one of ledger.live(isTheirs)) {
+    ledger.delete(one.stripeInvoiceId, { userId: 0 });
+  }
   const membership = await save(
     { title: 'For juniors', stripeProductTypeId: ProductType.Membership, cost: 95 },
     [{ displayname: null, stripeConcessionId: -1, concessionType: 'Sibling', cost: 60 }],
@@ -41,7 +43,9 @@ it('brings along what a child owes who was entered twice, and as many hoodies as
   const { merge, named, stays, twin } = await twice();
   await stays();
   const hoodie = await named('Club hoodie');
-  for (const order of [stays, twin]) await order(hoodie);
+  for (const order of [stays, twin]) {
+    await order(hoodie);
+  }
   expect(await merge()).toEqual([
     [95, 'owed'],
     [32, 'owed'],

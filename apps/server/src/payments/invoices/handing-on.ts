@@ -28,7 +28,9 @@ export function handOnPayments(session: Session, from: number, to: number): void
     const invoice = ledger.find(stripeInvoiceId);
     for (const place of invoice.joined ?? []) {
       const isTheirs = place.userAccountId === from && isOnTeam(world, club, place);
-      if (isTheirs) putOnTeam(world, club, { ...place, userAccountId: to });
+      if (isTheirs) {
+        putOnTeam(world, club, { ...place, userAccountId: to });
+      }
     }
     const fields = {
       ...forOther(invoice, from, to),
@@ -55,7 +57,9 @@ function oweOnce(session: Session, from: number, to: number): void {
     if (!product || !known.length) continue;
     const left = (asked: KeptInvoice[]) => sumOf(asked.filter(isOpenInvoice).map(({ amount }) => amount));
     const dropped = left(twin) < left(known) ? known : twin;
-    for (const one of dropped.filter(isOpenInvoice)) withdraw(one, session);
+    for (const one of dropped.filter(isOpenInvoice)) {
+      withdraw(one, session);
+    }
   }
 }
 

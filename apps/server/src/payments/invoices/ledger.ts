@@ -151,7 +151,9 @@ export class Ledger {
     const added = invoices.map((invoice) => ({ ...invoice, ...taxOf(invoice), editedTimestamp }));
     list.push(...added);
     // What costs nothing is paid at once.
-    for (const invoice of added.filter(isPaid)) this.join(invoice);
+    for (const invoice of added.filter(isPaid)) {
+      this.join(invoice);
+    }
     return invoices.map(({ stripeInvoiceId }) => this.find(stripeInvoiceId));
   }
 
@@ -161,7 +163,9 @@ export class Ledger {
     { userId }: Pick<Session, 'userId'>,
   ): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
-    if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) this.endPayment(invoice);
+    if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) {
+      this.endPayment(invoice);
+    }
     // Who pays or takes the money has changed nothing of what is asked.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     const wasPaid = isPaid(invoice);
@@ -174,7 +178,9 @@ export class Ledger {
     }
     Object.assign(invoice, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
     Object.assign(invoice, taxOf(invoice));
-    if (!wasPaid && isPaid(invoice)) this.join(invoice);
+    if (!wasPaid && isPaid(invoice)) {
+      this.join(invoice);
+    }
     return this.show(invoice);
   }
 
@@ -186,7 +192,9 @@ export class Ledger {
     this.deleted.push(invoice);
     // What came for it is told with what is left of its plan.
     const [left] = this.planOf(this.latest(invoice.creditedInvoiceId ?? 0) ?? invoice);
-    if (left) this.note(left.stripeInvoiceId, {});
+    if (left) {
+      this.note(left.stripeInvoiceId, {});
+    }
   }
 
   /** The instalments of a plan that the club took back and nobody paid are owed again, and none of them is late. */
@@ -212,9 +220,13 @@ export class Ledger {
   relist(stripeInvoiceId: number): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     const at = this.monthly.indexOf(invoice);
-    if (at >= 0) this.standing.push(...this.monthly.splice(at, 1));
+    if (at >= 0) {
+      this.standing.push(...this.monthly.splice(at, 1));
+    }
     invoice.autoPayStatementId = 0;
-    if (isOpenInvoice(invoice)) this.oweAgain(invoice);
+    if (isOpenInvoice(invoice)) {
+      this.oweAgain(invoice);
+    }
     return this.note(stripeInvoiceId, {});
   }
 
@@ -285,7 +297,9 @@ export class Ledger {
       // The provider keeps a part of each, and the fixed part once.
       const part = roundToCoins(fromMinorUnits(amount * 0.015 + fixed), invoice.currency);
       const fee = Math.min(amount, toMinorUnits(part));
-      if (amount) fixed = 0;
+      if (amount) {
+        fixed = 0;
+      }
       const now = this.now();
       Object.assign(invoice, {
         ...(credited && { credited: { sum: fromMinorUnits(credited), by: credits } }),
@@ -310,7 +324,11 @@ export class Ledger {
 
   /** The same of many, whose reason is gone. What was paid just before is no reason to stop. */
   endPayments(isMeant: (invoice: KeptInvoice) => boolean): void {
-    for (const one of this.all()) if (one.paidTimestamp < 1 && isMeant(one)) this.isPaidAfterAll(one);
+    for (const one of this.all()) {
+      if (one.paidTimestamp < 1 && isMeant(one)) {
+        this.isPaidAfterAll(one);
+      }
+    }
   }
 
   private isPaidAfterAll({ stripeTransactionId = '' }: Pick<KeptInvoice, 'stripeTransactionId'>): boolean {
@@ -333,7 +351,9 @@ export class Ledger {
   private oweAgain(invoice: KeptInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
     const month = autoPayStatementId > 0 && statementsOf(this.world).get(autoPayStatementId);
-    if (month && month.paid > 0) invoice.autoPayStatementId = 0;
+    if (month && month.paid > 0) {
+      invoice.autoPayStatementId = 0;
+    }
     const hasFailed = month && month.failed > month.paid;
     invoice.goCardlessStatus = hasFailed ? 'FAILED' : putOffBy(invoice) ? 'DEFERRED' : null;
   }
@@ -343,7 +363,9 @@ export class Ledger {
     const plan = [...this.all(), ...this.deleted].filter((one) => planId(one) === planId(invoice));
     const known = plan.flatMap(({ joined = [] }) => joined);
     const places = joinTeams(this.world, this.club, invoice, known);
-    if (places.length) invoice.joined = [...(invoice.joined ?? []), ...places];
+    if (places.length) {
+      invoice.joined = [...(invoice.joined ?? []), ...places];
+    }
   }
 
   /** Who loses a place while nobody has paid for it gets it with the payment. Who was taken off before stays off. */

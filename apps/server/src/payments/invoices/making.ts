@@ -44,7 +44,9 @@ export function createInvoices(
   );
   const isByEvent = byEvent || (!!event && mayAskAt(event, payer, people, session));
   const lines = offered(wish.invoiceItems, { payer, event, byEvent: isByEvent, replaced }, session);
-  if (event) insistPlaces(event, lines, session);
+  if (event) {
+    insistPlaces(event, lines, session);
+  }
   const { eventFixtureId = -1 } = event ?? {};
 
   const userTeams = teamsIn(wish.userTeams, session);
@@ -53,7 +55,9 @@ export function createInvoices(
   // Who was taken off a team since isn't put back by what takes the place of that payment.
   const joined = replaced.flatMap((id) => ledger.find(id).joined ?? []);
   const invoices = ledger.add(asked.map((one) => ({ ...one, ...userTeams, joined })));
-  if (sendNotification) tellPayer(invoices, session);
+  if (sendNotification) {
+    tellPayer(invoices, session);
+  }
   return invoices;
 }
 
@@ -175,12 +179,16 @@ export function newDays(
   let [since, before] = [0, first];
   const days = plan.map((invoice, at) => {
     const instalment = instalmentNumber(invoice) - 1;
-    if (!at) since = instalment;
+    if (!at) {
+      since = instalment;
+    }
     const isAsked = invoice.paidTimestamp === -1;
     const due = isAsked ? dueDate(product, before, instalment, zone, since) : invoice.paymentDueTimestamp;
     const day = isAsked && at ? Math.max(due, Date.now()) : due;
     // The next ones are counted from here.
-    if (!isAsked || day > due) [since, before] = [instalment, day];
+    if (!isAsked || day > due) {
+      [since, before] = [instalment, day];
+    }
     return [invoice.stripeInvoiceId, day] as const;
   });
   return new Map(days);
@@ -200,6 +208,7 @@ function dueDate(
   const { instalmentPeriod, instalmentPeriodType, displayOptions } = product;
   const fixed = displayOptions?.fixedInstalmentDates?.[instalment];
   if (fixed) return Math.max(fixed, Date.now());
+
   const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
   const ahead = { [unit]: Math.max(1, instalmentPeriod) * (instalment - since) };
   // The same day where the club is, not where the server is.

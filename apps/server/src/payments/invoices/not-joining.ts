@@ -31,8 +31,11 @@ function withdrawRequests(userAccountId: number, session: Session): void {
   // Their bank may have agreed just now: then it is paid.
   const ids = new Set(soldTo(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId));
   ledgerOf(world)(club).endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  for (const one of soldTo(userAccountId, session))
-    if (isOpenInvoice(one) && !isCredit(one)) withdraw(one, session);
+  for (const one of soldTo(userAccountId, session)) {
+    if (isOpenInvoice(one) && !isCredit(one)) {
+      withdraw(one, session);
+    }
+  }
   tellOthers(session);
 }
 
@@ -43,6 +46,7 @@ export function endRequests(userAccountId: number, session: Session): void {
   const paid = soldTo(userAccountId, session).filter(isRefundable);
   const [first] = paid;
   if (!first) return;
+
   const wording = LocaleFormatter.of(clubRecord);
   const keepers = world
     .members(club)
@@ -78,5 +82,7 @@ export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
   const [{ userAccountId: id = 0 } = {}] = invoice.stripeInvoiceItems;
   const buyer = id > 0 ? id : invoice.userAccountId;
   const end = () => void (isTurnedAway(session, buyer) && withdrawRequests(buyer, session));
-  if (isTurnedAway(session, buyer)) runLater(CORRECTED, end);
+  if (isTurnedAway(session, buyer)) {
+    runLater(CORRECTED, end);
+  }
 }

@@ -7,7 +7,7 @@ import { type KeptInvoice, knownLedgers, ledgerOf } from './ledger';
 
 /** Notes which payments have become late, or are to be made by hand after all, and shows it to who was asked for them. */
 export function noteOverdue(world: World, since: number, now: number): void {
-  for (const [club, ledger] of knownLedgers(world))
+  for (const [club, ledger] of knownLedgers(world)) {
     runInBackground(() => {
       const monthly = monthlyPayment(world, club);
       const isNew = (one: KeptInvoice) =>
@@ -17,6 +17,7 @@ export function noteOverdue(world: World, since: number, now: number): void {
         { world, club },
       );
     });
+  }
 }
 
 /** Nobody has to do anything about what a month will take. They hear of it once that won't. */
@@ -26,7 +27,9 @@ export function remindOf(invoices: KeptInvoice[], { world, club }: { world: Worl
     const { stripeInvoiceId, overdueScanned = 0, userAccountId, currency } = invoice;
     const ledger = ledgerOf(world)(club);
     if (monthly?.takes(invoice)) {
-      if (!invoice.awaitsMonth) ledger.note(stripeInvoiceId, { awaitsMonth: true });
+      if (!invoice.awaitsMonth) {
+        ledger.note(stripeInvoiceId, { awaitsMonth: true });
+      }
       continue;
     }
     // The club lets them pay it later.

@@ -63,10 +63,14 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
   const sold = ledgerOf(world)(club).live((one) => one.eventFixtureId > 0 || isPass(one));
   const first = new Set(firstInstalments(sold));
   for (const invoice of sold) {
-    if (isPass(invoice)) passes.push(invoice);
+    if (isPass(invoice)) {
+      passes.push(invoice);
+    }
     if (invoice.eventFixtureId < 1) continue;
     const event = salesOf(invoice.eventFixtureId);
-    if (first.has(invoice) && isTaken(invoice, at)) event.taken += ticketsIn([invoice]);
+    if (first.has(invoice) && isTaken(invoice, at)) {
+      event.taken += ticketsIn([invoice]);
+    }
     // A fine is for no place, money that went back pays for none, and a credit only for a part.
     if (kindOf(invoice) === ProductType.Fine || isCredit(invoice) || invoice.refundedTimestamp > -1) continue;
     notePaid(event, invoice);
@@ -78,7 +82,9 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
     // Wherever somebody bought it, a pass is good for each event that sells it.
     const good = shopOf(world)(club).withConcessions(stripeProductIds);
     const valid = held.filter(({ invoiceProducts: [line] }) => line && good.has(line.stripeProductId));
-    for (const invoice of valid) notePaid(salesOf(eventFixtureId), invoice);
+    for (const invoice of valid) {
+      notePaid(salesOf(eventFixtureId), invoice);
+    }
   }
   return found;
 }
@@ -93,7 +99,9 @@ function paidSince(invoice: KeptInvoice): number {
 function notePaid({ paid }: SoldPlaces, invoice: KeptInvoice): void {
   const { stripeInvoiceItems: items, userAccountId: payer } = invoice;
   const people = items.length ? items.map(({ userAccountId: id }) => (id > 0 ? id : payer)) : [payer];
-  for (const id of people) paid.set(id, Math.max(paidSince(invoice), paid.get(id) ?? 0));
+  for (const id of people) {
+    paid.set(id, Math.max(paidSince(invoice), paid.get(id) ?? 0));
+  }
 }
 
 const invoicesOf = (eventFixtureId: number, { world, club }: Place) =>
@@ -132,6 +140,8 @@ export function takePlaces(
     const isLeft = ticketsIn(taken) + wanted <= spacesAvailable;
     refuseUnless(isThere || isLeft, 'There are not so many places left');
     const late = others.filter((one) => !isPaying(one) && one.paidTimestamp === -1);
-    for (const invoice of late) ledgerOf(world)(club).endPayment(invoice);
+    for (const invoice of late) {
+      ledgerOf(world)(club).endPayment(invoice);
+    }
   }
 }

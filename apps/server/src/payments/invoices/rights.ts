@@ -65,6 +65,7 @@ const collecting = new WeakMap<Session, Map<number, boolean>>();
 function collectsAtEvent(session: Session, eventFixtureId: number): boolean {
   const event = eventsOf(session.world)(session.club).get(eventFixtureId);
   if (!event) return false;
+
   const known = collecting.get(session) ?? new Map<number, boolean>();
   collecting.set(session, known);
   const isTheirs = known.get(eventFixtureId) ?? collectsAt(new EventView(session), event, session);
@@ -119,6 +120,7 @@ const sections = new WeakMap<Session, ReadonlySet<number>>();
 function teamsOfSections(session: Session): ReadonlySet<number> {
   const known = sections.get(session);
   if (known) return known;
+
   const kept = treasurerLabelIds(new View(session).me.addressLabels, new EventView(session).labels);
   const teams = new Set(kept.size ? withThoseBelow(session, [...kept]) : []);
   sections.set(session, teams);

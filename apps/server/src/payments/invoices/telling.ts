@@ -21,6 +21,7 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
   const [first] = invoices;
   const payer = first && world.personIn(club, first.userAccountId);
   if (!first || !payer || first.paidTimestamp > -1) return;
+
   const wording = LocaleFormatter.of(clubRecord);
   const money = (amount: number) => wording.money(amount, first.currency);
   const event = eventsOf(world)(club).get(first.eventFixtureId ?? -1);
@@ -80,6 +81,7 @@ export function tellOthers(session: Session): void {
   const ledger = knownLedgers(world).get(club);
   const people = ledger?.news();
   if (!ledger || !people?.size) return;
+
   const isStillOwed = (id: number) => {
     const invoice = ledger.known(id);
     return !!invoice && isOwed(invoice);

@@ -37,6 +37,7 @@ function type(
 export function demoProducts(world: World, club: string, [now, before]: ClubSeason[]): Product[] {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   if (!teams.length || !now) return [];
+
   const isJunior = ({ name }: { name: string }) => /Under|Year|Mini/.test(name);
   const juniors = teams.filter(isJunior).map(({ teamId }) => teamId);
   const adults = teams.filter((team) => !isJunior(team)).map(({ teamId }) => teamId);
@@ -91,7 +92,9 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
   const sold = { displayOptions: { paymentPage: true, newsfeed: true, checkout: true } };
   add(ProductType.Ticket, 'Winter ball ticket', 25, { canDefer: true });
   add(ProductType.MatchFee, 'Match fee', 8, options({ Student: 4 }));
-  if (juniors.length) add(ProductType.MatchFee, 'Junior match fee', 3, { contactLabelIds: juniors });
+  if (juniors.length) {
+    add(ProductType.MatchFee, 'Junior match fee', 3, { contactLabelIds: juniors });
+  }
   add(ProductType.Ticket, 'Social evening', 12, options({ 'Under 16': 6 }));
   add(ProductType.Ticket, 'Training session', 5);
   add(ProductType.Pass, '10-session training pass', 40, {
@@ -102,7 +105,9 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
   const forAdults = { contactLabelIds: adults, ...required };
   add(ProductType.Membership, 'Adult membership', 180, { ...options({ Student: 90 }), ...forAdults });
   add(ProductType.Membership, 'Junior membership', 95, { contactLabelIds: juniors, ...required });
-  if (before) add(ProductType.MatchFee, 'Match fee', 7, { clubSeasonId: before.clubSeasonId });
+  if (before) {
+    add(ProductType.MatchFee, 'Match fee', 7, { clubSeasonId: before.clubSeasonId });
+  }
   add(ProductType.Pass, '5-session training pass', 22, {
     displayOptions: { newsfeed: true, membershipOptions: true },
   });
@@ -164,6 +169,7 @@ export function demoGroups(products: Product[]): ProductGroup[] {
   const passes = products.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
   const [first] = passes;
   if (!first || passes.length < 2) return [];
+
   const linkedProducts = passes.map(({ stripeProductId, title }) => ({
     stripeProductId,
     groupDisplayName: title,

@@ -70,15 +70,25 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
   const isMembers = mayAskFor(session, payer, people);
   const isAsked = byEvent || isMembers;
-  if (!isAsked) refuseUnless(session.canActFor(payer), 'You may not ask this member to pay');
+  if (!isAsked) {
+    refuseUnless(session.canActFor(payer), 'You may not ask this member to pay');
+  }
   for (const line of lines) {
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
     refuseUnless(session.treasurer || isSame, 'This belongs to another season');
-    if (event) insistAtEvent(line, event, isAsked);
-    if (event && byEvent && !isMembers) insistForGuest(line, event);
-    if (!isAsked) insistMayBuy(line, { event, clubSeasonId }, session);
+    if (event) {
+      insistAtEvent(line, event, isAsked);
+    }
+    if (event && byEvent && !isMembers) {
+      insistForGuest(line, event);
+    }
+    if (!isAsked) {
+      insistMayBuy(line, { event, clubSeasonId }, session);
+    }
   }
-  if (event && byEvent && !isMembers) insistFewFines(lines, { ...sale, event }, session);
+  if (event && byEvent && !isMembers) {
+    insistFewFines(lines, { ...sale, event }, session);
+  }
   return lines;
 }
 
@@ -180,6 +190,7 @@ function insistMayBuy(
   refuseUnless(isSold, `“${product.title}” is not on sale now`);
   const isGuest = bringsGuests(line, event);
   if (userAccountId <= 0 || (isGuest && !session.canActFor(userAccountId))) return;
+
   refuseUnless(session.canActFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const isOn = ({ roles, waiting }: Member) =>

@@ -203,6 +203,7 @@ function typeOf(session: Session, { stripeConcessionId, concessionType }: WithUn
       )
     : concessionDoor(session, stripeConcessionId, 'see');
   if (known) return { stripeConcessionId: known.stripeConcessionId, concessionType: known.concessionType };
+
   refuseUnless(name, 'A concession needs a name');
   const added = { stripeConcessionId: 100 + shop.world.nextId('stripeConcession'), concessionType: name };
   shop.concessions.set(added.stripeConcessionId, { ...added, deleted: -1 });
@@ -226,11 +227,15 @@ function renewPrices(shop: Shop, product: Product, known: Product | undefined) {
     of && JSON.stringify({ ...invoicedProduct(of, row), stripeInvoiceProductId: 0 });
   const renewed = (of: Product | undefined, row?: Concession) => {
     const { currentStripeInvoiceProductId: id = -1 } = row ?? of ?? {};
-    if (of && id > 0) shop.formerPrices.set(id, nameOf(of, row));
+    if (of && id > 0) {
+      shop.formerPrices.set(id, nameOf(of, row));
+    }
     return shop.nextPriceId();
   };
   const isSame = said(known) === said(product);
-  if (!isSame) product.currentStripeInvoiceProductId = renewed(known);
+  if (!isSame) {
+    product.currentStripeInvoiceProductId = renewed(known);
+  }
   product.concessionaryProducts = product.concessionaryProducts.map((row) => {
     const old = known?.concessionaryProducts.find(
       ({ stripeProductId }) => stripeProductId === row.stripeProductId,

@@ -31,15 +31,20 @@ export class Shop {
     const isDemo = world.isDemo(club);
     // Whatever a club sells belongs to a season, so it begins with the one that runs.
     const seasons = demoSeasons(world, club).slice(0, isDemo ? 2 : 1);
-    for (const season of seasons) this.seasons.set(season.clubSeasonId, season);
+    for (const season of seasons) {
+      this.seasons.set(season.clubSeasonId, season);
+    }
     if (!isDemo) return;
+
     for (const product of demoProducts(world, club, [...this.seasons.values()])) {
       this.products.set(product.stripeProductId, product);
       for (const { concession } of product.concessionaryProducts) {
         this.concessions.set(concession.stripeConcessionId, { ...concession, deleted: -1 });
       }
     }
-    for (const group of demoGroups([...this.products.values()])) this.groups.set(group.productGroupId, group);
+    for (const group of demoGroups([...this.products.values()])) {
+      this.groups.set(group.productGroupId, group);
+    }
   }
 
   /**

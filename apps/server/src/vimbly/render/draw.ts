@@ -43,6 +43,7 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   const template = templates.find(({ id }) => id === job.template_id);
   const isBanner = job.template_id === lotteryBanner.id;
   if (!template && !isBanner) throw new RenderError('There is no such template');
+
   const { width, height } = template ?? lotteryBanner;
   const scale = Math.min(
     (job.max_width ?? Infinity) / width,
@@ -102,7 +103,9 @@ async function film(
     for (let index = 0; index < frames; index++) {
       const svg = await frame(index / frameRate);
       // Most of the time nothing moves.
-      if (svg !== last) pixels = await sharp(Buffer.from(svg)).ensureAlpha().raw().toBuffer();
+      if (svg !== last) {
+        pixels = await sharp(Buffer.from(svg)).ensureAlpha().raw().toBuffer();
+      }
       last = svg;
       encoder.addFrameRgba(pixels);
     }
@@ -128,8 +131,11 @@ class PosterMedia {
     const [photos, films] = [new Map<string, string>(), new Map<string, FilmFrames>()];
     for (const [name, content] of contents) {
       try {
-        if (/\.(mp4|webm|mov|m4v)$/i.test(name)) films.set(name, await FilmFrames.open(content));
-        else photos.set(name, await embedded(content));
+        if (/\.(mp4|webm|mov|m4v)$/i.test(name)) {
+          films.set(name, await FilmFrames.open(content));
+        } else {
+          photos.set(name, await embedded(content));
+        }
       } catch {
         throw new RenderError(name);
       }
@@ -148,7 +154,9 @@ class PosterMedia {
   }
 
   close(): void {
-    for (const film of this.films.values()) film.close();
+    for (const film of this.films.values()) {
+      film.close();
+    }
   }
 }
 

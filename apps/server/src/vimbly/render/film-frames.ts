@@ -39,12 +39,16 @@ export class FilmFrames {
 
   /** The picture at a second, as part of a drawing. After its end a film stands still. */
   async at(time: number): Promise<string> {
-    if (!this.packets || (this.shown && time < this.shown.time - 0.001)) await this.start(time);
+    if (!this.packets || (this.shown && time < this.shown.time - 0.001)) {
+      await this.start(time);
+    }
     let latest: Frame | undefined;
     for (;;) {
       const [next] = this.ready;
       if (next && (!latest || next.timestamp <= time * second)) {
-        if (latest) this.drop(latest);
+        if (latest) {
+          this.drop(latest);
+        }
         latest = this.ready.shift();
       } else if (next || !(await this.read())) break;
     }
@@ -57,10 +61,16 @@ export class FilmFrames {
   }
 
   close(): void {
-    for (const frame of [...this.ready, ...this.masked.values()]) frame.close();
+    for (const frame of [...this.ready, ...this.masked.values()]) {
+      frame.close();
+    }
     this.ready = [];
     this.masked.clear();
-    for (const decoder of [this.decoder, this.masks]) if (decoder?.state === 'configured') decoder.close();
+    for (const decoder of [this.decoder, this.masks]) {
+      if (decoder?.state === 'configured') {
+        decoder.close();
+      }
+    }
     this.masks = undefined;
   }
 
@@ -88,6 +98,7 @@ export class FilmFrames {
   private async read(): Promise<boolean> {
     const { decoder, packets } = this;
     if (!decoder || !packets) return false;
+
     for (let count = 0; count < AHEAD; count++) {
       const { value, done } = await packets.next();
       if (done) {
@@ -106,7 +117,9 @@ export class FilmFrames {
       this.masks.decode(chunk(alpha));
     }
     // It answers in its own time.
-    while ((decoder.decodeQueueSize || this.masks?.decodeQueueSize) && !this.fault) await wait(1);
+    while ((decoder.decodeQueueSize || this.masks?.decodeQueueSize) && !this.fault) {
+      await wait(1);
+    }
     if (this.fault) throw this.fault;
     return true;
   }

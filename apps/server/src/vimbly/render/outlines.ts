@@ -36,7 +36,10 @@ const MOST = 5000;
 function outline(text: string, stretch: number, weight: number): Outline | undefined {
   const key = `${stretch} ${weight} ${text}`;
   if (outlines.has(key)) return outlines.get(key);
-  if (outlines.size > MOST) outlines.clear();
+
+  if (outlines.size > MOST) {
+    outlines.clear();
+  }
   const drawn = draw(text, stretch, weight);
   outlines.set(key, drawn);
   return drawn;
@@ -90,6 +93,7 @@ export function outlined(svg: string): string {
       return text ? [outline(text, stretch, Number(own ?? of('font-weight')))] : [];
     });
     if (!runs.every((run) => !!run)) return whole;
+
     const width = runs.reduce((sum, run) => sum + run.width, 0) * size;
     // Fitted as a browser does it.
     const fit = (Number(of('textLength')) || width) / (width || 1);

@@ -14,7 +14,9 @@ async function hangingThreads() {
       threads.push(this);
     }
     postMessage({ id }: { id: number }) {
-      if (!this.hangs) queueMicrotask(() => this.emit('message', { id, content: new Uint8Array([1]) }));
+      if (!this.hangs) {
+        queueMicrotask(() => this.emit('message', { id, content: new Uint8Array([1]) }));
+      }
     }
     terminate() {
       this.isOver = true;

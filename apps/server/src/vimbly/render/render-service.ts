@@ -35,7 +35,9 @@ class Press {
   private order(drawn: Drawn): void {
     const id = ++this.lastId;
     const worker = this.start();
-    if (!this.open.size) this.watch(worker);
+    if (!this.open.size) {
+      this.watch(worker);
+    }
     this.open.set(id, drawn);
     worker.ref();
     worker.postMessage({ id, job: drawn.job } satisfies Order);
@@ -48,9 +50,14 @@ class Press {
       const order = this.open.get(id);
       this.open.delete(id);
       this.watch(worker);
-      if (!this.open.size) worker.unref();
-      if (content) order?.done(content);
-      else order?.failed(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
+      if (!this.open.size) {
+        worker.unref();
+      }
+      if (content) {
+        order?.done(content);
+      } else {
+        order?.failed(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
+      }
     });
     worker.on('error', (error) => this.fail(error));
     return (this.worker = worker);
@@ -73,7 +80,9 @@ class Press {
     const [first, ...others] = this.open.values();
     this.open.clear();
     first?.failed(error);
-    for (const other of others) this.order(other);
+    for (const other of others) {
+      this.order(other);
+    }
   }
 }
 

@@ -30,7 +30,9 @@ async function note(): Promise<Uint8Array> {
     encoder.encode(new AudioData({ ...shape, timestamp, data }));
   }
   await encoder.flush();
-  for (const [packet, described] of packets) await track.add(packet, described as never);
+  for (const [packet, described] of packets) {
+    await track.add(packet, described as never);
+  }
   await output.finalize();
   return new Uint8Array(output.target.buffer as ArrayBuffer);
 }
@@ -62,14 +64,18 @@ it('lets people jump to any second of a film that was made', async () => {
   const encoder = await mp4.createH264MP4Encoder();
   Object.assign(encoder, { width: 64, height: 64, frameRate: 25, groupOfPictures: 10 });
   encoder.initialize();
-  for (let at = 0; at < 30; at++) encoder.addFrameRgba(new Uint8Array(64 * 64 * 4).fill(at * 8));
+  for (let at = 0; at < 30; at++) {
+    encoder.addFrameRgba(new Uint8Array(64 * 64 * 4).fill(at * 8));
+  }
   encoder.finalize();
   const film = await withSound(encoder.FS.readFile(encoder.outputFilename), []);
   encoder.delete();
   const input = new media.Input({ formats: media.ALL_FORMATS, source: new media.BufferSource(film) });
   const types: string[] = [];
   const pictures = new media.EncodedPacketSink((await input.getPrimaryVideoTrack())!);
-  for await (const { type } of pictures.packets()) types.push(type);
+  for await (const { type } of pictures.packets()) {
+    types.push(type);
+  }
   const keys = types.flatMap((type, at) => (type === 'key' ? at : []));
   expect([types.length, keys]).toEqual([30, [0, 10, 20]]);
 });

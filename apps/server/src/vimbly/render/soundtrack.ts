@@ -35,6 +35,7 @@ export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Pr
   }).getPrimaryVideoTrack();
   const decoderConfig = await picture?.getDecoderConfig();
   if (!picture || !decoderConfig) return video;
+
   const mixed = await mix(sounds, await picture.computeDuration());
   const output = new Output({
     format: new Mp4OutputFormat({ fastStart: 'in-memory' }),
@@ -42,7 +43,9 @@ export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Pr
   });
   const [images, track] = [new EncodedVideoPacketSource('avc'), new EncodedAudioPacketSource('aac')];
   output.addVideoTrack(images);
-  if (mixed) output.addAudioTrack(track);
+  if (mixed) {
+    output.addAudioTrack(track);
+  }
   await output.start();
   let meta: { decoderConfig: VideoDecoderConfig } | undefined = { decoderConfig };
   const packets = new EncodedPacketSink(picture).packets(undefined, undefined, { verifyKeyPackets: true });
@@ -50,7 +53,9 @@ export async function withSound(video: Uint8Array, sounds: readonly Sound[]): Pr
     await images.add(packet, meta);
     meta = undefined;
   }
-  if (mixed) await encode(mixed, track);
+  if (mixed) {
+    await encode(mixed, track);
+  }
   await output.finalize();
   return new Uint8Array(output.target.buffer as ArrayBuffer);
 }
@@ -77,7 +82,9 @@ async function encode(mixed: Float32Array, track: EncodedAudioPacketSource): Pro
     encoder.encode(new AudioData(piece as never));
   }
   await encoder.flush();
-  for (const [packet, described] of heard) await track.add(packet, described as never);
+  for (const [packet, described] of heard) {
+    await track.add(packet, described as never);
+  }
 }
 
 /** Left and right by turns; nothing when all are silent. */
@@ -116,6 +123,7 @@ async function* decoded({ content, from, length }: Sound): AsyncGenerator<Piece>
   const track = await input.getPrimaryAudioTrack();
   const config = await track?.getDecoderConfig();
   if (!track || !config) return;
+
   const pieces: Piece[] = [];
   const decoder = new AudioDecoder({
     output: (data) => {

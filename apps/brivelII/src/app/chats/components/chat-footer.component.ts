@@ -122,16 +122,22 @@ export class ChatFooterComponent {
       const user = this.currentUser();
       // Who writes to the support has other things in mind.
       const isSupport = this.chat().chatType === ChatType.SUPPORT;
-      if (user.userAccountId > 0 && !isSupport) untracked(() => void this.polls.checkForPrompt(user));
+      if (user.userAccountId > 0 && !isSupport) {
+        untracked(() => void this.polls.checkForPrompt(user));
+      }
     });
     effect(() => {
       // It would take the keyboard from who is writing.
-      if (this.polls.toShowPrompt() && !this.text()) untracked(() => void this.showPollsPrompt());
+      if (this.polls.toShowPrompt() && !this.text()) {
+        untracked(() => void this.showPollsPrompt());
+      }
     });
     // An answer is written at once.
     const quoted = computed(() => this.chat().pendingQuotedMessage?.conversationMessageId);
     effect(() => {
-      if (quoted()) this.field().nativeElement.focus();
+      if (quoted()) {
+        this.field().nativeElement.focus();
+      }
     });
   }
 
@@ -144,7 +150,9 @@ export class ChatFooterComponent {
 
   protected changeInput(text: string): void {
     this.text.set(text);
-    if (text) this.chats.typingMessage(this.chat());
+    if (text) {
+      this.chats.typingMessage(this.chat());
+    }
     this.keepDraft();
   }
 
@@ -202,7 +210,9 @@ export class ChatFooterComponent {
     field.setRangeText(emoji, field.selectionStart, field.selectionEnd, 'end');
     this.changeInput(field.value);
     this.emojiOpen.set(staysOpen);
-    if (!staysOpen) field.focus();
+    if (!staysOpen) {
+      field.focus();
+    }
   }
 
   protected async clearQuoted(): Promise<void> {
@@ -211,6 +221,7 @@ export class ChatFooterComponent {
 
   protected async sendMessage(): Promise<void> {
     if (!this.sendButtonActive() || this.disableSend()) return;
+
     const typed = typedText(this.text().trim());
     // What it is about comes first; a picture stands below what is said of it.
     const parts = partsOfDraft(this.preText()).prepared ? [this.preText(), typed] : [typed, this.preText()];
@@ -226,7 +237,9 @@ export class ChatFooterComponent {
     this.pendingAttachments.set([]);
     this.field().nativeElement.focus();
     this.keepDraft();
-    if (chat.pendingQuotedMessage) void this.clearQuoted();
+    if (chat.pendingQuotedMessage) {
+      void this.clearQuoted();
+    }
     await sent;
   }
 

@@ -339,8 +339,11 @@ export class ChatMessageComponent {
   protected async follow(action: BotAction): Promise<void> {
     const { funcName, appPath, externalLink } = action;
     const link = { funcName: botActions.includes(funcName ?? '') ? funcName : undefined, appPath };
-    if (this.pageOpener.leads(link)) await this.pageOpener.open(link);
-    else if (/^https?:\/\//i.test(externalLink ?? '')) await this.browser.openUrl(externalLink as string);
+    if (this.pageOpener.leads(link)) {
+      await this.pageOpener.open(link);
+    } else if (/^https?:\/\//i.test(externalLink ?? '')) {
+      await this.browser.openUrl(externalLink as string);
+    }
   }
 
   /** What the person may do with the message. */
@@ -349,9 +352,12 @@ export class ChatMessageComponent {
     event.stopPropagation();
     // A device may tell of a long press, too.
     if (this.inViewer() || this.isDeleted() || this.hasOptions) return;
+
     this.hasOptions = true;
     // The finger that opened them would close them as it leaves.
-    if (event.type !== 'click') ignoreRelease();
+    if (event.type !== 'click') {
+      ignoreRelease();
+    }
     const popover = await this.popovers.create({
       component: MessageOptionsComponent,
       componentProps: { options: this.options() },
@@ -363,17 +369,23 @@ export class ChatMessageComponent {
     await popover.present();
     const { data } = await popover.onDidDismiss<MessageOption>();
     this.hasOptions = false;
-    if (data) await this.choose(data);
+    if (data) {
+      await this.choose(data);
+    }
   }
 
   protected textClicked(event: Event): void {
     const link = (event.target as Element).closest('a.internalLink');
     if (!link) return;
+
     event.preventDefault();
     event.stopPropagation();
     const path = inAppPath(link.getAttribute('data-href'));
-    if (path?.startsWith('/app') && !path.includes('..')) void this.router.navigateByUrl(path);
-    else void this.followLink(link.getAttribute('data-link') ?? '');
+    if (path?.startsWith('/app') && !path.includes('..')) {
+      void this.router.navigateByUrl(path);
+    } else {
+      void this.followLink(link.getAttribute('data-link') ?? '');
+    }
   }
 
   protected unfold(event: Event): void {
@@ -391,6 +403,7 @@ export class ChatMessageComponent {
   protected async playVideo(event: Event, { sketchData }: Attachment): Promise<void> {
     event.stopPropagation();
     if (!sketchData) return;
+
     const { externalFilePath, imageSource = '', title = '' } = sketchData;
     const source = `${Environment.mediaStorage}/${externalFilePath}`;
     const film = { source, poster: toMediaUrl(imageSource), title };
@@ -438,7 +451,9 @@ export class ChatMessageComponent {
     const inputs = { message: this.message(), conversation: this.conversation() };
     const input = await this.modals.open(deletedMessageViewer, inputs, bottomSheet);
     const chat = input && (await this.chats.createOrFindConversation(input));
-    if (chat) await this.chatOpener.openConversation(chat.conversationId);
+    if (chat) {
+      await this.chatOpener.openConversation(chat.conversationId);
+    }
   }
 
   private options(): MessageOption[] {
@@ -490,15 +505,20 @@ export class ChatMessageComponent {
     const inputs = { forwardMessage: this.message(), fromShare: true };
     const sent = await this.modals.open(forwardMessage, inputs, { ...bottomSheet, backdropDismiss: false });
     const [only, ...others] = sent?.messageRecipients ?? [];
-    if (only && isChat(only) && !others.length) await this.chatOpener.openConversation(only.conversationId);
+    if (only && isChat(only) && !others.length) {
+      await this.chatOpener.openConversation(only.conversationId);
+    }
   }
 
   private async followLink(link: string): Promise<void> {
     if (link === 'contact:myProfile') return this.joining.openProfileInChat(this.conversation());
+
     const target = linkTargets.find(({ ourUrl }) => ourUrl === link);
     if (target) return this.pageOpener.leads(target) ? this.pageOpener.open(target) : undefined;
+
     const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
     if (event) return this.chatOpener.navToParamFake({ event: Number(event) });
+
     const [, kind, about] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];
     if (kind) return this.pageOpener.open({ funcName: kind, funcData: about });
     if (/^join:team.\d+$/.test(link)) {
@@ -536,9 +556,11 @@ export class ChatMessageComponent {
   protected onStart(start: PointerEvent): void {
     const isStill = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
     if (isStill || start.pointerType === 'mouse') return;
+
     const isControl = !!(start.target as Element).closest('a, button, label');
     const isSecond = start.timeStamp - this.lastTap <= DOUBLE_CLICK_THRESHOLD;
     if (isSecond && !isControl && !this.isNative) return void this.messageOptions(start);
+
     const element = start.currentTarget as HTMLElement;
     let isTap = !isControl;
     const press = setTimeout(() => {
@@ -552,6 +574,7 @@ export class ChatMessageComponent {
         isTap = false;
       }
       if (!this.isDragged() && Math.abs(x) < 2 * FAT_FINGER_THRESHOLD) return;
+
       this.isDragged.set(true);
       const reach = this.isSent() ? MAX_TRANSLATE : 0;
       const [left, right] = [this.fromCurrentUser() ? -reach : 0, this.mayAnswer() ? reach : 0];
@@ -560,26 +583,36 @@ export class ChatMessageComponent {
     const end = () => {
       clearTimeout(press);
       element.removeEventListener('pointermove', move);
-      for (const name of ['pointerup', 'pointercancel']) element.removeEventListener(name, onEnd);
+      for (const name of ['pointerup', 'pointercancel']) {
+        element.removeEventListener(name, onEnd);
+      }
     };
     const onEnd = ({ type, timeStamp }: Event) => {
       end();
       isTap &&= type === 'pointerup' && timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
       this.lastTap = isTap ? timeStamp : -DOUBLE_CLICK_THRESHOLD;
       // The finger went on to scroll.
-      if (type === 'pointercancel') this.deltaX.set(0);
+      if (type === 'pointercancel') {
+        this.deltaX.set(0);
+      }
       this.released();
     };
     element.addEventListener('pointermove', move);
-    for (const name of ['pointerup', 'pointercancel']) element.addEventListener(name, onEnd);
+    for (const name of ['pointerup', 'pointercancel']) {
+      element.addEventListener(name, onEnd);
+    }
   }
 
   private released(): void {
     const moved = this.deltaX();
     this.isDragged.set(false);
     this.deltaX.set(0);
-    if (moved > FAR_ENOUGH) this.quoteMe.emit();
-    if (moved < -FAR_ENOUGH) void this.openMessageDetail();
+    if (moved > FAR_ENOUGH) {
+      this.quoteMe.emit();
+    }
+    if (moved < -FAR_ENOUGH) {
+      void this.openMessageDetail();
+    }
   }
 }
 

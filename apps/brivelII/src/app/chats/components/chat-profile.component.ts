@@ -33,7 +33,9 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
           dismiss: async (data?: unknown, role?: string) => {
             const { canDismiss } = nativeElement;
             const isLeft = typeof canDismiss !== 'function' || (await canDismiss(data, role));
-            if (isLeft) pane.closed.emit();
+            if (isLeft) {
+              pane.closed.emit();
+            }
             return isLeft;
           },
         });

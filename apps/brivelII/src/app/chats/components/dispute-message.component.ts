@@ -93,13 +93,16 @@ export class DisputeMessageComponent {
     const statement = await this.loader.withLoader(() => this.find());
     this.loading.set(statement);
     if (!statement) return;
+
     const contact = this.addressBook.getContactSync(statement.userAccountId, true);
     const changed = await this.modals.open(
       autoPayStatementReview,
       { statement, contact, inModal: true },
       sidePanel,
     );
-    if (changed) this.loading.set(changed);
+    if (changed) {
+      this.loading.set(changed);
+    }
   });
 
   private async find(): Promise<AutoPayStatement | undefined> {

@@ -46,11 +46,13 @@ export class ForwardMessagePreviewComponent {
   protected readonly first = computed(() => {
     const [file] = this.message().attachments;
     if (!file) return undefined;
+
     const { sketchData, sessionData } = file;
     if (file.contentType === 'SessionEntity') {
       const place = sessionData?.resourceLocation;
       return { picture: place && isImageUrl(place) ? place : '', icon: 'document-outline' };
     }
+
     const isVideo = sketchData?.mimeType.includes('video');
     return { picture: sketchData?.imageSource ?? '', icon: isVideo ? 'videocam-outline' : 'image-outline' };
   });

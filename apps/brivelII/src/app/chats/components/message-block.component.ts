@@ -75,7 +75,11 @@ export class MessageBlockComponent {
     // A page behind another has no size, which says nothing of its rows.
     const { height } = entry.boundingClientRect;
     const isShown = !!height && !!entry.rootBounds?.height;
-    if (isShown && this.isNear() && !entry.isIntersecting) this.measured.set(height);
-    if (isShown || entry.isIntersecting) this.seenNear.set(entry.isIntersecting);
+    if (isShown && this.isNear() && !entry.isIntersecting) {
+      this.measured.set(height);
+    }
+    if (isShown || entry.isIntersecting) {
+      this.seenNear.set(entry.isIntersecting);
+    }
   }
 }

@@ -94,6 +94,7 @@ export class PollMessageComponent {
     event.preventDefault();
     event.stopPropagation();
     if (!this.dependantsInChat().length) return this.answerForOneself(option, !option.checked);
+
     const answers = answersTo(option, this.poll()?.pollAnswers ?? []);
     const isChecked = (id: number) => answers.some(({ userAccountId }) => userAccountId === id);
     const popover = await this.popovers.create({
@@ -130,7 +131,9 @@ export class PollMessageComponent {
     const poll = this.poll();
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
     const look = { mode: 'ios', presentingElement, canDismiss: true } as const;
-    if (poll) await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() }, look);
+    if (poll) {
+      await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() }, look);
+    }
   }
 
   private async answerForOneself(option: PollAnswerOption, checked: boolean): Promise<void> {
@@ -138,7 +141,9 @@ export class PollMessageComponent {
     const given = answersTo(option, this.poll()?.pollAnswers ?? []).find(
       (answer) => answer.userAccountId === this.userId(),
     );
-    if (given) await this.savePollAnswer({ ...given, checked });
+    if (given) {
+      await this.savePollAnswer({ ...given, checked });
+    }
   }
 
   private newAnswer({ pollAnswerOptionId, pollQuestionId }: PollAnswerOption, userAccountId: number) {
@@ -152,7 +157,9 @@ export class PollMessageComponent {
     this.pending.update((others) => [...others, answer]);
     try {
       const news = await this.polls.answerPoll(answer);
-      if (news && news.pollQuestion) this.known.update((known) => latestPoll(known, news.pollQuestion));
+      if (news && news.pollQuestion) {
+        this.known.update((known) => latestPoll(known, news.pollQuestion));
+      }
     } finally {
       this.pending.update((others) => others.filter((other) => other !== answer));
     }

@@ -43,6 +43,8 @@ export class SupportMessageComponent {
   readonly helpCenter = input('');
 
   protected async openHelpCenter(): Promise<void> {
-    if (/^https?:\/\//.test(this.helpCenter())) await this.browser.openUrl(this.helpCenter());
+    if (/^https?:\/\//.test(this.helpCenter())) {
+      await this.browser.openUrl(this.helpCenter());
+    }
   }
 }

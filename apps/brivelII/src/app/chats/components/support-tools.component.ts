@@ -100,11 +100,14 @@ export class SupportToolsComponent {
   /** What became of the cards that the member, or another, has lately tried to save. */
   protected async checkStripeStuff(): Promise<void> {
     if (!this.conversation()) return this.toasts.presentToast('supportTools.noMatch');
+
     const id = this.memberId();
     if (!id) return;
+
     const field = { type: 'number', placeholder: 'supportTools.accountId', value: id } as const;
     const typed = await this.alerts.prompt('supportTools.checkCards', undefined, field, 'supportTools.test');
     if (typed === undefined) return;
+
     const asked = Number(typed);
     const result = await this.loader.withLoader(() => this.cards.userCardRegisters(asked));
     if (result) return this.modals.open(cardSetups, { result });

@@ -128,7 +128,9 @@ export class AttachmentSheetService {
 
   async clubDocumentsPicker(taken: (document: FolderFile) => void): Promise<void> {
     const document = await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
-    if (document) taken(document);
+    if (document) {
+      taken(document);
+    }
   }
 
   async openGiphySearch(currentUnsent: string, textCallback: (markup: string) => void): Promise<void> {
@@ -144,7 +146,9 @@ export class AttachmentSheetService {
     if (!conversationId) return;
     const send = async (poll: PollQuestion) => {
       const isSent = await this.sendPoll(conversationId, poll);
-      if (isSent) asked?.();
+      if (isSent) {
+        asked?.();
+      }
       return isSent;
     };
     await this.modals.open(newPoll, { send }, { ...bottomSheet, cssClass: 'poll-form' });
@@ -154,6 +158,7 @@ export class AttachmentSheetService {
   /** False when it isn't in the chat, which the person was told. */
   private async sendPoll(conversationId: number, poll: PollQuestion): Promise<boolean> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
+
     void this.toasts.dismiss(pollRefusal);
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.chats.sendPollMessage(conversationId);
@@ -161,16 +166,20 @@ export class AttachmentSheetService {
       void this.toasts.presentRefusal(pollRefusal, 'chat.pollFailed');
       return false;
     }
+
     const { conversationMessageId } = sent;
     const saved = await this.polls.savePoll(poll, 'CONVERSATION_MESSAGE', conversationMessageId, club);
     if (saved) {
       await this.chats.updateMessagePoll(conversationMessageId, saved.pollQuestion, conversationId);
       return true;
     }
+
     // Nobody can answer a message without its question.
     const { chat } = await this.chats.getConversation(conversationId);
     const message = chat?.messages.find((other) => other.conversationMessageId === conversationMessageId);
-    if (chat && message) await this.chats.markAsDeleted(message, chat);
+    if (chat && message) {
+      await this.chats.markAsDeleted(message, chat);
+    }
     return false;
   }
 
@@ -192,12 +201,14 @@ export class AttachmentSheetService {
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: { text: string; link: string } }>();
     if (role !== 'send' && role !== 'help') return;
+
     const { text = '', link = '' } =
       role === 'help'
         ? { text: this.language.text('attach.link.help'), link: `/app/${HELP}` }
         : (data?.values ?? {});
     if (link.length < 2) return;
     if (unsentText.includes('internalLink')) return this.toasts.presentToast('attach.link.onlyOne');
+
     const [address, name] = [link, text].map(escapeMarkup);
     textCallback(`<a class="internalLink supportLink" data-href="${address}">${name}</a>`);
   }
@@ -206,6 +217,7 @@ export class AttachmentSheetService {
   async loadBotStuff({ event, writeText, textCallback }: AttachmentWish): Promise<void> {
     const intents = await this.loader.withLoader(() => this.bot.listIntents());
     if (!intents) return;
+
     const popover = await this.popovers.create({
       component: await intentList(),
       componentProps: { intents },
@@ -216,6 +228,7 @@ export class AttachmentSheetService {
     await popover.present();
     const { role, data: intent } = await popover.onDidDismiss<BotIntent>();
     if (!intent) return;
+
     if (role === 'send') {
       const [text = '', ...more] = asMessage(intent).split(/(?=<!--)/);
       writeText?.(text.trim());
@@ -233,10 +246,12 @@ export class AttachmentSheetService {
     const kept = await this.storage.get(PHOTO_FOR);
     await this.storage.remove(PHOTO_FOR);
     if (!kept || !photos.length) return;
+
     const ids = JSON.parse(kept) as TargetIds;
     const { currentChatId = BROADCAST_CHAT_ID } = ids;
     // Of a broadcast or a mail nothing is left.
     if (currentChatId === BROADCAST_CHAT_ID) return;
+
     this.picker.fileSelected(ids, photos);
     await this.router.navigateByUrl(`/app/chats/open/${currentChatId}`);
   }

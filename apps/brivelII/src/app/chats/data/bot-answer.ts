@@ -12,8 +12,11 @@ export function botAnswer(message: string): BotAnswer {
   const answer: BotAnswer = { text: message.replace(/<!--[^]*?-->/g, '').trim() };
   for (const [, comment = ''] of message.matchAll(/<!--([^]*?)-->/g)) {
     const [, confidence] = /^\s*confidence:\s*([\d.]+)\s*$/.exec(comment) ?? [];
-    if (confidence) answer.confidence = Number(confidence);
-    else answer.card ??= cardOf(comment);
+    if (confidence) {
+      answer.confidence = Number(confidence);
+    } else {
+      answer.card ??= cardOf(comment);
+    }
   }
   return answer;
 }

@@ -48,6 +48,7 @@ export class BroadcastService {
   async reach(recipients: readonly Recipient[], playersOnly = false): Promise<Reached | undefined> {
     const found = await this.forwarding.calcUserAccounts(recipients, playersOnly);
     if (recipients.some(isLabel) && !this.forwarding.allClubsMembers.value) return undefined;
+
     const people = [...found.userAccounts, ...found.userAccountsFromPeople];
     const own = this.account.getCurrentUser().userAccountId;
     const ids = new Set(people.map(({ userAccountId }) => userAccountId));
@@ -99,11 +100,16 @@ export class BroadcastService {
     const refused = await this.forwarding.sendInto(chats.filter(isChat), copy, ({ sendTo }) => {
       // Nobody gets two mails.
       const others = sendTo.map(({ userAccountId }) => userAccountId).filter((id) => !mailed.has(id));
-      for (const id of others) mailed.add(id);
+      for (const id of others) {
+        mailed.add(id);
+      }
       return list.copyViaEmail ? others : undefined;
     });
     if (refused?.byAll && !userAccountIds.length) throw new RequestError(refused.text);
-    if (refused) void this.toasts.presentToastWithOptions(refused.text);
+
+    if (refused) {
+      void this.toasts.presentToastWithOptions(refused.text);
+    }
     return sent ?? { conversationId: chats.filter(isChat)[0]?.conversationId };
   }
 
@@ -125,6 +131,7 @@ export class BroadcastService {
   ): Promise<{ subject: string; html: string } | false> {
     const page = await this.members.getMessageTemplate(TEMPLATE);
     if (!page) return false;
+
     const [body = ''] = /<body [^]*<\/body>/.exec(page) ?? [];
     const items = files.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
     const heading = this.language.text('sendNotifications.attachments');

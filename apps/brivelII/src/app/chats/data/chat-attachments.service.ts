@@ -57,7 +57,9 @@ export class ChatAttachmentsService {
     const message = { ...this.chats.newMessage(text, chat), preUploadedAttachments };
     // Under the message's own number they don't mix with what the person is attaching in the chat.
     const ids = { currentChatId: given ? message.sentLocal : chat.conversationId };
-    if (given) this.picker.fileSelected(ids, given);
+    if (given) {
+      this.picker.fileSelected(ids, given);
+    }
     const files = this.picker.take(ids, message.sentLocal, this.chats.clubOf(chat).club);
     if (!text && !files.length && !preUploadedAttachments.length) return;
     if (!files.length) {
@@ -66,6 +68,7 @@ export class ChatAttachmentsService {
       await sent;
       return;
     }
+
     const waiting = {
       ...message,
       // Whoever goes on with it after a restart sends the same message.
@@ -86,6 +89,7 @@ export class ChatAttachmentsService {
       return this.upload(message, chat);
     }
     if (!message.pendingAttachments?.length) return this.chats.resendMessage(message);
+
     // The app was started anew meanwhile.
     const files = await this.kept(message);
     if (files.length) return this.uploadAgain(message, chat, files);
@@ -96,19 +100,26 @@ export class ChatAttachmentsService {
   async goOn(message: ConversationMessage): Promise<void> {
     const chat = this.chats.known.find(({ conversationId }) => conversationId === message.conversationId);
     if (chat && this.picker.taken(message.sentLocal).length) return this.upload(message, chat);
+
     // The tab in which it was written has files that the device doesn't keep, or not yet.
     let isLeft = false;
     await this.alone(message, async () => void (isLeft = true));
     if (!isLeft) return;
+
     const files = chat ? await this.kept(message) : [];
-    if (chat && files.length) await this.uploadAgain(message, chat, files);
-    else await this.chats.messageFailed(message);
+    if (chat && files.length) {
+      await this.uploadAgain(message, chat, files);
+    } else {
+      await this.chats.messageFailed(message);
+    }
   }
 
   /** Takes away a message that never went out, with its files. */
   async removeUnsent(message: ConversationMessage): Promise<void> {
     await this.chats.removeUnsent(message);
-    for (const { id } of this.picker.taken(message.sentLocal)) this.picker.removeFile(id);
+    for (const { id } of this.picker.taken(message.sentLocal)) {
+      this.picker.removeFile(id);
+    }
     await this.forget(message.sentLocal);
   }
 
@@ -130,13 +141,17 @@ export class ChatAttachmentsService {
       without: message.message ? 'chat.withoutFiles' : undefined,
       cancel: 'Cancel',
     });
-    if (way === 'without') await this.chats.resendMessage({ ...message, pendingAttachments: [] });
+    if (way === 'without') {
+      await this.chats.resendMessage({ ...message, pendingAttachments: [] });
+    }
     if (way !== 'choose') return;
     const files = await this.camera.chooseFiles({
       accept: 'image/*,video/*,application/pdf',
       multiple: true,
     });
-    if (files.length) await this.uploadAgain(message, chat, files);
+    if (files.length) {
+      await this.uploadAgain(message, chat, files);
+    }
   }
 
   /** Until they have arrived, the device keeps the files: the app may be closed meanwhile. */
@@ -150,7 +165,9 @@ export class ChatAttachmentsService {
         );
       }
       // They may have arrived sooner.
-      if (!this.picker.taken(sentLocal).length) await this.forget(sentLocal);
+      if (!this.picker.taken(sentLocal).length) {
+        await this.forget(sentLocal);
+      }
     } catch (error) {
       console.warn('The files of a message are not kept', error);
     }
@@ -176,6 +193,7 @@ export class ChatAttachmentsService {
     const { sentLocal } = message;
     const known = this.uploading.get(sentLocal);
     if (known) return known;
+
     const upload = this.alone(message, () => this.uploadAndSend(message, chat, bot)).finally(() =>
       this.uploading.delete(sentLocal),
     );
@@ -189,7 +207,9 @@ export class ChatAttachmentsService {
     const { conversationId, sentLocal } = message;
     await navigator.locks.request(`${unsentFiles}/${sentLocal}`, async () => {
       const chat = this.chats.known.find((known) => known.conversationId === conversationId);
-      if (chat?.messages.some((other) => other.sentLocal === sentLocal && !isSent(other))) await send();
+      if (chat?.messages.some((other) => other.sentLocal === sentLocal && !isSent(other))) {
+        await send();
+      }
     });
   }
 
@@ -217,6 +237,7 @@ export class ChatAttachmentsService {
     // The person has taken all of it out again.
     const isEmpty = !message.message && !attachments.length && !message.preUploadedAttachments?.length;
     if (isEmpty) return this.removeUnsent(message);
+
     const ready = { ...message, attachments, pendingAttachments: [] };
     const sending = this.chats.sendMessageMkII(ready, chat, false, false, undefined, bot);
     await this.forget(message.sentLocal);

@@ -65,6 +65,7 @@ export class ChatMergeWorkerService {
   ): Promise<ConversationMessage[]> {
     const worker = this.workers.value[0]?.worker;
     if (!worker || fresh.length < WORTH_THE_WAY) return mergeMessages(fresh, held);
+
     const uuid = crypto.randomUUID();
     const answer = firstValueFrom(
       this.workRetArray.pipe(

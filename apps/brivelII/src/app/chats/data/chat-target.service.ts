@@ -19,6 +19,7 @@ export class ChatTargetService {
     if (typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target)) {
       return this.chatOpener.findAndOpenStandardChat(target);
     }
+
     const made = this.chats.createOrFindConversation(target);
     try {
       await this.loader.withLoader(() => made, PATIENCE, { spinner: 'bubbles' });
@@ -26,6 +27,8 @@ export class ChatTargetService {
       if (!(error instanceof TimeOutError)) throw error;
     }
     const conversation = await made;
-    if (conversation) await this.chatOpener.openConversation(conversation.conversationId);
+    if (conversation) {
+      await this.chatOpener.openConversation(conversation.conversationId);
+    }
   }
 }

@@ -79,7 +79,9 @@ export class ChatUtilsService {
     inject(StoreWorkerAdapterService)
       .clubIsLoaded.pipe(filter(Boolean))
       .subscribe(() => {
-        for (const id of [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER]) void this.missingContact(id);
+        for (const id of [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER]) {
+          void this.missingContact(id);
+        }
       });
   }
 
@@ -151,7 +153,9 @@ export class ChatUtilsService {
   private async chooseGroup(): Promise<ConversationInput | undefined> {
     const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
     const made: unknown = await this.modals.open(memberPicker, inputs, { stack: true });
-    if (made === 'selectedNew') await this.adding.showOptions();
+    if (made === 'selectedNew') {
+      await this.adding.showOptions();
+    }
     return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
   }
 
@@ -200,6 +204,7 @@ export class ChatUtilsService {
     };
     const message = messages[index];
     if (!message) return '';
+
     const day = dayOf(message);
     const before = messages[index - 1];
     if (before && dayOf(before).hasSame(day, 'day')) return '';
@@ -208,6 +213,7 @@ export class ChatUtilsService {
     const today = this.dates.fromMillis(this.dates.startOfToday());
     const ago = Math.round((zone ? this.dates.getLocal(zone).startOf('day') : today).diff(day, 'days').days);
     if (ago < 2) return this.dates.dayDivider(message.sentTimestamp);
+
     const name = ago <= 5 ? day.toFormat('cccc') : day.toLocaleString(fullDate);
     return name.charAt(0).toLocaleUpperCase() + name.slice(1);
   }
@@ -249,7 +255,9 @@ export class ChatUtilsService {
       return await this.wss.request('scrapeUrl', asked, { noDuplicates: true });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (!quiet) void this.toasts.presentToast(error.message);
+      if (!quiet) {
+        void this.toasts.presentToast(error.message);
+      }
       return false;
     }
   }
@@ -262,8 +270,10 @@ export class ChatUtilsService {
   ): Conversation | undefined {
     const conversation = conversations.find((other) => other.conversationId === conversationId);
     if (!conversation) return undefined;
+
     const { statusJSON } = conversation;
     if (!statusJSON) return { ...conversation, info: undefined };
+
     setTimeout(() => callback({ ...conversation, info: undefined }), this.STATUS_TIME);
     const message = `${statusJSON.firstName} ${statusJSON.text}`;
     return { ...conversation, info: { message, style: 'alert' } };
@@ -273,9 +283,12 @@ export class ChatUtilsService {
   async missingContact(userAccountId: number): Promise<Contact | undefined> {
     const known = this.known.get(userAccountId);
     if (known) return known;
+
     const [contact] = await this.addressBook.getMissingContact(userAccountId);
     const isLasting = [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER].includes(userAccountId);
-    if (contact && isLasting) this.known.set(userAccountId, contact);
+    if (contact && isLasting) {
+      this.known.set(userAccountId, contact);
+    }
     return contact;
   }
 
@@ -350,7 +363,9 @@ export class ChatUtilsService {
   /** A good word to everybody deserves more than a line, once, while it is fresh. */
   checkEasterEgg({ message, sentTimestamp, statusMessage }: ConversationMessage): void {
     const signs = statusMessage || Date.now() - sentTimestamp > FRESH ? undefined : confettiFor(message);
-    if (signs) rain(signs, this.randomInRange);
+    if (signs) {
+      rain(signs, this.randomInRange);
+    }
   }
 
   randomInRange(min: number, max: number): number {

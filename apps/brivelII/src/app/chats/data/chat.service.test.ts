@@ -44,7 +44,9 @@ it('tells a parent’s own chat from the one about their child', async () => {
   );
   const people = [wren!, sami!, noor!].map(({ userAccountId }) => userAccountId);
   const chat = chatsOf(world).start('saltmarsh', people, { conversationType: 'Standard' });
-  for (const member of chat.members) member.primaryUser = member.userAccountId === sami!.userAccountId;
+  for (const member of chat.members) {
+    member.primaryUser = member.userAccountId === sami!.userAccountId;
+  }
   const { list } = await open('Noor Haddad', { world });
   const shown = list().find(({ title }) => title === 'Sami · Wren Ito');
   expect(shown?.noImageContact?.userAccountId).toBe(sami!.userAccountId);
@@ -109,11 +111,15 @@ it('finds what was said in a chat that nobody has opened since the start, unless
   const { userAccountId } = world.personNamed('Noor Haddad');
   const said = ['The oars are in the shed', 'The oars are in the boat', 'Thanks'];
   const [shed] = said.map((message) => chatsOf(world).add(chat, { userAccountId, message }));
-  for (let count = 0; count < 120; count++) chatsOf(world).add(chat, { userAccountId, message: 'Ahoy' });
+  for (let count = 0; count < 120; count++) {
+    chatsOf(world).add(chat, { userAccountId, message: 'Ahoy' });
+  }
   Object.assign(shed!, { deleted: Date.now(), deletorId: userAccountId });
   const { store, chats } = await open('Noor Haddad', { world });
   await chats.catchUp(conversationId);
-  for (let batch = 0; batch < 3; batch++) await chats.wsPreviousMessages(conversationId);
+  for (let batch = 0; batch < 3; batch++) {
+    await chats.wsPreviousMessages(conversationId);
+  }
 
   const later = await open('Noor Haddad', { world, store });
   const where = async (text: string) => [
@@ -137,7 +143,9 @@ it('lists after a restart whom the person spoke with, not each who got their new
   };
   await send('Can you play on Sunday?', ids.slice(2));
   const { store } = await open(coach, { world });
-  for (const news of ['Training is at 7', 'Bring a torch']) await send(news, ids);
+  for (const news of ['Training is at 7', 'Bring a torch']) {
+    await send(news, ids);
+  }
   const titles = async (device: Parameters<typeof open>[1]) => {
     const { list } = await open(coach, { world, ...device });
     return list().flatMap((chat) => (isOwnBroadcast(chat) ? [] : chat.title));
@@ -212,12 +220,16 @@ it.each([
   async (_, lost, fails) => {
     const { chats, list, trouble, world } = await open('Noor Haddad');
     const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
-    for (let count = 0; count < lost; count++) trouble('sendMessageMkII', { drop: true });
+    for (let count = 0; count < lost; count++) {
+      trouble('sendMessageMkII', { drop: true });
+    }
     void chats.sendMessageMkII(chats.newMessage('Are you there?', chat), chat);
     await vi.advanceTimersByTimeAsync(60_000);
     const last = async () => (await known(chats, chat.conversationId)).messages.at(-1) as ConversationMessage;
     expect(!!(await last()).sendFailed).toBe(fails);
-    if (fails) await chats.resendMessage(await last());
+    if (fails) {
+      await chats.resendMessage(await last());
+    }
     expect((await last()).conversationMessageId).toBeGreaterThan(0);
     const texts = chatsOf(world)
       .all.get(chat.conversationId)
@@ -339,7 +351,9 @@ it('counts each message once when the list comes in the midst of many', async ()
   for (let count = 0; count < 12; count++) {
     const message = server.add(chat, { userAccountId: bo, message: `Goal ${count}` });
     world.push('sendMessage', 'saltmarsh', server.showMessage(chat, message, userAccountId), [userAccountId]);
-    if (count % 4 === 3) void chats.getConversationWs(conversationId);
+    if (count % 4 === 3) {
+      void chats.getConversationWs(conversationId);
+    }
   }
   await vi.advanceTimersByTimeAsync(3000);
   expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 12);
@@ -350,7 +364,9 @@ it('counts nothing as new that is seen the moment it comes', async () => {
   const { conversationId } = list().find(({ title }) => title === 'Bo Li') as Conversation;
   chats.watchConversation(conversationId).subscribe((chat) => {
     const latest = chat?.messages.at(-1)?.conversationMessageId ?? 0;
-    if (chat && latest > (chat.userConversationData?.viewedId ?? 0)) void chats.viewedMessage(chat, latest);
+    if (chat && latest > (chat.userConversationData?.viewedId ?? 0)) {
+      void chats.viewedMessage(chat, latest);
+    }
   });
   const server = chatsOf(world);
   const chat = server.all.get(conversationId) as Chat;
@@ -561,11 +577,15 @@ it('sends the message of a poll once, though the first try heard no answer', asy
     return sent;
   };
   const before = polls();
-  for (let times = 0; times < 2; times++) trouble('sendMessage', { drop: true });
+  for (let times = 0; times < 2; times++) {
+    trouble('sendMessage', { drop: true });
+  }
   expect([await ask(), polls()]).toEqual([undefined, before + 1]);
   expect([(await ask())?.conversationId, polls()]).toEqual([conversationId, before + 1]);
   // The next poll is another one. Who gives it up leaves no question mark behind.
-  for (let times = 0; times < 2; times++) trouble('sendMessage', { drop: true });
+  for (let times = 0; times < 2; times++) {
+    trouble('sendMessage', { drop: true });
+  }
   expect([await ask(), polls()]).toEqual([undefined, before + 2]);
   void chats.takeBackPoll(conversationId);
   await vi.advanceTimersByTimeAsync(1000);
@@ -615,7 +635,9 @@ it.each([
   vi.spyOn(router, 'url', 'get').mockReturnValue('/app/chats/open/999');
   const navigate = vi.spyOn(router, 'navigateByUrl').mockResolvedValue(true);
   const toast = vi.spyOn(TestBed.inject(ToastService), 'presentToast').mockResolvedValue();
-  for (let tries = 0; tries < 2; tries++) device.trouble('getConversation', trouble);
+  for (let tries = 0; tries < 2; tries++) {
+    device.trouble('getConversation', trouble);
+  }
   void device.chats.loadStoredConversationMessages(999);
   await vi.advanceTimersByTimeAsync(40_000);
   expect(navigate).toHaveBeenCalledWith('/app/chats');
@@ -678,21 +700,29 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
     await vi.advanceTimersByTimeAsync(dice.between(1, 4000));
   }
 
-  for (const device of devices) device.setOnline(true);
+  for (const device of devices) {
+    device.setOnline(true);
+  }
   await vi.advanceTimersByTimeAsync(200_000);
-  for (const { chats } of devices) await Promise.all([chats.catchUp(conversationId), settle()]);
+  for (const { chats } of devices) {
+    await Promise.all([chats.catchUp(conversationId), settle()]);
+  }
 
   const shown = await Promise.all(
     devices.map(async ({ chats }) => {
-      while (await Promise.race([lookBack(chats, conversationId), settle()]));
+      while (await Promise.race([lookBack(chats, conversationId), settle()])) {}
       return (await known(chats, conversationId)).messages.map(asLine);
     }),
   );
   const atServer = chatsOf(world).all.get(conversationId)?.messages ?? [];
   const expected = atServer.map(asLine);
-  for (const list of shown) expect(list).toEqual(expected);
+  for (const list of shown) {
+    expect(list).toEqual(expected);
+  }
   const texts = atServer.map(({ message }) => message);
-  for (const text of sent) expect(texts.filter((one) => one === text)).toEqual([text]);
+  for (const text of sent) {
+    expect(texts.filter((one) => one === text)).toEqual([text]);
+  }
 });
 
 const asLine = (message: Pick<ConversationMessage, 'conversationMessageId' | 'userAccountId' | 'deleted'>) =>
@@ -740,7 +770,9 @@ it('puts away what nobody wrote in for a year, for who wants that, and remembers
   const isOld = ({ members }: Chat) =>
     members.length === 2 && members.every(({ userAccountId }) => pair.includes(userAccountId));
   const old = [...chatsOf(world).all.values()].find(isOld);
-  for (const message of old?.messages ?? []) message.sentTimestamp -= 400 * 86_400_000;
+  for (const message of old?.messages ?? []) {
+    message.sentTimestamp -= 400 * 86_400_000;
+  }
 
   const { chats, list } = await open('Noor Haddad', { world });
   const titles = () => list().map(({ title }) => title);

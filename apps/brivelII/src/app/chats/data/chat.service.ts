@@ -62,8 +62,11 @@ export class ChatService extends Sending {
       .pushes('movedInConversation', { everyClub: true })
       .subscribe(({ conversationId, conversationUsers }) => {
         const isHere = !!this.stored.get(conversationId);
-        if (isHere) this.quietly(this.replaceUsers(conversationId, conversationUsers));
-        else if (this.stored.isLoaded && !this.adminLogin) void this.getConversationWs(conversationId);
+        if (isHere) {
+          this.quietly(this.replaceUsers(conversationId, conversationUsers));
+        } else if (this.stored.isLoaded && !this.adminLogin) {
+          void this.getConversationWs(conversationId);
+        }
       });
   }
 
@@ -80,10 +83,12 @@ export class ChatService extends Sending {
       const known = this.stored.list.find((chat) => chat.eventFixtureId === eventFixtureId);
       return known ?? this.create({ ...input, checkExisting: true });
     }
+
     const { subject: title, imageData } = input;
     if ('userIdArray' in input) {
       return this.create({ title, userAccountIds: input.userIdArray, conversationType: 'Group' }, imageData);
     }
+
     const { contactLabelId } = input.contactLabel;
     const labels = [{ contactLabelId }];
     return this.create({ title, labels, contactLabelIds: [contactLabelId], conversationType: 'Group' });
@@ -129,6 +134,7 @@ export class ChatService extends Sending {
       this.wss.request('conversationAddUser', request, this.clubOf(conversation)),
     );
     if (!answer) return false;
+
     const { conversationUser, guardianConversationUsers = [] } = answer;
     const added = [conversationUser, ...guardianConversationUsers].map((user) => ({ ...user, deleted: -1 }));
     await this.replaceUsers(conversationId, added);
@@ -207,13 +213,16 @@ export class ChatService extends Sending {
 
   async markUnread(conversationId: number): Promise<boolean> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
+
     const targetUserAccountId = this.account.getCurrentUser().userAccountId;
     const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
+
     const latest = this.latestIn(conversationId);
-    if (conversationId === this.openChatIdSubject.value && latest)
+    if (conversationId === this.openChatIdSubject.value && latest) {
       this.keptUnread.set(conversationId, latest);
+    }
     void this.toasts.presentToast('chatView.markedUnread');
     await this.updateUserConversationData(conversationId, answer.conversationUser, { newMessages: 1 });
     return true;
@@ -225,6 +234,7 @@ export class ChatService extends Sending {
     const conversation = this.stored.get(conversationId);
     this.keptUnread.delete(conversationId);
     if (!latest || !conversation) return;
+
     // It may have been seen a moment ago, before it was marked.
     this.viewedAt.delete(latest);
     await this.viewedMessage(conversation, latest);
@@ -253,7 +263,9 @@ export class ChatService extends Sending {
     const changed = await (answer
       ? this.stored.merge(conversationId, [answer.conversationMessage])
       : show({ deleted: -1, deletorId: undefined }));
-    if (changed) this.quietly(this.complete(changed));
+    if (changed) {
+      this.quietly(this.complete(changed));
+    }
     return !!answer;
   }
 
@@ -261,12 +273,15 @@ export class ChatService extends Sending {
   async takeBackPoll(conversationId: number): Promise<void> {
     const asked = this.unansweredPolls.get(conversationId);
     if (!this.unansweredPolls.delete(conversationId)) return;
+
     await this.catchUp(conversationId).catch((error: unknown) => this.giveUp(error));
     const chat = this.stored.get(conversationId);
     const arrived = chat?.messages.find(
       (message) => isSent(message) && message.sentLocal === asked?.sentLocal && !message.poll,
     );
-    if (chat && arrived) await this.markAsDeleted(arrived, chat);
+    if (chat && arrived) {
+      await this.markAsDeleted(arrived, chat);
+    }
   }
 
   /** What is tied to a record. An answer of the last minute holds unless `noCache` is set. */
@@ -288,6 +303,7 @@ export class ChatService extends Sending {
         const id = latestMessage?.conversationUserId;
         const isLarge = conversationUsers.filter(isInConversation).length > 2;
         if (!id || !isLarge || id === userConversationData?.conversationUserId) return [];
+
         const sender = conversationUsers.find((user) => user.conversationUserId === id);
         const contact = sender && this.addressBook.getContactSync(sender.userAccountId, true);
         return contact ? [[id, contact]] : [];
@@ -301,6 +317,7 @@ export class ChatService extends Sending {
     const conversations = await firstValueFrom(this.getViewConversations());
     const chat = conversations?.find((other) => other.conversationId === conversationId);
     if (!chat) return void this.toasts.presentToastWithOptions('chatView.noConversations');
+
     const { userAccountId: supportId } = this.clubs.SUPPORT_USER;
     const lines = chat.conversationUsers
       .filter(({ userAccountId }) => userAccountId !== supportId)
@@ -319,7 +336,9 @@ export class ChatService extends Sending {
   /** Counts afresh what the person has not seen. */
   redisNewMessagesCount(userAccountId: number, action: 'reset'): void {
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    if (isOwn && action === 'reset') this.updateNewMessageCount();
+    if (isOwn && action === 'reset') {
+      this.updateNewMessageCount();
+    }
   }
 
   /** The conversation with one member, or with the support. */
@@ -342,6 +361,7 @@ export class ChatService extends Sending {
       void this.toasts.presentToast('chatView.noSuchMember');
       return undefined;
     }
+
     const own = this.account.getCurrentUser().userAccountId;
     const isInSupportClub = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
     return this.create({
@@ -358,6 +378,7 @@ export class ChatService extends Sending {
     imageData?: string,
   ): Promise<Conversation | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
+
     void this.toasts.dismiss(notCreated);
     const localId = 1 + Math.floor(Math.random() * 100_000);
     const request: NewConversation = {
@@ -369,14 +390,18 @@ export class ChatService extends Sending {
       ...wish,
     };
     const local = this.localConversation(request);
-    if (!request.conversationType) await this.stored.replace(-1, () => local);
+    if (!request.conversationType) {
+      await this.stored.replace(-1, () => local);
+    }
     try {
       const { conversationId, conversationHash } = await this.wss.request('createConversation', request, {
         timeLimit: CREATING,
       });
       const isKnown = !!this.stored.get(conversationId);
       if (!isKnown) {
-        if (wish.contactLabelIds && !wish.checkExisting) this.userActions.record('createTeamChat');
+        if (wish.contactLabelIds && !wish.checkExisting) {
+          this.userActions.record('createTeamChat');
+        }
         this.userActions.recordOnce('startedChat');
       }
       const fetched = await this.getConversationWs(conversationId, conversationHash);
@@ -391,7 +416,9 @@ export class ChatService extends Sending {
     } catch (error) {
       return this.refused(error, request);
     } finally {
-      if (this.stored.get(-1)?.localId === localId) await this.stored.remove([-1]);
+      if (this.stored.get(-1)?.localId === localId) {
+        await this.stored.remove([-1]);
+      }
     }
   }
 
@@ -440,7 +467,9 @@ export class ChatService extends Sending {
       const said = checkExisting ? ChatStatusMessage.autoGenerated : ChatStatusMessage.createdGroupChat;
       await this.sendStatusMessage(said, conversationId);
     }
-    if (imageData && !labels?.length && !broadcast) await this.uploadImage(conversation, imageData);
+    if (imageData && !labels?.length && !broadcast) {
+      await this.uploadImage(conversation, imageData);
+    }
   }
 
   /** Gives a group its picture, a PNG as base64. */
@@ -470,6 +499,7 @@ export class ChatService extends Sending {
 
   private async refused(error: unknown, { description }: NewConversation): Promise<undefined> {
     if (!(error instanceof RequestError)) throw error;
+
     const isTooLarge = (error.data as { message?: string } | undefined)?.message?.includes('256 users');
     if (!isTooLarge) {
       if (description !== DEFAULT_TEAM_CHAT && error.reason !== 'signedOut') {
@@ -477,6 +507,7 @@ export class ChatService extends Sending {
       }
       return undefined;
     }
+
     const text = (key: string) => this.language.text(`chatView.tooMany.${key}`);
     const wantsBroadcast = await this.alerts.confirm(
       undefined,
@@ -485,7 +516,9 @@ export class ChatService extends Sending {
       'Cancel',
       { backdropDismiss: false },
     );
-    if (wantsBroadcast) await this.utils.startNew(ChatType.BROADCAST, this.account.getCurrentUser());
+    if (wantsBroadcast) {
+      await this.utils.startNew(ChatType.BROADCAST, this.account.getCurrentUser());
+    }
     return undefined;
   }
 
@@ -505,7 +538,9 @@ export class ChatService extends Sending {
   private contactOf(userAccountId: number, own: CurrentUser): Contact | CurrentUser | undefined {
     if (userAccountId === own.userAccountId) return own;
     if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
-    if (this.account.isSupportUser()) void this.addressBook.getMissingSupportContact(userAccountId);
+    if (this.account.isSupportUser()) {
+      void this.addressBook.getMissingSupportContact(userAccountId);
+    }
     return this.addressBook.getContactSync(userAccountId);
   }
 
@@ -532,7 +567,9 @@ export class ChatService extends Sending {
   ): Promise<boolean> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
     const answer = await toastOnError(this.toasts, request());
-    if (answer) await this.updateUserConversationData(conversationId, answer.conversationUser);
+    if (answer) {
+      await this.updateUserConversationData(conversationId, answer.conversationUser);
+    }
     return !!answer;
   }
 

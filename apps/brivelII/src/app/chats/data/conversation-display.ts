@@ -36,6 +36,7 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
       eventFixture,
     };
   }
+
   const other = counterpart(conversation, around.user);
   const noImageContact = other && around.contact(other.userAccountId);
   const name = (other && namesOf([other], around)) || title;
@@ -46,6 +47,7 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
     const isOwnFace = conversation.creatorId !== user.userAccountId;
     return { chatType, title: name, image: isOwnFace ? '' : image, noImageContact };
   }
+
   // The child's portrait tells it from those of brothers and sisters.
   const portrait = around.contact(child.userAccountId) ?? noImageContact;
   return { chatType, title: `${child.firstName} · ${name}`, image, noImageContact: portrait };

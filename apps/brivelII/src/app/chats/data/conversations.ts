@@ -217,7 +217,9 @@ export abstract class Conversations {
       const isRepeated =
         !isJoining && lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_PAUSE;
       const answer = isRepeated ? lastSync.answer : this.sync(syncTimestamp, noDuplicates && !isJoining);
-      if (!isRepeated) this.lastSync = { at: Date.now(), syncTimestamp, answer };
+      if (!isRepeated) {
+        this.lastSync = { at: Date.now(), syncTimestamp, answer };
+      }
       this.failed.next(false);
       const conversations = await answer;
       news?.(conversations ?? []);
@@ -253,7 +255,9 @@ export abstract class Conversations {
           !there.has(conversationId) &&
           messages.every((message) => message.conversationMessageId > 0),
       );
-      if (conversations) await this.stored.remove(gone.map(({ conversationId }) => conversationId));
+      if (conversations) {
+        await this.stored.remove(gone.map(({ conversationId }) => conversationId));
+      }
       news?.(conversations ?? []);
     } catch (error) {
       news?.();
@@ -288,6 +292,7 @@ export abstract class Conversations {
   updateNewMessageCount(): void {
     const clubs = this.clubs.getClubs();
     if (!clubs.length || !this.stored.isLoaded) return;
+
     const { list } = this.stored;
     const counted = clubs.map((club) => {
       const chats = this.utils
@@ -298,10 +303,14 @@ export abstract class Conversations {
     const isChanged = counted.some(
       ({ unreadChatCount }, at) => unreadChatCount !== (clubs[at]?.unreadChatCount ?? 0),
     );
-    if (isChanged) this.clubs.setClubs(counted);
+    if (isChanged) {
+      this.clubs.setClubs(counted);
+    }
     // The clubs may bring their counts along from before a restart, the total starts anew.
     const total = counted.reduce((sum, { unreadChatCount }) => sum + unreadChatCount, 0);
-    if (total !== this.unreadTotal.value) this.unreadTotal.next(total);
+    if (total !== this.unreadTotal.value) {
+      this.unreadTotal.next(total);
+    }
   }
 
   /** Tells the sender that the latest message has arrived here. */
@@ -329,7 +338,9 @@ export abstract class Conversations {
 
   /** A refusal, and what was asked for another session, only mean that there is nothing new. */
   protected giveUp(error: unknown): undefined {
-    if (!(error instanceof RequestError)) console.error('The chats failed', error);
+    if (!(error instanceof RequestError)) {
+      console.error('The chats failed', error);
+    }
   }
 
   protected quietly(work: Promise<unknown>): void {
@@ -347,8 +358,11 @@ export abstract class Conversations {
 
   private currentClubSubscribe(): void {
     this.clubs.currentClubChanges.subscribe(() => {
-      if (this.adminLogin) void this.toasts.presentToast('chat.disabledForPrivacy');
-      else this.quietly(this.loadStoredChats());
+      if (this.adminLogin) {
+        void this.toasts.presentToast('chat.disabledForPrivacy');
+      } else {
+        this.quietly(this.loadStoredChats());
+      }
     });
   }
 
@@ -362,7 +376,9 @@ export abstract class Conversations {
       .subscribe((blocked) => {
         const before = this.blockedUserAccountIds;
         this.blockedUserAccountIds = blocked ?? [];
-        if (blocked && blocked.join() !== before?.join()) void this.leaveOut(blocked, !before);
+        if (blocked && blocked.join() !== before?.join()) {
+          void this.leaveOut(blocked, !before);
+        }
       });
   }
 
@@ -370,7 +386,9 @@ export abstract class Conversations {
   private async leaveOut(blocked: readonly number[], isStart: boolean): Promise<void> {
     await firstValueFrom(this.ready.pipe(filter(Boolean)));
     const isBlocked = (chat: Conversation) => this.isWith(blocked, chat);
-    if (!isStart || this.stored.list.some(isBlocked)) await this.reSyncAll();
+    if (!isStart || this.stored.list.some(isBlocked)) {
+      await this.reSyncAll();
+    }
   }
 
   /** One to one with somebody whom the person has blocked. */
@@ -395,7 +413,9 @@ export abstract class Conversations {
         distinctUntilChanged(),
       )
       .subscribe(() => {
-        if (this.syncedClubs) void this.wsSyncConversations();
+        if (this.syncedClubs) {
+          void this.wsSyncConversations();
+        }
       });
   }
 
@@ -410,12 +430,16 @@ export abstract class Conversations {
     );
     isOpen.pipe(pairwise()).subscribe(([, isBack]) => {
       this.doneSyncSinceResume = false;
-      if (isBack && this.stored.isLoaded) this.quietly(this.resume());
+      if (isBack && this.stored.isLoaded) {
+        this.quietly(this.resume());
+      }
     });
     inject(AppStateService)
       .paused.pipe(pairwise())
       .subscribe(([, isPaused]) => {
-        if (!isPaused && this.stored.isLoaded) this.quietly(this.resume());
+        if (!isPaused && this.stored.isLoaded) {
+          this.quietly(this.resume());
+        }
       });
   }
 
@@ -423,7 +447,9 @@ export abstract class Conversations {
     await this.wsSyncConversations();
     this.sendWaiting(await this.stored.takeUnsent());
     const open = this.openChatIdSubject.value;
-    if (open) await this.catchUp(open);
+    if (open) {
+      await this.catchUp(open);
+    }
   }
 
   private async loadStoredChats(): Promise<void> {
@@ -436,8 +462,12 @@ export abstract class Conversations {
   private async readStored(): Promise<void> {
     await this.stored.load();
     // A chat that was started here and never got its number has nothing in it.
-    if (this.stored.get(-1)) await this.stored.remove([-1]);
-    if (this.stored.list.length > 5) this.ready2022.next(true);
+    if (this.stored.get(-1)) {
+      await this.stored.remove([-1]);
+    }
+    if (this.stored.list.length > 5) {
+      this.ready2022.next(true);
+    }
     await this.tidyUp();
     this.ready.next(true);
     this.sendWaiting(this.stored.list.flatMap(({ messages }) => messages));
@@ -449,6 +479,7 @@ export abstract class Conversations {
     const kept = new Set(this.cleanConversations(list));
     const idle = list.filter((chat) => !kept.has(chat));
     if (!idle.length) return;
+
     await this.stored.remove(idle.map(({ conversationId }) => conversationId));
     const isKnown = firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
     this.quietly(isKnown.then(() => this.addressBook.saveOptimiseChats()));
@@ -468,9 +499,13 @@ export abstract class Conversations {
       { noDuplicates },
     );
     const merged = await this.mergeConversations(conversations);
-    for (const conversation of merged) this.reportDelivered(conversation);
+    for (const conversation of merged) {
+      this.reportDelivered(conversation);
+    }
     // The person has just asked for it.
-    if (!this.lastCleared) await this.tidyUp();
+    if (!this.lastCleared) {
+      await this.tidyUp();
+    }
     // What changed while the server answered comes with the next sync.
     await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, false, sent);
     this.doneSyncSinceResume = true;
@@ -489,6 +524,7 @@ export abstract class Conversations {
   private shown(conversation: Conversation, around: Surroundings): Conversation {
     const before = this.shownBefore.get(conversation);
     if (before?.around === around) return before.chat;
+
     const named = this.utils.updateConversationUserProfiles(conversation, around);
     const chat = this.updateRecentMessage(this.utils.injectLatestMessage(named));
     this.shownBefore.set(conversation, { around, chat });
@@ -522,6 +558,7 @@ function updated(sent: Conversation, held: Conversation | undefined): Conversati
   const messages = [...(sent.messages ?? []), ...(latestMessage && isNew ? [latestMessage] : [])];
   const countedId = sent.latestMessageId ?? 0;
   if (!held) return { ...sent, messages, countedId };
+
   const { pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage, image, localImage } =
     held;
   const merged: Conversation = {
@@ -535,6 +572,7 @@ function updated(sent: Conversation, held: Conversation | undefined): Conversati
     ...(image === sent.image && { localImage }),
   };
   if (!own || !userConversationData) return merged;
+
   const marks = latestMarks(userConversationData, own);
   const isSeen = marks.viewedId > userConversationData.viewedId;
   const count = { newMessages: held.newMessages, countedId: held.countedId };

@@ -12,6 +12,7 @@ export function confettiFor(text: string): string[] | undefined {
 /** Lets some signs fall over the page once. */
 export function rain(signs: readonly string[], random: (min: number, max: number) => number): void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+
   const sky = document.createElement('div');
   sky.ariaHidden = 'true';
   sky.style.cssText = 'position:fixed;inset:0;overflow:hidden;pointer-events:none;z-index:1000';

@@ -43,7 +43,9 @@ export class ForwardService {
 
   /** Others may have joined since the members were read. Nobody is kept waiting meanwhile. */
   async refreshMembers(): Promise<void> {
-    if (!(await this.isKnown())) await this.loadAllMembers();
+    if (!(await this.isKnown())) {
+      await this.loadAllMembers();
+    }
   }
 
   /** The members whom the chosen teams reach, and the people who were chosen themselves. */
@@ -78,6 +80,7 @@ export class ForwardService {
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
     // Else only those would get it who were chosen by name. Why the members didn't come, the person was told.
     if (recipients.some(isLabel) && !this.allClubsMembers.value) return false;
+
     const everybody = [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId);
     const people = [...new Set(everybody)].filter((id) => id !== message.userAccountId);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
@@ -85,9 +88,12 @@ export class ForwardService {
       void this.toasts.presentRefusal(refusal, 'recipients.nobody');
       return false;
     }
+
     const sending = this.send(message, people, chats);
     const result = await resultUnlessOffline(sending, () => this.loader.isConnected());
-    if (result === 'waits') void this.toasts.presentToast('sendNotifications.waits');
+    if (result === 'waits') {
+      void this.toasts.presentToast('sendNotifications.waits');
+    }
     return !!result;
   }
 
@@ -97,14 +103,18 @@ export class ForwardService {
     chats: readonly ChatRecipient[],
   ): Promise<boolean> {
     try {
-      if (people.length) await this.chats.sendMessageMkII(message, undefined, false, true, people);
+      if (people.length) {
+        await this.chats.sendMessageMkII(message, undefined, false, true, people);
+      }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       void this.toasts.presentRefusal(refusal, error.message);
       return false;
     }
     const refused = await this.sendInto(chats, message);
-    if (refused) void this.toasts.presentRefusal(refusal, refused.text);
+    if (refused) {
+      void this.toasts.presentRefusal(refusal, refused.text);
+    }
     return people.length > 0 || !refused?.byAll;
   }
 
@@ -126,6 +136,7 @@ export class ForwardService {
     );
     const refused = chats.filter((_, at) => !sent[at]).map(({ title }) => title);
     if (!refused.length) return undefined;
+
     const text = this.language.text('recipients.refused', {
       chats: refused.join(', '),
       why: [...reasons].join('. '),

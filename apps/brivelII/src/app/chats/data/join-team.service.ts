@@ -57,7 +57,9 @@ export class JoinTeamService {
     const chosen = others.length
       ? await this.sheets.choose('chatView.whoseProfile', list)
       : first.userAccountId;
-    if (chosen) await this.members.open(chosen);
+    if (chosen) {
+      await this.members.open(chosen);
+    }
   }
 
   /** A notification names the children whom it concerns, and may concern its reader, too. */
@@ -81,6 +83,7 @@ export class JoinTeamService {
     const [only, ...others] = people;
     if (!label) return this.toasts.presentToast('chatView.join.gone');
     if (!only) return;
+
     const isForChild = only.userAccountId !== this.account.getCurrentUser().userAccountId;
     const name = fullName(only);
     const alert = await this.alerts.create({
@@ -108,9 +111,13 @@ export class JoinTeamService {
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: number }>();
     if (role !== 'yes') return;
+
     const chosen = others.length ? people.find(({ userAccountId }) => userAccountId === data?.values) : only;
-    if (chosen) await this.join(chosen, label, messageId);
-    else await this.toasts.presentToast('chatView.join.pleaseChoose');
+    if (chosen) {
+      await this.join(chosen, label, messageId);
+    } else {
+      await this.toasts.presentToast('chatView.join.pleaseChoose');
+    }
   }
 
   /** The one whom the chat is about, if that is a child of the person; else whoever of the family takes part. */

@@ -29,6 +29,7 @@ export class MemberPaymentsService {
     const club = this.clubs.getCurrentClub();
     const season = await this.cps.getCurrentClubSeason();
     if (!season) return false;
+
     const [invoices, checked] = await Promise.all([
       this.invoices.getInvoiceReport({
         clubSeasonId: season.clubSeasonId,
@@ -40,6 +41,7 @@ export class MemberPaymentsService {
     ]);
     // Nobody is told to pay again for what they have.
     if (!invoices || !checked.every(({ checkedMembership }) => checkedMembership)) return false;
+
     const isDue = (invoice: Invoice) =>
       isOwed(invoice) &&
       invoice.paymentDueTimestamp <= Date.now() &&

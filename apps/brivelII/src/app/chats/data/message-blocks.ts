@@ -20,7 +20,9 @@ export class MessageBlocks {
     const keys = messages.map(keyOfMessage);
     const first = keys.findIndex((key) => this.starts.has(key));
     // Older ones are cut from where the known ones begin.
-    for (let at = first; at > 0; at -= BLOCK) this.starts.add(keys[at] as string);
+    for (let at = first; at > 0; at -= BLOCK) {
+      this.starts.add(keys[at] as string);
+    }
     const last = keys.reduce((found, key, at) => (this.starts.has(key) ? at : found), -1);
 
     const blocks: MessageBlock[] = [];
@@ -30,6 +32,7 @@ export class MessageBlocks {
       // What fills a gap joins the messages around it.
       const isFull = !!block && block.messages.length >= (at > last ? BLOCK : 3 * BLOCK);
       if (block && !isFull && !this.starts.has(key)) return void block.messages.push(message);
+
       this.starts.add(key);
       blocks.push({ key, messages: [message] });
     });

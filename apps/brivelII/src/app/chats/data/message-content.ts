@@ -46,7 +46,9 @@ export abstract class MessageContent extends Conversations {
     }
     this.wss.reconnected.subscribe(() => {
       const open = this.stored.get(this.openChatIdSubject.value ?? 0);
-      if (open) this.quietly(this.fetchPollsData(open));
+      if (open) {
+        this.quietly(this.fetchPollsData(open));
+      }
     });
     // What goes into a folder concerns no message.
     inject(UploaderService)
@@ -58,7 +60,9 @@ export abstract class MessageContent extends Conversations {
   override async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     const merged = await super.mergeConversations(conversations);
     for (const conversation of merged) {
-      if (isUnknownPoll(conversation)) this.quietly(this.fetchPollsData(conversation));
+      if (isUnknownPoll(conversation)) {
+        this.quietly(this.fetchPollsData(conversation));
+      }
     }
     return merged;
   }
@@ -119,6 +123,7 @@ export abstract class MessageContent extends Conversations {
         (attachment.contentType === 'SessionEntity') === !sketch && isNamed(attachment, objectData);
       const at = isIt ? message.attachments.findIndex(isAsked) : -1;
       if (at < 0) return undefined;
+
       const { attachmentLocalId } = message.attachments[at] as Attachment;
       const isVideo = sketch?.mimeType.includes('video');
       return {
@@ -143,7 +148,9 @@ export abstract class MessageContent extends Conversations {
       return await this.wss.request('getConversationMessage', request, this.clubOf(conversation));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason === 'refused') this.lostMessages.add(conversationMessageId);
+      if (error.reason === 'refused') {
+        this.lostMessages.add(conversationMessageId);
+      }
       return undefined;
     }
   }
@@ -155,20 +162,25 @@ export abstract class MessageContent extends Conversations {
       messages.filter(lacksQuote).map(({ quotedMessageId }) => quotedMessageId as number),
     );
     if (!asked.size) return;
+
     const quoted = new Map<number, ConversationMessage>();
     await Promise.all(
       [...asked].map(async (id) => {
         const found = this.lostMessages.has(id) ? undefined : await this.find(conversation, id);
         const whole = found && ((await this.fetchPollData(found, true)) ?? found);
-        if (whole) quoted.set(id, await this.getMessageAttachments(whole));
+        if (whole) {
+          quoted.set(id, await this.getMessageAttachments(whole));
+        }
       }),
     );
     await this.stored.changeMessages(conversationId, (message) => {
       if (!lacksQuote(message) || !asked.has(message.quotedMessageId as number)) return undefined;
+
       const id = message.quotedMessageId as number;
       const found = quoted.get(id);
       // What can't be had isn't waited for; what only got no answer is asked for again next time.
       if (!found) return this.lostMessages.has(id) ? { ...message, quotedMessageId: -1 } : undefined;
+
       const isQuotedFrom = message.conversationMessageId;
       return { ...message, quotedMessage: { ...found, quotedMessage: undefined, isQuotedFrom } };
     });
@@ -202,7 +214,9 @@ export abstract class MessageContent extends Conversations {
     const ids = new Set(quoted.flatMap((message) => message?.conversationMessageId ?? []));
     const found = await Promise.all([...ids].map((id) => this.stored.findMessage(conversationId, id)));
     const current = found.filter((message) => message !== undefined);
-    if (current.length) await this.updateQuotes(conversationId, current);
+    if (current.length) {
+      await this.updateQuotes(conversationId, current);
+    }
   }
 
   /** Refreshes a message's poll. With `returnMessage` it answers the message and keeps nothing. */
@@ -212,9 +226,13 @@ export abstract class MessageContent extends Conversations {
   ): Promise<ConversationMessage | undefined> {
     const id = pollIdOf(message);
     if (!id) return undefined;
+
     const fetched = this.isStale(message.poll) && (await this.polls.getPoll(id));
     if (returnMessage) return fetched ? { ...message, poll: fetched.pollQuestion } : message;
-    if (fetched) await this.setPolls(message.conversationId, new Map([[id, fetched.pollQuestion]]));
+
+    if (fetched) {
+      await this.setPolls(message.conversationId, new Map([[id, fetched.pollQuestion]]));
+    }
     return undefined;
   }
 
@@ -226,7 +244,9 @@ export abstract class MessageContent extends Conversations {
     for (const { conversationMessageId } of messages) {
       const poll = this.earlyPolls.get(conversationMessageId);
       this.earlyPolls.delete(conversationMessageId);
-      if (poll) await this.updateMessagePoll(conversationMessageId, poll, conversationId);
+      if (poll) {
+        await this.updateMessagePoll(conversationMessageId, poll, conversationId);
+      }
     }
     const ids = new Set(
       messages.filter(({ poll }) => this.isStale(poll)).flatMap((one) => pollIdOf(one) ?? []),
@@ -235,15 +255,20 @@ export abstract class MessageContent extends Conversations {
     await Promise.all(
       [...ids].map(async (id) => {
         const answer = await this.polls.getPoll(id);
-        if (answer) polls.set(id, answer.pollQuestion);
+        if (answer) {
+          polls.set(id, answer.pollQuestion);
+        }
       }),
     );
-    if (polls.size) await this.setPolls(conversationId, polls);
+    if (polls.size) {
+      await this.setPolls(conversationId, polls);
+    }
   }
 
   /** Shows the news of a poll in the message that asks it. */
   async updateChatPolls({ pollQuestion, resourceTag }: PollNews): Promise<void> {
     if (resourceTag.targetType !== 'POLL_QUESTION') return;
+
     const holds = (message: ConversationMessage) =>
       pollIdOf(message) === pollQuestion.pollQuestionId ||
       message.conversationMessageId === resourceTag.resourceId;
@@ -251,7 +276,9 @@ export abstract class MessageContent extends Conversations {
     const asking = this.stored.list.filter(({ messages }) => messages.some(holds));
     const { resourceId = 0 } = resourceTag;
     // After a weak spell both come at once, and the message may still be on its way into its chat.
-    if (!asking.length && resourceId) this.earlyPolls.set(resourceId, pollQuestion);
+    if (!asking.length && resourceId) {
+      this.earlyPolls.set(resourceId, pollQuestion);
+    }
     await Promise.all(
       asking.map(({ conversationId }) => this.updateMessagePoll(resourceId, pollQuestion, conversationId)),
     );
@@ -292,7 +319,9 @@ export abstract class MessageContent extends Conversations {
     await Promise.all(
       lacking.map(async (attachment) => {
         const content = await this.contentOf(attachment, conversation);
-        if (content) found.set(fileOf(attachment), content);
+        if (content) {
+          found.set(fileOf(attachment), content);
+        }
       }),
     );
     if (!found.size) return;
@@ -313,6 +342,7 @@ export abstract class MessageContent extends Conversations {
     const file = fileOf(attachment);
     const known = this.contents.get(file);
     if (known) return known;
+
     const { conversationId } = conversation ?? {};
     const objectData = { conversationId, conversationMessageId, contentId, localId, attachmentLocalId };
     const options = conversation && this.clubOf(conversation);

@@ -42,11 +42,16 @@ class Places {
 
   add(message: ConversationMessage, place: number): void {
     const { conversationMessageId: id, sentLocal } = message;
-    if (id > 0) this.byId.set(id, place);
+    if (id > 0) {
+      this.byId.set(id, place);
+    }
     if (!(sentLocal > 0)) return;
     const others = this.bySending.get(sentLocal);
-    if (others) others.push({ other: message, place });
-    else this.bySending.set(sentLocal, [{ other: message, place }]);
+    if (others) {
+      others.push({ other: message, place });
+    } else {
+      this.bySending.set(sentLocal, [{ other: message, place }]);
+    }
   }
 }
 
@@ -81,6 +86,7 @@ const ofTheDevice = [
 
 function joined(fresh: ConversationMessage, held: ConversationMessage): ConversationMessage {
   if (fresh === held) return fresh;
+
   // An answer may be older than the news that overtook it, and nothing that was deleted comes back.
   const isStale = isDeletedMessage(held) && !isDeletedMessage(fresh);
   const [kept, other] = isStale ? [held, fresh] : [fresh, held];
@@ -102,9 +108,13 @@ export function mergeAttachments(
   const merged: Attachment[] = [];
   for (const attachment of [...(first.attachments ?? []), ...(second.attachments ?? [])]) {
     const at = merged.findIndex((other) => isSameAttachment(other, attachment));
-    if (at < 0) merged.push(attachment);
+    if (at < 0) {
+      merged.push(attachment);
+    }
     // What was fetched to show it need not be fetched again.
-    else merged[at] = withData(merged[at] as Attachment, attachment);
+    else {
+      merged[at] = withData(merged[at] as Attachment, attachment);
+    }
   }
   return merged;
 }
@@ -153,7 +163,9 @@ export function withWaiting(
   const all = [...sent];
   for (const message of waiting) {
     let place = all.length;
-    while (place && (all[place - 1] as ConversationMessage).sentTimestamp > message.sentTimestamp) place--;
+    while (place && (all[place - 1] as ConversationMessage).sentTimestamp > message.sentTimestamp) {
+      place--;
+    }
     all.splice(place, 0, message);
   }
   return numbered(all);

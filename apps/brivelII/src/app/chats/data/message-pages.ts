@@ -17,8 +17,11 @@ export function pageOf(pages: readonly Page[], { conversationMessageId: id }: Co
   let high = pages.length;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if ((pages[middle] as Page).from <= id) low = middle + 1;
-    else high = middle;
+    if ((pages[middle] as Page).from <= id) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
   }
   return low - 1;
 }
@@ -32,8 +35,11 @@ export function byPage(
   for (const message of messages) {
     const at = pageOf(pages, message);
     const group = groups.get(at);
-    if (group) group.push(message);
-    else groups.set(at, [message]);
+    if (group) {
+      group.push(message);
+    } else {
+      groups.set(at, [message]);
+    }
   }
   return groups;
 }

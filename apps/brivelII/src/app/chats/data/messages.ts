@@ -94,7 +94,9 @@ export abstract class Messages extends MessageContent {
       : this.wsSyncMessages(conversationId, -1));
     // By the server's clock. A later change may have come after the server answered.
     const until = Math.max(since ?? 0, ...news.map(({ sentTimestamp }) => sentTimestamp));
-    if (until) await this.store.setGlobalSyncTime(key, false, until);
+    if (until) {
+      await this.store.setGlobalSyncTime(key, false, until);
+    }
   }
 
   /** Asks for the messages after one, or after the newest. */
@@ -119,11 +121,14 @@ export abstract class Messages extends MessageContent {
   async wsPreviousMessages(conversationId: number): Promise<boolean> {
     const first = this.stored.get(conversationId)?.messages.find(isSent);
     if (!first || !(first.previousMessageId > 0)) return false;
+
     const isHere = await this.stored.findMessage(conversationId, first.previousMessageId);
     const fetched = isHere ? 0 : await this.fetchBefore(conversationId, first.conversationMessageId);
     const isLoaded = await this.stored.loadOlder(conversationId);
     const conversation = this.stored.get(conversationId);
-    if (isLoaded && conversation) this.quietly(this.complete(conversation));
+    if (isLoaded && conversation) {
+      this.quietly(this.complete(conversation));
+    }
     return isLoaded || fetched > 0;
   }
 
@@ -150,9 +155,11 @@ export abstract class Messages extends MessageContent {
     const asked = this.askedMessages.get(conversationMessageId) ?? 0;
     const conversation = this.stored.get(conversationId);
     if (conversationMessageId < 1 || Date.now() - asked < ASK_AGAIN || !conversation) return;
+
     this.askedMessages.set(conversationMessageId, Date.now());
     const message = await this.wsGetMessage(conversation, conversationMessageId);
     if (!message) return;
+
     const others = this.gotMissingMessages.get(conversationId) ?? [];
     this.gotMissingMessages.set(conversationId, [...others, message]);
     this.mergeMessagesDebounce();
@@ -178,6 +185,7 @@ export abstract class Messages extends MessageContent {
     const own = this.stored.get(conversationId)?.userConversationData;
     const last = messages.at(-1);
     if (!own || !last) return undefined;
+
     const seen = messages.filter((message) => wasMemberWhenSent(own, message));
     const isBefore =
       last.userAccountId !== own.userAccountId &&
@@ -189,6 +197,7 @@ export abstract class Messages extends MessageContent {
       withLatest,
     );
     if (!merged) return undefined;
+
     this.reportDelivered(merged);
     this.quietly(this.complete(merged));
     return merged;
@@ -233,7 +242,9 @@ export abstract class Messages extends MessageContent {
       isDeletedMessage(message) && message.conversationMessageId < oldest;
     const islands = messages.filter(isIsland);
     // A later message may quote it all the same.
-    if (islands.length) this.quietly(this.updateQuotes(conversationId, islands));
+    if (islands.length) {
+      this.quietly(this.updateQuotes(conversationId, islands));
+    }
     return messages.filter((message) => !isIsland(message));
   }
 

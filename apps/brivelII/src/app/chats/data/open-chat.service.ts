@@ -51,10 +51,14 @@ export class OpenChatService {
   async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
     if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
     if (!(await this.liftsBlock(target))) return;
+
     const conversation = await this.chats.standardChat(target);
     if (!conversation) return;
+
     const { conversationId } = conversation;
-    if (message) await this.chats.prepareMessage(conversationId, message);
+    if (message) {
+      await this.chats.prepareMessage(conversationId, message);
+    }
     if (outside && !(await this.modals.dismissAll())) return;
     await this.openConversation(conversationId);
   }
@@ -70,10 +74,15 @@ export class OpenChatService {
     // On a phone the arrow leads back to the chat.
     const beside = this.resolution.isMobileResolution && /^\/app\/chats/.test(location.pathname);
     const events = beside ? '/app/chats/s/events' : '/app/events';
-    if (event) await this.navigation.navigateForward(`${events}/open${this.suffix}/${event}`);
-    else if (fees.matchFee) await this.pageOpener.open({ funcName: 'matchFee', funcData: fees });
-    else if (fees.reviewFees) await this.pageOpener.open({ funcName: 'reviewFees', funcData: fees });
-    else if (fees.tickets) await this.pageOpener.open({ funcName: 'tickets', funcData: fees });
+    if (event) {
+      await this.navigation.navigateForward(`${events}/open${this.suffix}/${event}`);
+    } else if (fees.matchFee) {
+      await this.pageOpener.open({ funcName: 'matchFee', funcData: fees });
+    } else if (fees.reviewFees) {
+      await this.pageOpener.open({ funcName: 'reviewFees', funcData: fees });
+    } else if (fees.tickets) {
+      await this.pageOpener.open({ funcName: 'tickets', funcData: fees });
+    }
   }
 
   async openConversation(conversationId: number, detail = false): Promise<void> {
@@ -89,6 +98,7 @@ export class OpenChatService {
   private async liftsBlock(userAccountId: number): Promise<boolean> {
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
     if (!contactsFilter?.blockedUserAccountIds?.includes(userAccountId)) return true;
+
     const name = this.addressBook.getContactSync(userAccountId)?.firstName ?? '';
     const header = this.language.text('chatView.isBlocked.header', { name });
     const isMeant = await this.alerts.confirm(
@@ -108,8 +118,10 @@ export class OpenChatService {
     const known = await find();
     // Nobody makes a team a second chat because the first one hasn't come yet.
     if (!known.length && !(await this.hasAllChats())) return undefined;
+
     const chats = known.length ? known : await find();
     if (!chats.length) return this.createTeamChat(label);
+
     const alert = await this.alerts.create({
       header: 'chatView.teamChatExists',
       message: this.language.text('chatView.teamChatExistsMsg', {
@@ -134,6 +146,7 @@ export class OpenChatService {
     if (role === 'new') return this.createTeamChat(label);
     if (role !== 'open') return undefined;
     if (data?.values) return this.openConversation(data.values, true);
+
     await this.alerts.tell('chatView.pleaseSelectAConversation');
     return this.searchChatsForTeamChat(label);
   }
@@ -153,7 +166,9 @@ export class OpenChatService {
   private async createTeamChat(label: ContactLabel): Promise<void> {
     const input = await this.utils.newChatForContactLabel(label);
     const conversation = input && (await this.chats.createOrFindConversation(input));
-    if (conversation) await this.openConversation(conversation.conversationId);
+    if (conversation) {
+      await this.openConversation(conversation.conversationId);
+    }
   }
 
   private get suffix(): string {

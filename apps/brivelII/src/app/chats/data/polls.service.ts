@@ -74,7 +74,9 @@ export class PollsService {
   ): Promise<PollNews | false> {
     const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId }, { club });
     const news = await toastOnError(this.toasts, request);
-    if (news) this.saved.next(dirty(news));
+    if (news) {
+      this.saved.next(dirty(news));
+    }
     return news;
   }
 
@@ -97,19 +99,24 @@ export class PollsService {
   /** The poll with the answer, which waits on the device for a network. False when it was refused: the person was told. */
   async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
     const news = await toastOnError(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
-    if (news) this.answered.next(dirty(news));
+    if (news) {
+      this.answered.next(dirty(news));
+    }
     return news;
   }
 
   private async lookAgain(targetId: number): Promise<void> {
     const poll = await this.getPoll(targetId, 0);
     const resourceTag = { targetType: 'POLL_QUESTION', targetId, resourceId: 0 };
-    if (poll) this.answered.next(dirty({ ...poll, resourceTag }));
+    if (poll) {
+      this.answered.next(dirty({ ...poll, resourceTag }));
+    }
   }
 
   /** Who looks after others hears once of polls. It is found out once in a run of the app. */
   async checkForPrompt(currentUser: CurrentUser): Promise<void> {
     if (this.alreadyCheckedPrompt) return;
+
     this.alreadyCheckedPrompt = true;
     const managed = await firstDefinedValue(this.labels.getTeamsIManage(currentUser.addressLabels, true));
     if (!managed.length && !this.rights().clubAdmin) return;

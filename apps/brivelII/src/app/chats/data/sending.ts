@@ -88,6 +88,7 @@ export abstract class Sending extends Messages {
     this.statusSubscribes();
     this.messageStatusSubscribes();
     if (!('BroadcastChannel' in globalThis)) return;
+
     this.tabs = new BroadcastChannel('drafts');
     this.tabs.onmessage = ({ data }: MessageEvent<DraftNews>) => this.heardOf(data);
     inject(DestroyRef).onDestroy(() => this.tabs?.close());
@@ -131,7 +132,9 @@ export abstract class Sending extends Messages {
     clearTimeout(this.draftTimer);
     this.draftTimer = setTimeout(
       () => {
-        for (const id of this.drafted) this.quietly(this.stored.keepDraft(id));
+        for (const id of this.drafted) {
+          this.quietly(this.stored.keepDraft(id));
+        }
         this.drafted.clear();
       },
       hasDraft(draft) ? DRAFT_PAUSE : 0,
@@ -196,6 +199,7 @@ export abstract class Sending extends Messages {
       this.quietly(kept);
       return this.leave(conversation.conversationId, ready, sendUuid, bot);
     }
+
     const request = {
       ...outgoing(ready, 'broadcast'),
       ...this.extras(bot),
@@ -208,7 +212,9 @@ export abstract class Sending extends Messages {
     const sent = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
     this.userActions.recordOnce('sent1Message');
     this.quietly(this.wsSyncConversations(false, true));
-    if (showSentIndicator) await this.showSent();
+    if (showSentIndicator) {
+      await this.showSent();
+    }
     return sent;
   }
 
@@ -232,7 +238,9 @@ export abstract class Sending extends Messages {
       await this.arrived(message, sent);
       return sent;
     } catch (error) {
-      if (error instanceof RequestError) failed?.(error);
+      if (error instanceof RequestError) {
+        failed?.(error);
+      }
       return this.giveUp(error);
     }
   }
@@ -240,7 +248,9 @@ export abstract class Sending extends Messages {
   /** Tries a failed message once more. */
   async resendMessage(message: ConversationMessage, bot?: BotOptions): Promise<void> {
     const conversation = this.stored.get(message.conversationId);
-    if (conversation) await this.sendMessageMkII(message, conversation, false, false, undefined, bot);
+    if (conversation) {
+      await this.sendMessageMkII(message, conversation, false, false, undefined, bot);
+    }
   }
 
   /** Shows that a message can't go out, such as when one of its files didn't get up. */
@@ -259,6 +269,7 @@ export abstract class Sending extends Messages {
   async sendPollMessage(conversationId: number): Promise<SentMessage | undefined> {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return undefined;
+
     // One whose answer got lost may stand there already, without its question: another try is the same message.
     const message =
       this.unansweredPolls.get(conversationId) ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
@@ -268,8 +279,11 @@ export abstract class Sending extends Messages {
     await this.filesFirst.before(message);
     // The person has turned back meanwhile.
     if (!this.unansweredPolls.has(conversationId)) return undefined;
+
     const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_PATIENCE });
-    if (sent) this.unansweredPolls.delete(conversationId);
+    if (sent) {
+      this.unansweredPolls.delete(conversationId);
+    }
     return sent;
   }
 
@@ -303,6 +317,7 @@ export abstract class Sending extends Messages {
   ): string {
     if (text.includes('getAppVersionAnd')) return '';
     if (text.includes('AppVersion')) return own ? '' : text;
+
     const name =
       sender?.firstName || this.addressBook.getContactSync(sender?.userAccountId ?? 0)?.firstName || '';
     const blank = text.indexOf(' ', 1);
@@ -310,6 +325,7 @@ export abstract class Sending extends Messages {
       const values = { groupName: conversation.title, name };
       return this.language.text(`chatView.${text}.${own ? 'sent' : 'received'}`, values);
     }
+
     const key = text.slice(0, blank);
     const data = text.slice(blank + 1);
     if (key === 'youJoined') return this.youJoined(Number(data));
@@ -330,6 +346,7 @@ export abstract class Sending extends Messages {
       const recentMessage = joined ? this.youJoined(joined) : this.language.text('chatView.noMessage');
       return { ...conversation, recentMessage };
     }
+
     const sender = conversation.conversationUsers.find(
       ({ conversationUserId, userAccountId }) =>
         conversationUserId === message.conversationUserId || userAccountId === message.userAccountId,
@@ -356,6 +373,7 @@ export abstract class Sending extends Messages {
   async viewedMessage(conversation: Conversation, conversationMessageId: number): Promise<void> {
     const last = this.viewedAt.get(conversationMessageId) ?? 0;
     if (Date.now() - last < VIEWED_PAUSE) return;
+
     this.viewedAt.set(conversationMessageId, Date.now());
     const conversationUserId = conversation.userConversationData?.conversationUserId ?? -1;
     const receipt = { ...keyOf(conversation), conversationMessageId, conversationUserId };
@@ -391,9 +409,11 @@ export abstract class Sending extends Messages {
         if (!(error instanceof RequestError)) throw error;
       });
     if (!answer) return;
+
     const users = answer.conversationUsers;
     const present = users.filter(isInConversation);
     if (!present.length) return;
+
     const chat = await this.stored.change(conversation.conversationId, (held) => ({
       ...held,
       // What is new is read once the person gets there.
@@ -406,7 +426,9 @@ export abstract class Sending extends Messages {
       })),
     }));
     const sentId = Math.max(...present.map((user) => user.sentId));
-    if (chat && sentId > (chat.latestMessageId ?? 0)) await this.getMessage(sentId, chat.conversationId);
+    if (chat && sentId > (chat.latestMessageId ?? 0)) {
+      await this.getMessage(sentId, chat.conversationId);
+    }
   }
 
   /** Says now and then that the person is writing. */
@@ -423,8 +445,11 @@ export abstract class Sending extends Messages {
     for (const message of messages) {
       if (isSent(message) || message.sendFailed) continue;
       const { conversationId, attachments, pendingAttachments } = message;
-      if (pendingAttachments?.length) this.quietly(this.filesFirst.hold(message, this.sendFiles(message)));
-      else this.quietly(this.leave(conversationId, { ...message, attachments: attachments.map(toSend) }));
+      if (pendingAttachments?.length) {
+        this.quietly(this.filesFirst.hold(message, this.sendFiles(message)));
+      } else {
+        this.quietly(this.leave(conversationId, { ...message, attachments: attachments.map(toSend) }));
+      }
     }
   }
 
@@ -476,7 +501,9 @@ export abstract class Sending extends Messages {
   ): Promise<SentMessage | undefined> {
     try {
       const files = this.filesFirst.before(message);
-      if (files) await files;
+      if (files) {
+        await files;
+      }
       const sent = await this.inTurn(conversationId, () => {
         const conversation = this.stored.get(conversationId);
         const isMine = Number(message.userAccountId) === Number(this.account.getCurrentUser().userAccountId);
@@ -498,7 +525,9 @@ export abstract class Sending extends Messages {
         void this.getConversationWs(conversationId);
         this.quietly(this.tellOutsider(conversationId));
       }
-      if (reason === 'late') await this.messageFailed({ ...message, sendUuid: uuid });
+      if (reason === 'late') {
+        await this.messageFailed({ ...message, sendUuid: uuid });
+      }
       return this.giveUp(error);
     }
   }
@@ -508,12 +537,14 @@ export abstract class Sending extends Messages {
     const chat = await firstValueFrom(this.watchConversation(conversationId));
     const { addressBookId: support } = this.clubs.SUPPORT_USER;
     if (!chat || chat.addressBookId === support) return;
+
     const isOut = this.clubs.clubsSubscriber.pipe(
       map((clubs) => clubs.every(({ addressBookId }) => addressBookId !== chat.addressBookId)),
       filter(Boolean),
     );
     // The server may tell of the club a little later than of the message.
     if (!(await firstValueFrom(race(isOut, timer(CLUB_PAUSE).pipe(map(() => false)))))) return;
+
     const id = `unsent-${conversationId}`;
     await this.toasts.dismiss(id);
     void this.toasts.presentRefusal(id, this.language.text('chatView.unsentOutside', { title: chat.title }));
@@ -552,7 +583,9 @@ export abstract class Sending extends Messages {
       attachments: attachments ?? message.attachments,
     };
     const merged = await this.stored.merge(sent.conversationId, [numbered], withLatest);
-    if (merged) this.quietly(this.complete(merged));
+    if (merged) {
+      this.quietly(this.complete(merged));
+    }
   }
 
   private async showSent(): Promise<void> {
@@ -614,20 +647,28 @@ export abstract class Sending extends Messages {
   private async receive(message: ConversationMessage): Promise<void> {
     const { conversationId, conversationMessageId } = message;
     if (this.adminLogin || !this.stored.isLoaded) return;
+
     const me = this.account.getCurrentUser().userAccountId;
     const isOwn = message.userAccountId === me;
     if (!this.stored.get(conversationId)) {
       const isBroadcast = message.broadcastMessage || message.broadcastConversationMessage;
-      if (!isBroadcast || isOwn) await this.wsSyncConversations(true, true);
-      else await this.getConversationWs(conversationId);
+      if (!isBroadcast || isOwn) {
+        await this.wsSyncConversations(true, true);
+      } else {
+        await this.getConversationWs(conversationId);
+      }
       return;
     }
+
     const known = await this.stored.findMessage(conversationId, conversationMessageId);
     const isNews = !known || isDeletedMessage(message) !== isDeletedMessage(known);
     if (!isNews) return;
+
     const news = this.withoutIslands(conversationId, [message]);
     const chat = await this.getMergeConversationMessages(conversationId, news);
-    if (chat && isDeletedMessage(message)) await this.forgetUnseen(chat, message);
+    if (chat && isDeletedMessage(message)) {
+      await this.forgetUnseen(chat, message);
+    }
     if (!chat || known || isOwn || isDeletedMessage(message)) return;
 
     const isSender = (user: ConversationUser) => user.conversationUserId === message.conversationUserId;
@@ -636,6 +677,7 @@ export abstract class Sending extends Messages {
     const current = isStranger ? await this.getConversationWs(conversationId) : chat;
     const sender = current && current.conversationUsers.find(isSender);
     if (!sender) return;
+
     const isOpen = this.openChatIdSubject.value === conversationId;
     const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
     if (isMerged && !message.statusMessage) {
@@ -650,6 +692,7 @@ export abstract class Sending extends Messages {
     this.stored.show(conversationId, ({ info, ...held }) => (info ? held : undefined));
     if (message.statusMessage) return this.processStatusMessage(chat);
     if (isOpen || isMuted(chat)) return;
+
     const isPicture = message.message.includes('brivelPureImage');
     const said = !isPicture && this.preview(message, sender, current);
     const text = `${sender.firstName}: ${said || '✨'}`;
@@ -690,6 +733,7 @@ export abstract class Sending extends Messages {
       const chat = this.stored.get(conversationId);
       const member = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
       if (!member || userAccountId === this.account.getCurrentUser().userAccountId) return;
+
       const statusJSON = { firstName: member.firstName, text: this.language.text(key) };
       this.stored.show(conversationId, (held) => ({ ...held, statusJSON }));
       // Who goes on typing is shown anew.
@@ -780,7 +824,9 @@ const DEVICE_ONLY = [
 
 function outgoing(message: ConversationMessage, conversationHash: string): OutgoingMessage {
   const sent = { ...message, conversationHash };
-  for (const field of DEVICE_ONLY) delete sent[field];
+  for (const field of DEVICE_ONLY) {
+    delete sent[field];
+  }
   return sent;
 }
 
@@ -790,15 +836,18 @@ function toSend(attachment: Attachment): Attachment {
   const rest = { ...attachment };
   delete rest.contentData;
   if (!contentData) return rest;
+
   const { externalFilePath = '', mimeType = '', title } = contentData;
   if (contentType === 'CustomPractice') {
     const customPracticeId = contentData.customPracticeId ?? attachment.contentId;
     return { ...rest, sketchData: { mimeType, customPracticeId, externalFilePath, title } };
   }
+
   const { awsData, sessionData } = attachment;
   const isStored =
     sessionData?.pdfUrl || sessionData?.resourceLocation || (awsData?.fullKey && awsData.awsDirectoryKey);
   if (!isStored) throw new Error('Failed to get AWS Data');
+
   const place = `standard${externalFilePath}`;
   const sessionEntityId = contentData.sessionEntityId ?? attachment.contentId;
   return { ...rest, sessionData: { sessionEntityId, fullKey: place, resourceLocation: place } };
@@ -806,6 +855,8 @@ function toSend(attachment: Attachment): Attachment {
 
 function withoutData(attachment: Attachment): Attachment {
   const rest = { ...attachment };
-  for (const field of ['sketchData', 'sessionData', 'awsData', 'contentData'] as const) delete rest[field];
+  for (const field of ['sketchData', 'sessionData', 'awsData', 'contentData'] as const) {
+    delete rest[field];
+  }
   return rest;
 }

@@ -23,9 +23,13 @@ export class ShareToChatService {
   async share(item: SharedItem): Promise<boolean> {
     const conversationId = await this.modals.open(chooseChat, {});
     if (!conversationId) return false;
+
     const { chat } = await this.chats.getConversation(conversationId);
     if (!chat || !(await this.send(item, chat))) return false;
-    if (await this.modals.dismissAll()) await this.chatOpener.openConversation(conversationId);
+
+    if (await this.modals.dismissAll()) {
+      await this.chatOpener.openConversation(conversationId);
+    }
     return true;
   }
 

@@ -117,7 +117,9 @@ export class StoredConversationsService {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
       const changed = held && change(held.conversation);
-      if (held && changed) await this.keep(held, { ...changed, messages: held.conversation.messages });
+      if (held && changed) {
+        await this.keep(held, { ...changed, messages: held.conversation.messages });
+      }
       return this.get(conversationId);
     });
   }
@@ -131,8 +133,11 @@ export class StoredConversationsService {
       this.held.set(conversationId, held);
       const { messages } = held.conversation;
       const fresh = made.messages.filter((message) => !messages.includes(message));
-      if (fresh.length) await this.fold(held, fresh, () => made);
-      else await this.keep(held, { ...made, messages });
+      if (fresh.length) {
+        await this.fold(held, fresh, () => made);
+      } else {
+        await this.keep(held, { ...made, messages });
+      }
       return held.conversation;
     });
   }
@@ -162,11 +167,15 @@ export class StoredConversationsService {
   async keepDraft(conversationId: number): Promise<void> {
     const held = this.held.get(conversationId);
     if (!held) return;
+
     const draft = draftOf(held.conversation);
     held.draft = draft;
     const collectionName = StoreCollection.DRAFTS;
-    if (!hasDraft(draft)) await this.store.dropRows(collectionName, [conversationId]);
-    else await this.store.updateStore({ collectionName, row: { conversationId, ...draft } });
+    if (!hasDraft(draft)) {
+      await this.store.dropRows(collectionName, [conversationId]);
+    } else {
+      await this.store.updateStore({ collectionName, row: { conversationId, ...draft } });
+    }
   }
 
   /** Writes a message to the device at once; its place in the conversation may take a moment. */
@@ -184,7 +193,9 @@ export class StoredConversationsService {
   ): Promise<Conversation | undefined> {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
-      if (held) await this.fold(held, messages, change);
+      if (held) {
+        await this.fold(held, messages, change);
+      }
       return held?.conversation;
     });
   }
@@ -197,7 +208,9 @@ export class StoredConversationsService {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
       const changed = held?.conversation.messages.flatMap((message) => change(message) ?? []) ?? [];
-      if (held && changed.length) await this.fold(held, changed, undefined, true);
+      if (held && changed.length) {
+        await this.fold(held, changed, undefined, true);
+      }
       return held?.conversation;
     });
   }
@@ -213,9 +226,13 @@ export class StoredConversationsService {
         const held = this.held.get(message.conversationId);
         if (!held || held.conversation.messages.some(isIt)) return;
         await this.fold(held, [message]);
-        if (held.conversation.messages.some(isIt)) taken.push(message);
+        if (held.conversation.messages.some(isIt)) {
+          taken.push(message);
+        }
         // It has arrived meanwhile.
-        else await this.store.dropRows(collectionName, [uuid]);
+        else {
+          await this.store.dropRows(collectionName, [uuid]);
+        }
       });
     }
     return taken;
@@ -226,6 +243,7 @@ export class StoredConversationsService {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
       if (!held) return undefined;
+
       const { conversation } = held;
       const messages = conversation.messages.filter(
         (message) => isSent(message) || message.sentLocal !== sentLocal,
@@ -239,7 +257,9 @@ export class StoredConversationsService {
   open(conversationId: number): Promise<Conversation | undefined> {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
-      if (held) await this.loadNewest(held);
+      if (held) {
+        await this.loadNewest(held);
+      }
       return held?.conversation;
     });
   }
@@ -274,6 +294,7 @@ export class StoredConversationsService {
     const isIt = (message: ConversationMessage) => message.conversationMessageId === id;
     const shown = held?.conversation.messages.find(isIt);
     if (shown || !held) return shown;
+
     const page = held.pages[pageOf(held.pages, { conversationMessageId: id } as ConversationMessage)];
     return page && !page.messages ? (await this.read(conversationId, page)).find(isIt) : undefined;
   }
@@ -291,7 +312,9 @@ export class StoredConversationsService {
     const settled = done.catch(() => undefined);
     this.turns.set(conversationId, settled);
     void settled.then(() => {
-      if (this.turns.get(conversationId) === settled) this.turns.delete(conversationId);
+      if (this.turns.get(conversationId) === settled) {
+        this.turns.delete(conversationId);
+      }
     });
     return done;
   }
@@ -339,7 +362,7 @@ export class StoredConversationsService {
   private async loadNewest(held: Held): Promise<void> {
     const isShort = () =>
       held.pages.reduce((sum, { messages }) => sum + (messages?.length ?? 0), 0) < PAGE / 2;
-    while (isShort() && (await this.loadPage(held)));
+    while (isShort() && (await this.loadPage(held))) {}
   }
 
   private async loadPage(held: Held): Promise<boolean> {
@@ -347,6 +370,7 @@ export class StoredConversationsService {
     const at = pages.length - 1 - pages.filter(({ messages }) => messages).length;
     const page = pages[at];
     if (!page) return false;
+
     const messages = await this.read(conversation.conversationId, page);
     held.pages = pages.map((other) => (other === page ? { ...page, messages } : other));
     this.arrange(held);
@@ -404,8 +428,12 @@ export class StoredConversationsService {
       .map((message) => ({ uuid: keyOf(message), message }));
     const kept = new Set(is.map(keyOf));
     const gone = [...was].map(keyOf).filter((key) => !kept.has(key));
-    if (row.length) await this.store.updateStore({ collectionName, row });
-    if (gone.length) await this.store.dropRows(collectionName, gone);
+    if (row.length) {
+      await this.store.updateStore({ collectionName, row });
+    }
+    if (gone.length) {
+      await this.store.dropRows(collectionName, gone);
+    }
   }
 
   /** Many changes at once are one for the screens. */
@@ -414,7 +442,9 @@ export class StoredConversationsService {
     this.willPublish = true;
     queueMicrotask(() => {
       this.willPublish = false;
-      if (this.isLoaded) this.published.next(this.list);
+      if (this.isLoaded) {
+        this.published.next(this.list);
+      }
     });
   }
 }

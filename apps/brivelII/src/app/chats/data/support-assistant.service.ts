@@ -63,7 +63,9 @@ export class SupportAssistantService {
   follow(conversation: Conversation): void {
     this.conversation = conversation;
     if (!this.isActivateBot()) return;
-    if (!this.subscriptions) this.doUseBot();
+    if (!this.subscriptions) {
+      this.doUseBot();
+    }
   }
 
   /** The person has written something. */
@@ -80,6 +82,7 @@ export class SupportAssistantService {
     const others = this.others();
     const [asking] = others;
     if (!asking || !this.account.isSupportUser()) return;
+
     const { userAccountId } = asking;
     const find = () => this.addressBook.getContactSync(userAccountId, true);
     if (!find()) {
@@ -88,6 +91,7 @@ export class SupportAssistantService {
     }
     // The next chat is open by now.
     if (this.others()[0]?.userAccountId !== userAccountId) return;
+
     const [voucher] = find()?.dravoVouchers ?? [];
     this.admin.setVoucherCode(voucher?.club ?? 'none');
     await this.addressBook.updateUserActivity(others.map((user) => user.userAccountId));
@@ -97,6 +101,7 @@ export class SupportAssistantService {
   async goBot({ userAccountId, message }: ConversationMessage): Promise<void> {
     const sender = userAccountId > 0 ? this.addressBook.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
+
     const rows = (await firstDefinedValue(this.attributes.hasAttribute(THREAD))) || [];
     const [known] = rows
       .filter((row) => row.userAccountId === userAccountId)
@@ -107,6 +112,7 @@ export class SupportAssistantService {
       this.botService.sendMessage(plainText(message), instructions),
     );
     if (!thread) return;
+
     const messages = [...thread].reverse();
     const question = messages.map(({ role }) => role).lastIndexOf('user');
     if (question >= 0) {
@@ -190,15 +196,22 @@ export class SupportAssistantService {
   }
 
   private async missed({ userAccountId, queryResult }: BotFinding): Promise<void> {
-    if (this.isStaffClub) void this.tellStaff(queryResult);
+    if (this.isStaffClub) {
+      void this.tellStaff(queryResult);
+    }
     const bot = this.bot();
     const isCounted = !!userAccountId && !!bot;
-    if (isCounted) this.bot.set({ ...bot, attempt: bot.attempt + 1 });
+    if (isCounted) {
+      this.bot.set({ ...bot, attempt: bot.attempt + 1 });
+    }
     await wait(PAUSE);
     this.botThinking.set(false);
     if (!isCounted) return;
+
     this.maxedOutBot = bot.attempt + 1 >= MOST_MISSES;
-    if (this.maxedOutBot) this.botUnsubscribe();
+    if (this.maxedOutBot) {
+      this.botUnsubscribe();
+    }
     await this.showBotDefaulted();
   }
 
@@ -232,7 +245,9 @@ export class SupportAssistantService {
   private async show(text: string): Promise<void> {
     this.supportMessage.set(text.trim());
     await wait(PAUSE);
-    if (!this.isLastMessageSupport()) this.showSupportMessage.set(true);
+    if (!this.isLastMessageSupport()) {
+      this.showSupportMessage.set(true);
+    }
   }
 
   private async lastSeen(): Promise<string> {

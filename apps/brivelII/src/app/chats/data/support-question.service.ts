@@ -21,7 +21,9 @@ export class SupportQuestionService {
       markup`${picture}<strong>${text('supportHeading')}</strong><br/>${text('supportMsg')}`,
       { cancel: 'Cancel', now: 'chatView.supportChatNow', admin: 'chatView.supportFindAdmin' },
     );
-    if (way === 'admin') await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    if (way === 'admin') {
+      await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    }
     return way === 'now';
   }
 }

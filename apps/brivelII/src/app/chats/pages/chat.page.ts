@@ -162,6 +162,7 @@ export class ChatPage extends NoAlertBannerPage {
     const support = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
     const question = chat?.messages.at(-1);
     if (!chat || !question || !isSent(question) || !this.assistant.botThinking()) return undefined;
+
     const message = this.chats.newMessage(this.language.text('chatView.bot.thinking'), chat);
     const { conversationUserId = -1 } = support ?? {};
     return { ...message, userAccountId, conversationUserId, quotedMessageId: -1 };
@@ -182,6 +183,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.isModal || !this.isVeryWide() || this.isProfileClosed() || !isOneToOne) return undefined;
     // Support staff have their tools there.
     if (this.isSupport()) return undefined;
+
     const others = conversationUsers.filter(
       ({ userAccountId }) => userAccountId !== this.currentUser().userAccountId,
     );
@@ -316,11 +318,15 @@ export class ChatPage extends NoAlertBannerPage {
     });
     effect(() => {
       const newest = this.viewMessages().at(-1);
-      if (newest && this.messagesReady()) untracked(() => this.checkNewest(newest));
+      if (newest && this.messagesReady()) {
+        untracked(() => this.checkNewest(newest));
+      }
     });
     effect(() => {
       const id = this.id();
-      if (id) untracked(() => void this.enter(id));
+      if (id) {
+        untracked(() => void this.enter(id));
+      }
     });
     const isKnown = toSignal(this.chats.chatsReady);
     let wasThere = false;
@@ -329,7 +335,9 @@ export class ChatPage extends NoAlertBannerPage {
       // A new sign-in brings all chats anew.
       const isGone = wasThere && !isThere && !!isKnown();
       wasThere = isThere;
-      if (isGone && untracked(this.isOpen)) untracked(() => void this.leave());
+      if (isGone && untracked(this.isOpen)) {
+        untracked(() => void this.leave());
+      }
     });
     // What is looked at stays where it is, whatever comes above or below.
     effect(() => {
@@ -342,12 +350,16 @@ export class ChatPage extends NoAlertBannerPage {
     });
     effect(() => {
       const chat = this.isArriving() && this.messagesReady() && this.conversation();
-      if (chat) untracked(() => this.show(chat));
+      if (chat) {
+        untracked(() => this.show(chat));
+      }
     });
     // After that: what has just come may lead them to another place.
     effect(() => {
       const latest = this.viewMessages().filter(isSent).at(-1);
-      if (latest && this.isAtNewest()) untracked(() => void this.reportViewed());
+      if (latest && this.isAtNewest()) {
+        untracked(() => void this.reportViewed());
+      }
     });
     this.state.paused
       .pipe(
@@ -357,7 +369,9 @@ export class ChatPage extends NoAlertBannerPage {
       .subscribe(() => void this.reportViewed());
     this.destroyRef.onDestroy(() => {
       this.chats.closeConversation(this.id());
-      if (this.isModal) this.chats.openChatChecker(location.pathname);
+      if (this.isModal) {
+        this.chats.openChatChecker(location.pathname);
+      }
     });
   }
 
@@ -380,7 +394,9 @@ export class ChatPage extends NoAlertBannerPage {
     const { scrollTop, scrollHeight, clientHeight } = element;
     // The list grows upwards, so its end is at 0.
     this.isNearToBottom.set(-scrollTop <= NEAR_BOTTOM);
-    if (scrollHeight - clientHeight + scrollTop < AHEAD) void this.loadDataStart();
+    if (scrollHeight - clientHeight + scrollTop < AHEAD) {
+      void this.loadDataStart();
+    }
   }
 
   protected goOwnWay(): void {
@@ -395,7 +411,9 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected messageSent(): void {
-    if (this.conversation()?.chatType === ChatType.SUPPORT) this.assistant.asked();
+    if (this.conversation()?.chatType === ChatType.SUPPORT) {
+      this.assistant.asked();
+    }
     this.showOwn();
   }
 
@@ -412,12 +430,16 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected async markAsDeleted(message: ConversationMessage): Promise<void> {
     const conversation = this.conversation();
-    if (conversation) await this.chats.markAsDeleted(message, conversation);
+    if (conversation) {
+      await this.chats.markAsDeleted(message, conversation);
+    }
   }
 
   protected async resolved({ conversationMessageId }: ConversationMessage): Promise<void> {
     const conversation = this.conversation();
-    if (conversation) await this.chats.viewedMessage(conversation, conversationMessageId);
+    if (conversation) {
+      await this.chats.viewedMessage(conversation, conversationMessageId);
+    }
   }
 
   /** Long texts that the person reads to their end; they stay so while other messages come and go. */
@@ -435,10 +457,12 @@ export class ChatPage extends NoAlertBannerPage {
   protected async titleTapped(): Promise<void> {
     const eventFixture = this.eventFixture();
     if (!eventFixture) return this.openDetails();
+
     const { eventFixtureId } = eventFixture;
     if (!this.isModal) return this.chatOpener.navToParamFake({ event: eventFixtureId });
     // Over the event's page the chat only makes way for it.
     if (!/events\/(details|open)/.test(location.pathname)) return undefined;
+
     await this.close();
     const suffix = window.innerWidth > 568 ? '-md' : '';
     await this.navigation.navigateBack(`/app/events/open${suffix}/${eventFixtureId}`);
@@ -450,8 +474,11 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected async writeToMany(): Promise<void> {
     const chat = this.conversation();
-    if (chat?.sentTo?.length) await this.utils.writeAgain(this.currentUser(), chat);
-    else await this.utils.startNew(ChatType.BROADCAST, this.currentUser());
+    if (chat?.sentTo?.length) {
+      await this.utils.writeAgain(this.currentUser(), chat);
+    } else {
+      await this.utils.startNew(ChatType.BROADCAST, this.currentUser());
+    }
   }
 
   /** For support staff. */
@@ -463,7 +490,9 @@ export class ChatPage extends NoAlertBannerPage {
     const conversation = this.conversation();
     if (!conversation) return;
     const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
-    if ((await this.modals.open(conversationDetails, inputs, sidePanel)) === 'blocked') await this.leave();
+    if ((await this.modals.open(conversationDetails, inputs, sidePanel)) === 'blocked') {
+      await this.leave();
+    }
   }
 
   /** The chat is gone from the list, as with somebody who was blocked here or on another device. */
@@ -512,11 +541,16 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   private async enter(id: number): Promise<void> {
-    if (this.isModal) this.chats.openChatIdSubject.next(id);
+    if (this.isModal) {
+      this.chats.openChatIdSubject.next(id);
+    }
     const stored = await this.chats.loadStoredConversationMessages(id);
     if (!stored) return;
+
     // The latest message alone would be a strange beginning, but better than none without a connection.
-    if (stored.messages.length > 1) this.show(stored);
+    if (stored.messages.length > 1) {
+      this.show(stored);
+    }
     const patience = setTimeout(() => {
       this.show(stored);
       this.isCaughtUp.set(true);
@@ -531,6 +565,7 @@ export class ChatPage extends NoAlertBannerPage {
     clearTimeout(patience);
     // Who left before anything was there hasn't read it.
     if (this.destroyRef.destroyed) return;
+
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
     this.isCaughtUp.set(true);
@@ -540,8 +575,12 @@ export class ChatPage extends NoAlertBannerPage {
     void this.chats.wsSyncConversations();
     await this.chats.openedConversation(conversation);
     void this.doActivityCheck(conversation);
-    if (this.isSupport()) void this.assistant.doSupportLoad();
-    if (this.route?.snapshot.queryParamMap.has('detail')) void this.openDetails();
+    if (this.isSupport()) {
+      void this.assistant.doSupportLoad();
+    }
+    if (this.route?.snapshot.queryParamMap.has('detail')) {
+      void this.openDetails();
+    }
   }
 
   /** On a new device, more may be new than comes at once. */
@@ -555,7 +594,9 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   private onceDrawn(work: () => void): void {
-    if (!this.destroyRef.destroyed) afterNextRender(work, { injector: this.injector });
+    if (!this.destroyRef.destroyed) {
+      afterNextRender(work, { injector: this.injector });
+    }
   }
 
   private show(conversation: Conversation): void {
@@ -564,6 +605,7 @@ export class ChatPage extends NoAlertBannerPage {
     // What came meanwhile may have moved it out of sight, or begin earlier. Who reads elsewhere by now stays there.
     const isThere = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
     if (this.messagesReady() && (!first || isThere || this.goesOwnWay)) return;
+
     this.unreadHeading.set(first);
     this.messagesReady.set(true);
     this.isPlaced.set(false);
@@ -577,12 +619,14 @@ export class ChatPage extends NoAlertBannerPage {
     if (!id) return this.begin();
     // The person is on the way there.
     if (this.sought() === id) return;
+
     // However far back it is, unless the person begins to look round.
     const isFurtherBack = () => (this.viewMessages().find(isSent)?.conversationMessageId ?? 0) > id;
     while (isFurtherBack() && !this.goesOwnWay && !this.destroyRef.destroyed) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
     }
     if (this.goesOwnWay) return this.begin();
+
     this.sought.set(id);
     await new Promise<void>((drawn) => this.onceDrawn(drawn));
     const element = this.scroller()?.nativeElement;
@@ -590,9 +634,13 @@ export class ChatPage extends NoAlertBannerPage {
     if (element && row) {
       const { top } = row.getBoundingClientRect();
       const isInSight = top >= element.getBoundingClientRect().top;
-      if (named || !isInSight) await this.bringTo(id);
+      if (named || !isInSight) {
+        await this.bringTo(id);
+      }
     }
-    if (this.sought() === id) this.sought.set(undefined);
+    if (this.sought() === id) {
+      this.sought.set(undefined);
+    }
     this.begin();
   }
 
@@ -623,7 +671,9 @@ export class ChatPage extends NoAlertBannerPage {
     if (!message) return;
     await this.chats.getMissingPrevious(message.conversationMessageId, this.id());
     // Nothing may be missing after all.
-    if (!this.destroyRef.destroyed) await this.reportViewed();
+    if (!this.destroyRef.destroyed) {
+      await this.reportViewed();
+    }
   }
 
   /** The newest message before which others are missing that can still be fetched. */
@@ -647,6 +697,7 @@ export class ChatPage extends NoAlertBannerPage {
   private maintainScrollPosition(): void {
     const element = this.scroller()?.nativeElement;
     if (!element || this.isNearToBottom()) return;
+
     const { top } = element.getBoundingClientRect();
     const row = [...element.querySelectorAll('[data-message]')].find(
       (other) => other.getBoundingClientRect().bottom > top,
@@ -655,7 +706,9 @@ export class ChatPage extends NoAlertBannerPage {
     this.onceDrawn(() => {
       if (!row?.isConnected) return;
       const moved = row.getBoundingClientRect().top - before;
-      if (Math.abs(moved) > 1) element.scrollTop += moved;
+      if (Math.abs(moved) > 1) {
+        element.scrollTop += moved;
+      }
     });
   }
 
@@ -667,9 +720,12 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.chats.staysUnread(conversation.conversationId)) return;
     // The list of chats may have brought the latest message before those that the person missed.
     if ((this.newestAfterGap(conversation.messages)?.previousMessageId ?? 0) > seen) return;
+
     const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
     const works = this.currentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
-    if (isNews && !works) await this.chats.viewedMessage(conversation, latest.conversationMessageId);
+    if (isNews && !works) {
+      await this.chats.viewedMessage(conversation, latest.conversationMessageId);
+    }
   }
 
   /** A chat of another club turns the app to that club. */
@@ -677,9 +733,11 @@ export class ChatPage extends NoAlertBannerPage {
     const known = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
     const club = await firstValueFrom(race(known, timer(10_000)));
     if (!club) return;
+
     const isLeft =
       addressBookId !== club.addressBookId && addressBookId !== Environment.excludedAddressBookId;
     if (!isLeft || this.account.isSupportUser()) return;
+
     this.hasChangedClub = true;
     this.clubs.changeClub(addressBookId);
   }
@@ -692,6 +750,7 @@ export class ChatPage extends NoAlertBannerPage {
     );
     const [other] = others;
     if (!other) return;
+
     if (conversationType === 'Standard') {
       const [found] = await this.addressBook.updateUserActivity([other.userAccountId]);
       const time = found?.lastActive ?? 0;

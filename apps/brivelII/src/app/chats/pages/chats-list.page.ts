@@ -161,6 +161,7 @@ export class ChatsListPage implements ViewDidEnter {
       const said = this.said.hasValue() ? this.said.value() : undefined;
       return searchConversations([...listed(all), ...listed(all, true)], this.searched(), said);
     }
+
     const chats = listed(all, this.isArchiveView());
     // A word to many stands in the list once, and with each of them only when they answer.
     return chats.filter((chat) => chat.conversationId === this.openChatId() || !isOwnBroadcast(chat));
@@ -210,11 +211,16 @@ export class ChatsListPage implements ViewDidEnter {
   constructor() {
     addIcons({ filter: filterIcon });
     if (this.showPrivacy) return;
+
     effect(() => {
-      if (this.clubCode()) untracked(() => void this.enterClub());
+      if (this.clubCode()) {
+        untracked(() => void this.enterClub());
+      }
     });
     effect(() => {
-      if (this.viewport() && this.archiveMessagesCount() > 0) untracked(() => this.checkScrollPosition());
+      if (this.viewport() && this.archiveMessagesCount() > 0) {
+        untracked(() => this.checkScrollPosition());
+      }
     });
     effect(() => {
       // Who has read all that was new looks for the other chats.
@@ -226,7 +232,9 @@ export class ChatsListPage implements ViewDidEnter {
     effect(() => {
       // What a match's chat is called stands in the calendar, which nobody has read yet if the app starts here.
       const isOfMatch = ({ eventFixtureId = 0 }: Conversation) => eventFixtureId > 0;
-      if (this.conversations()?.some(isOfMatch)) untracked(() => injector.get(EventFixtureService));
+      if (this.conversations()?.some(isOfMatch)) {
+        untracked(() => injector.get(EventFixtureService));
+      }
     });
     effect(() => {
       const polls = (this.conversations() ?? []).filter(isUnknownPoll);
@@ -234,8 +242,9 @@ export class ChatsListPage implements ViewDidEnter {
     });
     effect(() => {
       const conversations = this.conversations();
-      if (this.isSupportUser() && conversations)
+      if (this.isSupportUser() && conversations) {
         untracked(() => void this.runMissingUserCheck(conversations));
+      }
     });
   }
 
@@ -247,9 +256,14 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly byId = (_: number, { conversationId }: Conversation) => conversationId;
 
   protected async updateOpenChat(conversationId: number): Promise<void> {
-    if (conversationId === this.openChatId()) void this.chats.readAgain(conversationId);
-    if (this.isMobile) await this.navigation.navigateForward(`/app/chats/open/${conversationId}`);
-    else await this.navigation.navigateRoot(`/app/chats/open-md/${conversationId}`);
+    if (conversationId === this.openChatId()) {
+      void this.chats.readAgain(conversationId);
+    }
+    if (this.isMobile) {
+      await this.navigation.navigateForward(`/app/chats/open/${conversationId}`);
+    } else {
+      await this.navigation.navigateRoot(`/app/chats/open-md/${conversationId}`);
+    }
   }
 
   protected toggleIsArchive(): void {
@@ -264,11 +278,16 @@ export class ChatsListPage implements ViewDidEnter {
       this.filterOn.set(false);
       return void this.toasts.presentToast('chatsPage.byLastMessage');
     }
+
     const count = (this.conversations() ?? []).filter(({ newMessages }) => newMessages).length;
     if (!count) return void this.toasts.presentToast('chatsPage.noUnread');
+
     this.filterOn.set(true);
-    if (event.isTrusted) void this.toasts.presentToast('chatsPage.byUnread');
-    else this.unreadBubble.set({ event, count });
+    if (event.isTrusted) {
+      void this.toasts.presentToast('chatsPage.byUnread');
+    } else {
+      this.unreadBubble.set({ event, count });
+    }
   }
 
   protected filterConversations(text: string): void {
@@ -297,7 +316,9 @@ export class ChatsListPage implements ViewDidEnter {
   protected async newSupportChat(): Promise<void> {
     // It sends nobody to the administrators who is one.
     const target = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
-    if (target) await this.startChatWithSupport();
+    if (target) {
+      await this.startChatWithSupport();
+    }
   }
 
   protected async bigPull({ target }: Event): Promise<void> {
@@ -307,6 +328,7 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
     if (this.doRefreshOnce) return target.complete();
+
     this.doRefreshOnce = true;
     const isBig = (await target.getProgress()) > BIG_PULL;
     const check = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
@@ -315,14 +337,18 @@ export class ChatsListPage implements ViewDidEnter {
       this.doRefreshOnce = false;
       return target.complete();
     }
+
     const before = new Map(this.chats.known.map((chat) => [chat.conversationId, chat.latestMessageId]));
     const news = (conversations?: Conversation[]) =>
       void this.refresherCallback(
         // After a long pull everything comes, also what was there before.
         conversations?.filter((chat) => before.get(chat.conversationId) !== chat.latestMessageId),
       );
-    if (isBig) void this.reload(news);
-    else await this.chats.wsSyncConversations(false, false, news, false);
+    if (isBig) {
+      void this.reload(news);
+    } else {
+      await this.chats.wsSyncConversations(false, false, news, false);
+    }
     setTimeout(() => {
       this.doRefreshOnce = false;
       void target.complete();
@@ -347,13 +373,19 @@ export class ChatsListPage implements ViewDidEnter {
         restore: 'chatsPage.optimised.restoreAll',
       },
     );
-    if (way === 'settings') await this.navigation.navigateForward('/app/settings');
-    if (way === 'restore') await this.restoreAll();
+    if (way === 'settings') {
+      await this.navigation.navigateForward('/app/settings');
+    }
+    if (way === 'restore') {
+      await this.restoreAll();
+    }
   }
 
   private async restoreAll(): Promise<void> {
     const restore = async () => {
-      if (await this.addressBook.saveOptimiseChats(false)) await this.reload();
+      if (await this.addressBook.saveOptimiseChats(false)) {
+        await this.reload();
+      }
     };
     try {
       const message = 'chatsPage.optimised.restoring';
@@ -404,8 +436,11 @@ export class ChatsListPage implements ViewDidEnter {
       const next = archive?.nextElementSibling ?? archive?.parentElement?.nextElementSibling;
       const height = archive && next ? (next as HTMLElement).offsetTop - archive.offsetTop : 0;
       if (!element || !height || !this.viewport() || this.scrollOnce) return;
+
       this.scrollOnce = true;
-      if (element.scrollTop < height) element.scrollTop = height;
+      if (element.scrollTop < height) {
+        element.scrollTop = height;
+      }
     }, 300);
   }
 
@@ -432,13 +467,17 @@ export class ChatsListPage implements ViewDidEnter {
   private async scrollToOpenChat(): Promise<void> {
     const id = this.openChatId();
     if (!id || this.isMobile) return;
+
     await wait(400);
     const element = this.scroller()?.nativeElement;
     const list = this.viewport()?.elementRef.nativeElement;
     const at = this.viewConversations().findIndex(({ conversationId }) => conversationId === id);
     if (!element || !list || at < 0) return;
+
     const top = list.offsetTop + at * this.row;
     const isInSight = top >= element.scrollTop && top + this.row <= element.scrollTop + element.clientHeight;
-    if (!isInSight) element.scrollTo({ top, behavior: 'smooth' });
+    if (!isInSight) {
+      element.scrollTo({ top, behavior: 'smooth' });
+    }
   }
 }

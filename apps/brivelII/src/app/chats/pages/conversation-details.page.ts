@@ -176,6 +176,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     if (!chat || !this.takesPart() || chat.conversationType !== 'Group') return false;
     if (chat.labels?.length || (chat.eventFixtureId ?? 0) > 0) return false;
+
     const children = dependantIdsOf(this.currentUser(), chat.addressBookId);
     const were = chat.conversationUsers.filter(({ userAccountId }) => children.includes(userAccountId));
     return were.length > 0 && !were.some(isInConversation);
@@ -195,8 +196,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly muteSentence = computed(() => {
     const { silent, muteUntilTimestamp: until = -1 } = this.conversation()?.userConversationData ?? {};
     if (silent) return this.language.text('chatInfo.always');
+
     const left = until - this.dates.now();
     if (left <= 0) return this.language.text('chatInfo.muteNo');
+
     const value =
       left < 24 * HOUR ? this.dates.toFormat(until, 'HH:mm') : this.dates.toLocaleString(until, 'DATE_FULL');
     return this.language.text('chatInfo.muteUntil', { value });
@@ -224,11 +227,15 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     effect(() => {
       const field = this.titleField();
       // Once the page has come to rest.
-      if (field) setTimeout(() => void field.setFocus(), 500);
+      if (field) {
+        setTimeout(() => void field.setFocus(), 500);
+      }
     });
     effect(() => {
       const asked = ids();
-      if (asked.length) untracked(() => void this.addressBook.updateUserActivity(asked));
+      if (asked.length) {
+        untracked(() => void this.addressBook.updateUserActivity(asked));
+      }
     });
   }
 
@@ -240,8 +247,11 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   /** Ends the renaming, and saves what is a new name. */
   protected async entered(): Promise<void> {
-    if (this.showSaveTitle()) await this.saveTitle();
-    else if (!this.titleSaving()) this.title.set(undefined);
+    if (this.showSaveTitle()) {
+      await this.saveTitle();
+    } else if (!this.titleSaving()) {
+      this.title.set(undefined);
+    }
   }
 
   protected touched({ touches: [finger] }: TouchEvent): void {
@@ -253,7 +263,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const { finger: start } = this;
     if (!finger || !start) return;
     const [x, y] = [finger.clientX - start.clientX, finger.clientY - start.clientY];
-    if (x > FAR_ENOUGH && Math.abs(y) < x / 3) await this.close();
+    if (x > FAR_ENOUGH && Math.abs(y) < x / 3) {
+      await this.close();
+    }
   }
 
   protected async saveTitle(): Promise<void> {
@@ -285,7 +297,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       'newGroupImage',
       true,
     );
-    if (crop && crop !== 'removeImage' && crop.imageData) await this.chats.uploadImage(chat, crop.imageData);
+    if (crop && crop !== 'removeImage' && crop.imageData) {
+      await this.chats.uploadImage(chat, crop.imageData);
+    }
   }
 
   protected async showMuteOptions(): Promise<void> {
@@ -299,7 +313,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
           ['always', 999],
         ];
     const hours = await this.choose<number>('muteNotifications', options, 'muteExplained');
-    if (hours) await this.setMute(hours);
+    if (hours) {
+      await this.setMute(hours);
+    }
   }
 
   /** The person's own row leads nowhere while there is nothing to leave. */
@@ -311,21 +327,29 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected async userClicked(user: ConversationUser): Promise<void> {
     const isMe = user.userAccountId === this.currentUser().userAccountId;
     if (!this.conversation() || this.isStill(user)) return;
+
     const isOpen = this.isOpen() || (isMe && this.isLeftBehind());
     if (!isOpen || !(isMe || this.mayChange())) return this.openContactInfoInModal(user);
+
     const options: [string, 'view' | 'remove' | 'guardian'][] = [
       ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
       this.mayBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],
     ];
     const chosen = await this.choose('participantOptions', options, undefined, { name: user.firstName });
-    if (chosen === 'view') await this.openContactInfoInModal(user);
-    if (chosen === 'remove') await (isMe ? this.leave(user) : this.remove(user));
+    if (chosen === 'view') {
+      await this.openContactInfoInModal(user);
+    }
+    if (chosen === 'remove') {
+      await (isMe ? this.leave(user) : this.remove(user));
+    }
   }
 
   private async remove(user: ConversationUser): Promise<void> {
     const text = (key: string) => this.language.text(`chatInfo.${key}`, { name: user.firstName });
     const isSure = await this.alerts.confirm(text('removeUser'), text('removeExplained'), text('removeNow'));
-    if (isSure && this.has(user)) await this.removeUserFromChat(user);
+    if (isSure && this.has(user)) {
+      await this.removeUserFromChat(user);
+    }
   }
 
   protected async leave(own: ConversationUser): Promise<void> {
@@ -338,7 +362,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     this.leaves.set(true);
     try {
       // The chat says the rest.
-      if (await this.removeUserFromChat(own)) await this.close();
+      if (await this.removeUserFromChat(own)) {
+        await this.close();
+      }
     } finally {
       this.leaves.set(false);
     }
@@ -347,6 +373,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected async addParticipant(): Promise<void> {
     const chat = this.conversation();
     if (!chat) return;
+
     const excludedContacts = this.users().map(({ userAccountId }) => userAccountId);
     const picked = await this.modals.open(memberPicker, { action: 'addToConversation', excludedContacts });
     // Somebody else may have been quicker.
@@ -358,7 +385,9 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   protected async toggleArchive(): Promise<void> {
     const chat = this.conversation();
-    if (chat) await this.chats.toggleArchiveChat(chat, this.isArchived() ? 2 : 1);
+    if (chat) {
+      await this.chats.toggleArchiveChat(chat, this.isArchived() ? 2 : 1);
+    }
   }
 
   protected async reportChat(): Promise<void> {
@@ -393,9 +422,13 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     if (!chat) return;
     if (!chat.userConversationData) return this.toasts.presentToast('chatInfo.cantMute');
-    if (hours === 999) await this.chats.toggleSilenceConversation(chat, true);
+    if (hours === 999) {
+      await this.chats.toggleSilenceConversation(chat, true);
+    }
     // Ends a silence without an end, too.
-    else await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR : -1);
+    else {
+      await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR : -1);
+    }
   }
 
   private async openContactInfoInModal({ userAccountId }: ConversationUser): Promise<void> {
@@ -405,8 +438,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private async removeUserFromChat({ userAccountId, firstName }: ConversationUser): Promise<boolean> {
     const chat = this.conversation();
     if (!chat) return false;
+
     const removal = () => this.chats.conversationRemoveUser(chat, userAccountId);
     if (!(await this.loader.withLoader(removal, 20_000, { spinner: 'bubbles' }))) return false;
+
     const { conversationId } = chat;
     if (userAccountId === this.currentUser().userAccountId) {
       await this.chats.sendStatusMessage(ChatStatusMessage.leftTheGroup, conversationId);

@@ -143,8 +143,10 @@ export class CreatePollComponent extends FormScreen<void> {
 
   protected readonly saveQuestion = new Task(async () => {
     if (!this.isReady()) return;
+
     const answers = this.items().map(({ text }) => text.trim().toLocaleLowerCase());
     if (new Set(answers).size < answers.length) return this.toasts.presentToast('createPoll.twice');
+
     const { userAccountId } = this.account.getCurrentUser();
     const pollAnswerOptions = this.items().map(({ text: answerText }, orderIndex) => ({
       pollAnswerOptionId: 0,
@@ -167,6 +169,8 @@ export class CreatePollComponent extends FormScreen<void> {
       pollAnswerOptions,
       pollAnswers: [],
     });
-    if (isSent) await this.close();
+    if (isSent) {
+      await this.close();
+    }
   });
 }

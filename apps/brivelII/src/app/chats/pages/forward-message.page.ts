@@ -195,7 +195,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     params: () => (this.filtersPayments() && this.contacts().length ? this.contacts() : undefined),
     loader: async ({ params }) => {
       const found = await this.memberPayments.of(params);
-      if (!found) void this.toasts.presentToast('recipients.noPayments');
+      if (!found) {
+        void this.toasts.presentToast('recipients.noPayments');
+      }
       return found;
     },
   });
@@ -216,6 +218,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly contacts = computed(() => {
     const labels = this.labels();
     if (!labels) return [];
+
     const user = this.user();
     const asking: Asking = {
       action: 'newChat',
@@ -233,7 +236,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     const self = this.productTypeId()
       ? this.book()?.find((one) => one.userAccountId === user.userAccountId)
       : undefined;
-    if (self) near.push(self);
+    if (self) {
+      near.push(self);
+    }
     const known = new Set(near.map(({ userAccountId }) => userAccountId));
     const others = (this.section.value() ?? []).filter(({ userAccountId }) => !known.has(userAccountId));
     return this.contactUtils.sortContacts([...near, ...others].filter(this.mayGet()));
@@ -246,6 +251,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   );
   protected readonly people = computed(() => {
     if (this.showSearch()) return this.finder()(this.contacts(), this.searchTerm());
+
     const names = this.currentFilters().flatMap(({ name, checked }) => (checked ? name : []));
     const wantedRoles = names.filter((name) => !isPaymentFilter(name));
     const wanted = names.filter(isPaymentFilter);
@@ -337,7 +343,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     loader: async ({ params }) => {
       const hasTeams = params.some(isLabel);
       // Before they are counted: that would hold the screen, and the person goes on choosing.
-      if (hasTeams) await this.forwarding.refreshMembers();
+      if (hasTeams) {
+        await this.forwarding.refreshMembers();
+      }
       const isKnown = !hasTeams || !!this.forwarding.allClubsMembers.value;
       return isKnown ? (await this.broadcasts.reach(params))?.total : undefined;
     },
@@ -388,7 +396,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     this.showSearchTerm.set('');
     if (!checked) return this.recipients.update((recipients) => without(recipients, recipient));
     this.recipients.update((recipients) => [...recipients, recipient]);
-    if (isLabel(recipient) && !this.showSearch()) await this.offerSubGroups(recipient);
+    if (isLabel(recipient) && !this.showSearch()) {
+      await this.offerSubGroups(recipient);
+    }
   }
 
   protected toggleAll(): void {
@@ -429,7 +439,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     });
     await popover.present();
     const { data } = await popover.onDidDismiss<{ currentFilters: RecipientFilter[] }>();
-    if (data) this.currentFilters.set(data.currentFilters);
+    if (data) {
+      this.currentFilters.set(data.currentFilters);
+    }
   }
 
   /** For a broadcast. */
@@ -483,6 +495,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       .findSubLabels(contactLabelId)
       .filter((label) => isLive(label) && !this.isWithin(label));
     if (!below.length) return;
+
     const isSure = await this.alerts.confirm(
       'recipients.subGroups',
       'recipients.subGroupsExplain',
@@ -490,6 +503,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       'recipients.no',
     );
     if (!isSure) return;
+
     const added = below.filter((label) => !this.chosen().has(keyOfRecipient(label)));
     this.recipients.update((recipients) => [...recipients, ...added]);
   }

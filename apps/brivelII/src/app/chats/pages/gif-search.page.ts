@@ -143,7 +143,9 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
     const count = this.found()?.data.length ?? 0;
     const next = this.page().number + 1;
     const isFull = count === next * this.service.searchLimit;
-    if (isFull && firstRow + 6 >= this.rows().length) this.page.set({ number: next });
+    if (isFull && firstRow + 6 >= this.rows().length) {
+      this.page.set({ number: next });
+    }
   }
 
   protected again(): void {

@@ -74,7 +74,9 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   protected async create(): Promise<void> {
     this.isTried.set(true);
     if (!this.title().trim()) return this.titleInput().setFocus();
-    if (this.hasPeople()) await this.making.run();
+    if (this.hasPeople()) {
+      await this.making.run();
+    }
   }
 
   private async make(): Promise<void> {
@@ -85,6 +87,8 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
       ? { contactLabel, subject }
       : { subject, userIdArray, imageData: this.imageData() };
     const made = (await this.chats.createOrFindConversation(input))?.conversationId;
-    if (made) await this.close({ ...input, made });
+    if (made) {
+      await this.close({ ...input, made });
+    }
   }
 }

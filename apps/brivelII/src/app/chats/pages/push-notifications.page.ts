@@ -324,14 +324,18 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       untracked(() => void this.count(asked));
     });
     effect(() => {
-      if (!this.isModal() && this.adminSource()) this.pane.wayOut = this.wayOut;
+      if (!this.isModal() && this.adminSource()) {
+        this.pane.wayOut = this.wayOut;
+      }
     });
   }
 
   /** The files of a message that wasn't sent must not go out with the next one. */
   ngOnDestroy(): void {
     this.isLeft = true;
-    if (this.pane.wayOut === this.wayOut) this.pane.wayOut = undefined;
+    if (this.pane.wayOut === this.wayOut) {
+      this.pane.wayOut = undefined;
+    }
     this.picker.removeFilesFor(target);
   }
 
@@ -344,6 +348,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       }
       return;
     }
+
     const inputs = {
       recipients: [...this.recipients()],
       showSearchTerm: this.showSearchTerm(),
@@ -354,6 +359,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       backdropDismiss: false,
     });
     if (!chosen) return;
+
     this.recipients.set(chosen.recipients);
     this.showSearchTerm.set(chosen.showSearchTerm);
   }
@@ -365,7 +371,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   protected async selectTeamToJoin(): Promise<void> {
     const [team] = (await this.teams.chooseTeam(this.currentUser(), 'push', { allSections: true })) ?? [];
-    if (team) this.teamToJoin.set(team);
+    if (team) {
+      this.teamToJoin.set(team);
+    }
   }
 
   /** Shows where the boxes to tick are. */
@@ -380,10 +388,13 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected emojiClick({ emoji, staysOpen }: { emoji: string; staysOpen: boolean }): void {
     const field = this.field()?.nativeElement;
     if (!field) return;
+
     field.setRangeText(emoji, field.selectionStart, field.selectionEnd, 'end');
     this.messageText.set(field.value);
     this.emojiOpen.set(staysOpen);
-    if (!staysOpen) field.focus();
+    if (!staysOpen) {
+      field.focus();
+    }
   }
 
   private hasSent = false;
@@ -417,8 +428,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     // The way out of a page is guarded already.
     if (!isPage && !(await this.canLeave())) return;
     if (this.isModal()) {
-      if (this.isInForm && (await this.stack?.canGoBack())) await this.stack?.pop();
-      else await this.close();
+      if (this.isInForm && (await this.stack?.canGoBack())) {
+        await this.stack?.pop();
+      } else {
+        await this.close();
+      }
     } else if (this.adminSource()) {
       await this.stack?.popToRoot();
       this.callBack()?.();
@@ -431,7 +445,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const members = this.recipients()
       .filter(isPerson)
       .map(({ contact }) => contact);
-    if (await this.massDelete.doMassDelete(members)) await this.onCancel();
+    if (await this.massDelete.doMassDelete(members)) {
+      await this.onCancel();
+    }
   });
 
   protected explainWhy(event: Event, key: string): void {
@@ -442,6 +458,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   /** Mail to many people may be taken for spam, so it is asked each time, and the switch waits for the answer. */
   protected async spamWaring(toggle: IonToggle): Promise<void> {
     if (!toggle.checked) return this.copyViaEmail.set(false);
+
     toggle.checked = false;
     const text = (key: string) => this.language.text(`sendNotifications.urgent.${key}`);
     const sure = await this.alerts.confirm(
@@ -464,8 +481,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const text = [this.messageText().trim(), plainText(this.link() ?? '')].filter(Boolean).join('\n');
     const foot = await this.sponsors.mailFoot(this.currentClub());
     if (foot === undefined) return;
+
     const mail = await this.broadcasts.previewEmail(text, firstName, names, foot);
-    if (mail) await this.modals.open(mailPreview, mail);
+    if (mail) {
+      await this.modals.open(mailPreview, mail);
+    }
   }
 
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
@@ -495,18 +515,24 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   protected readonly send = new Task(async () => {
     if (!this.isReady()) return;
+
     const found = await this.reach();
     if (!found) return;
+
     // A notification goes to people only.
     const reached = this.isBroadcast() ? found : this.broadcasts.eachOf(found);
     const count = reached.userAccountIds.length + reached.chats.length;
     const isTest = !count;
     if (!(await (isTest ? this.offerTest() : this.confirmFor(reached)))) return;
+
     const receivers = isTest ? this.broadcasts.oneself() : reached;
     void this.toasts.dismiss(refusal);
     try {
-      if (this.isBroadcast()) await this.sendBroadcast(receivers, isTest);
-      else await this.notify(receivers.userAccountIds, isTest);
+      if (this.isBroadcast()) {
+        await this.sendBroadcast(receivers, isTest);
+      } else {
+        await this.notify(receivers.userAccountIds, isTest);
+      }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
       void this.toasts.presentRefusal(refusal, error.message, 'sendNotifications.notSent');
@@ -522,7 +548,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const message = [text(chats.length ? 'peopleAndChats' : 'people', count)];
     const isMailed = this.isBroadcast() && this.copyViaEmail();
     const notMailed = isMailed ? userAccountIds.filter((id) => this.isOnlyInvited(id)).length : 0;
-    if (notMailed) message.push(text('notMailed', notMailed));
+    if (notMailed) {
+      message.push(text('notMailed', notMailed));
+    }
     return this.alerts.confirm(
       `sendNotifications.sendNow.${this.type()}`,
       message.join(' '),
@@ -553,6 +581,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const files = await this.picker.broadcastMessageAttachmentChecker();
     // Its files went with the person.
     if (this.isLeft) return;
+
     // What is uploaded stays with the message, whatever becomes of it now.
     this.attachments.update((attachments) => [...attachments, ...files]);
     const message = {
@@ -572,8 +601,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       cancel: '',
       ok: 'Ok',
     });
-    if (!isTest) this.startAfresh(!!isRead);
+    if (!isTest) {
+      this.startAfresh(!!isRead);
+    }
     if (!conversationId) return;
+
     await wait(BEFORE_CHAT);
     const opens = await this.alerts.confirm(
       'sendNotifications.openChat',
@@ -581,7 +613,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       'Ok',
     );
     if (!opens) return;
-    if (this.isModal()) await this.close();
+
+    if (this.isModal()) {
+      await this.close();
+    }
     const suffix = this.resolution.isMobileResolution ? '' : '-md';
     await this.navigation.navigateRoot(`/app/chats/open${suffix}/${conversationId}`);
   }
@@ -601,8 +636,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.hasSent ||= !isTest;
     void this.toasts.presentToast('sendNotifications.notified');
     if (isTest) return;
-    if (this.isModal()) await this.close();
-    else this.startAfresh();
+    if (this.isModal()) {
+      await this.close();
+    } else {
+      this.startAfresh();
+    }
   }
 
   private startAfresh(forOthers = true): void {
@@ -615,11 +653,14 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.webAddress.set('');
     this.teamToJoin.set(undefined);
     if (!forOthers) return;
+
     // Else the others would take the place of those on the list.
     this.saveList.set(false);
     this.saveListName.set('');
     // Ticks stay until they are taken away in their table.
-    if (!this.followsTicks()) this.removeSearch();
+    if (!this.followsTicks()) {
+      this.removeSearch();
+    }
   }
 
   private async reach({ recipients, listed, playersOnly } = this.asked()): Promise<Reached | undefined> {
@@ -637,6 +678,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     if (document === 'explain') {
       const inputs = { currentClub: this.currentClub() };
       void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
-    } else this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+    } else {
+      this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+    }
   }
 }

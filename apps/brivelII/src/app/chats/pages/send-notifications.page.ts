@@ -19,7 +19,9 @@ export class SendNotificationsPage {
   async canDeactivate(): Promise<boolean> {
     const composer = this.composer();
     const leaves = await composer.canDeactivate();
-    if (leaves) ignoreUnsavedChanges(composer);
+    if (leaves) {
+      ignoreUnsavedChanges(composer);
+    }
     return leaves;
   }
 }

@@ -88,6 +88,7 @@ export class CheckInRowComponent {
     const { eventFixture: event, venueName } = this.row();
     const place = this.showsVenue() ? event?.locationAddress?.venueName || venueName : '';
     if (!event) return place;
+
     const { title, eventType, matchTime, endTime = -1, matchLocation } = event;
     const hour = (time: number) => this.dates.toFormat(time, 'H:mm');
     const isMatch = eventType === 'Fixture';

@@ -97,13 +97,16 @@ export class PersonFormComponent {
   /** Whose number and address this person may share. */
   readonly masterNumber = computed(() => {
     if (!this.isCompanion()) return undefined;
+
     const user = this.user();
     const [mobile] = user?.mobiles ?? [];
     if (user?.userAccountId && mobile) {
       return { type: 'you', number: mobile.number, email: user.email } as const;
     }
+
     const record = this.checkIns.getMasterRecord();
     if (!record?.contact) return undefined;
+
     const { number, email } = record.contact;
     return { type: record.who === 'myself' ? 'you' : 'other', number, email } as const;
   });
@@ -112,7 +115,9 @@ export class PersonFormComponent {
     this.theForm.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => this.formChange.emit(this.theForm));
     effect(() => {
       const typed = this.typed();
-      if (typed) untracked(() => this.theForm.patchValue(typed));
+      if (typed) {
+        untracked(() => this.theForm.patchValue(typed));
+      }
     });
   }
 

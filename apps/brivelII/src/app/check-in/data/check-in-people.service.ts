@@ -24,6 +24,7 @@ export class CheckInPeopleService {
   async dependants(): Promise<Attendee[]> {
     const { userAccountId } = this.account.getCurrentUser();
     if (!userAccountId) return [];
+
     const { FamilyService } = await import('@app/home/data/family.service');
     const { people } = this.injector.get(FamilyService);
     const family = await firstValueFrom(merge(people, timer(PATIENCE).pipe(map((): Attendee[] => []))));

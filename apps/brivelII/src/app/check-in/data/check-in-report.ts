@@ -96,7 +96,9 @@ export function peopleOf(checkIns: readonly CheckInReportRow[]): People {
   for (const row of checkIns) {
     const { userAccountId, name, mobileNumber, email } = row;
     const key = userAccountId ? String(userAccountId) : JSON.stringify([name, mobileNumber, email]);
-    if (!first.has(key)) first.set(key, row);
+    if (!first.has(key)) {
+      first.set(key, row);
+    }
   }
   const everyone = [...first.values()];
   return {

@@ -11,7 +11,10 @@ export class CheckInStackService {
   }
 
   async back(stack: IonNav): Promise<void> {
-    if (history.state?.checkInStep) history.back();
-    else await stack.pop();
+    if (history.state?.checkInStep) {
+      history.back();
+    } else {
+      await stack.pop();
+    }
   }
 }

@@ -67,11 +67,13 @@ export class CheckInService {
       const answer = await toastOnError(this.toasts, request);
       return answer && answer.checkIn;
     }
+
     const path = `/brivel/Kestro/CheckIn.do?dec=none&checkInData=${encodeURIComponent(JSON.stringify(checkInData))}`;
     const reply = await firstValueFrom(this.http.absoluteGetText(path)).catch(() => undefined);
     const isDone = reply !== undefined && (!!parse(reply) || !reply.includes('error'));
-    if (!isDone)
+    if (!isDone) {
       void this.toasts.presentToast(`kestro.${reply === undefined ? 'notSent' : await this.why(data)}`);
+    }
     return isDone;
   }
 
@@ -93,7 +95,9 @@ export class CheckInService {
 
   /** Nothing clears it for the next person. */
   saveCurrentRecord(record: CheckInRecord | undefined): void {
-    if (!record && this.currentRecord?.who === 'myself') this.masterRecord = { ...this.currentRecord };
+    if (!record && this.currentRecord?.who === 'myself') {
+      this.masterRecord = { ...this.currentRecord };
+    }
     this.currentRecord = record;
   }
 

@@ -28,6 +28,7 @@ export class KestroCheckInsService {
     eventFixtureId?: number,
   ): Promise<CheckInReportRow[] | false> {
     if (this.headless) return [];
+
     const fields = { kestroUrl, startDate, endDate, eventFixtureId };
     const isShared = !kestroUrl && eventFixtureId;
     const key = `${startDate}_${endDate}_${eventFixtureId}`;

@@ -77,7 +77,9 @@ export function namesOf(
     number
   >;
   const isApart = places.first > -1 && places.last > -1;
-  if (!isApart && places.whole > -1) places.first = places.whole;
+  if (!isApart && places.whole > -1) {
+    places.first = places.whole;
+  }
   const isNamed = isApart || places.whole > -1;
 
   const names = new Map<string, NamesRow>();
@@ -141,9 +143,11 @@ function nameIn(
   hasHead: boolean,
 ): [string, string] {
   if (first > -1 && last > -1) return [row[first] ?? '', row[last] ?? ''];
+
   const [whole = '', next = ''] = first > -1 ? [row[first]] : last > -1 ? [row[last]] : row;
   const [surname = '', forename] = whole.split(',').map((part) => part.trim());
   if (forename) return [forename, surname];
+
   const [name = '', ...others] = whole.split(/\s+/);
   return others.length || hasHead ? [name, others.join(' ')] : [name, next];
 }
@@ -178,12 +182,15 @@ function personIn(
   const both = mailed.find((member) => people.includes(member));
   if (both) return both;
   if (sameName.length === 1) return sameName[0];
+
   const [alone, ...more] = people.length ? [] : mailed;
   if (!alone || more.length || !isBornThen(alone)) return undefined;
+
   // The address may be a parent's, but no child has the parent's birthday.
   const name = plain(alone.firstName);
   const isParent = dependantIdsOf(alone, alone.addressBookId).length > 0;
   if (isParent && isDate(birthday) && birthdayOrEmpty(alone.dob)) return alone;
+
   const words = names.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
   return !words.length || words.some((word) => (isParent ? word === name : word.startsWith(name.charAt(0))))
     ? alone
@@ -197,7 +204,9 @@ function group(members: readonly Contact[], by: (member: Contact) => string): Gr
   const groups = new Map<string, Contact[]>();
   for (const member of members) {
     const name = by(member);
-    if (name) groups.set(name, [...(groups.get(name) ?? []), member]);
+    if (name) {
+      groups.set(name, [...(groups.get(name) ?? []), member]);
+    }
   }
   return groups;
 }

@@ -40,8 +40,11 @@ export class UnfinishedCheckInService {
   keep(at: string, unfinished: UnfinishedCheckIn): void {
     try {
       const kept: Kept = { ...unfinished, at, time: Date.now() };
-      if (unfinished.record) sessionStorage.setItem(key, JSON.stringify(kept));
-      else this.end();
+      if (unfinished.record) {
+        sessionStorage.setItem(key, JSON.stringify(kept));
+      } else {
+        this.end();
+      }
     } catch {
       // On a full device it lasts as long as the page.
     }

@@ -117,6 +117,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   protected readonly checkIn = new Task(async () => {
     const { contact } = this;
     if (!contact) return;
+
     const begun = { checkIn: contact.checkIn };
     const loggedIn = !!this.currentUser();
     const checkIns = [
@@ -134,6 +135,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
       this.checkIns.clearInEventCheckIn();
       return this.close(true);
     }
+
     this.checkIns.saveCurrentRecord(undefined);
     this.unfinished.end();
     await this.modals.open(thankYou, {}, { backdropDismiss: false, canDismiss: true });
@@ -142,13 +144,17 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   });
 
   async ngOnInit(): Promise<void> {
-    if (!this.asksConsent()) this.theForm.controls.ehParticipation.disable();
+    if (!this.asksConsent()) {
+      this.theForm.controls.ehParticipation.disable();
+    }
     if (this.isAppEventCheckIn() || this.who !== 'myself') return;
     this.family.set(await this.people.dependants());
   }
 
   protected async back(): Promise<void> {
-    if (this.stack) await this.steps.back(this.stack);
+    if (this.stack) {
+      await this.steps.back(this.stack);
+    }
   }
 
   protected override canLeave(): boolean {

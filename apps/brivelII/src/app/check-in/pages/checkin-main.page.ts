@@ -76,7 +76,9 @@ export class CheckinMainComponent {
     // The app turns to the person's own club while they sign in.
     this.account.clubService.currentClub.pipe(takeUntilDestroyed()).subscribe(() => {
       const data = untracked(this.location);
-      if (data && this.isOpen) this.checkIns.setLocationData(data);
+      if (data && this.isOpen) {
+        this.checkIns.setLocationData(data);
+      }
     });
   }
 
@@ -101,7 +103,9 @@ export class CheckinMainComponent {
 
   private async stepBack(): Promise<void> {
     const stack = this.stack();
-    if (await stack?.canGoBack()) await stack?.pop();
+    if (await stack?.canGoBack()) {
+      await stack?.pop();
+    }
   }
 
   private async load(): Promise<void> {
@@ -125,14 +129,18 @@ export class CheckinMainComponent {
   private async whoIsHere(): Promise<CurrentUser> {
     const isKnown = await firstValueFrom(this.account.observeNativeStorage());
     const signedIn = this.account.isAuthenticated.pipe(filter(Boolean));
-    if (isKnown) await firstValueFrom(merge(signedIn, timer(SIGNED_IN_BY)));
+    if (isKnown) {
+      await firstValueFrom(merge(signedIn, timer(SIGNED_IN_BY)));
+    }
     return this.account.getCurrentUser();
   }
 
   private async sayInvalid(): Promise<void> {
     this.isLost.set(true);
     await this.alerts.tell('kestro.invalid.header', 'kestro.invalid.message');
-    if (this.currentUser()) await this.exit().catch(() => undefined);
+    if (this.currentUser()) {
+      await this.exit().catch(() => undefined);
+    }
   }
 
   private async sayUnreachable(): Promise<void> {

@@ -116,8 +116,9 @@ export class CheckinPage implements OnInit {
     const { injector } = this;
     // What is asked next stands below what was answered.
     effect(() => {
-      if (this.step() > 1)
+      if (this.step() > 1) {
         afterNextRender(() => setTimeout(() => void this.content().scrollToBottom(200), 50), { injector });
+      }
     });
   }
 
@@ -131,6 +132,7 @@ export class CheckinPage implements OnInit {
   ionViewWillEnter(): void {
     this.adding.set(undefined);
     if (!this.isDone()) return;
+
     this.isConfirming = false;
     this.currentRecord.set(undefined);
     this.typed.set(undefined);
@@ -143,20 +145,27 @@ export class CheckinPage implements OnInit {
   protected setCheckIn(event: Event, field: 'who', value: Who): void;
   protected setCheckIn(event: Event, field: 'hereTo', value: HereTo): void;
   protected setCheckIn(_: Event, field: 'who' | 'hereTo', value: string): void {
-    if (field === 'who') this.chooseWho(value as Who);
-    else void this.chooseWhy(value as HereTo);
+    if (field === 'who') {
+      this.chooseWho(value as Who);
+    } else {
+      void this.chooseWhy(value as HereTo);
+    }
   }
 
   protected formChange(form: PersonForm): void {
     this.theForm.set({ form, isValid: form.valid });
     // Who changes their details after all goes through the rest again.
-    if (this.step() > 1 && !form.valid) this.step.set(1);
-    else if (this.step() > 1) this.setContact(typedContact(form));
+    if (this.step() > 1 && !form.valid) {
+      this.step.set(1);
+    } else if (this.step() > 1) {
+      this.setContact(typedContact(form));
+    }
   }
 
   protected async personSelected({ detail: { value } }: RadioGroupCustomEvent<number>): Promise<void> {
     const person = this.chooseTargetContacts().find(({ userAccountId }) => userAccountId === value);
     if (!person || this.selectedTarget() === value) return;
+
     this.selectedTarget.set(value);
     this.setContact(contactOf(person));
     this.takeOwnEvent(person);
@@ -217,6 +226,7 @@ export class CheckinPage implements OnInit {
   private takeUp(): void {
     const left = this.unfinished.take(this.where());
     if (!left) return;
+
     this.currentRecord.set(left.record);
     this.lastHereTo = left.record?.hereTo;
     this.step.set(left.step);
@@ -227,20 +237,26 @@ export class CheckinPage implements OnInit {
     this.selectedEvent.set(events.find(({ eventFixtureId }) => eventFixtureId === left.eventFixtureId));
     this.noEventListed.set(left.noEventListed);
     const { adding } = left;
-    if (adding) afterNextRender(() => void this.addPerson(adding), { injector: this.injector });
+    if (adding) {
+      afterNextRender(() => void this.addPerson(adding), { injector: this.injector });
+    }
   }
 
   private chooseWho(who: Who): void {
     if (this.currentRecord()?.who === who) return;
+
     this.theForm.set(undefined);
     this.typed.set(undefined);
     this.selectedTarget.set(undefined);
     this.step.set(1);
     const user = this.currentUser();
     // At the door's tablet whoever comes next says "myself", too, and came for something else.
-    if (who === 'myself' && !user && this.checkIns.getMasterRecord()) this.forgetWhy();
+    if (who === 'myself' && !user && this.checkIns.getMasterRecord()) {
+      this.forgetWhy();
+    }
     this.currentRecord.set({ who, hereTo: this.lastHereTo });
     if (who !== 'myself' || !user) return;
+
     this.selectedTarget.set(user.userAccountId);
     this.setContact(contactOf(user));
     this.step.set(this.isDecided() ? 3 : 2);
@@ -256,14 +272,18 @@ export class CheckinPage implements OnInit {
     this.lastHereTo = hereTo;
     this.currentRecord.update((record) => record && { ...record, hereTo });
     this.step.set(3);
-    if (hereTo === 'watch') await this.confirm();
+    if (hereTo === 'watch') {
+      await this.confirm();
+    }
   }
 
   /** Where there is nothing more to choose, straight to the end. */
   private async goOn(): Promise<void> {
     const isDecided = this.isDecided();
     this.step.set(isDecided ? 3 : 2);
-    if (isDecided && this.mayContinue()) await this.confirm();
+    if (isDecided && this.mayContinue()) {
+      await this.confirm();
+    }
   }
 
   /** There is nothing to come for, or the person before them said it. */
@@ -274,9 +294,11 @@ export class CheckinPage implements OnInit {
   /** A child comes for a team of its own, whatever who came before them is here for. */
   private takeOwnEvent(person: Attendee): void {
     if (!person.addressLabels || !this.currentRecord()?.hereTo) return;
+
     const before = this.selectedEvent();
     const event = ownEvent(person, this.theData?.eventFixtures ?? [], before);
     if (!event) return before?.eventType === 'Social' ? undefined : this.selectedEvent.set(undefined);
+
     this.lastHereTo = 'play';
     this.currentRecord.update((record) => record && { ...record, hereTo: 'play' });
     this.selectEvent(event);
@@ -301,6 +323,7 @@ export class CheckinPage implements OnInit {
   private async confirm(): Promise<void> {
     const record = this.currentRecord();
     if (!record?.contact) return;
+
     const eventFixture = record.hereTo === 'play' ? this.selectedEvent() : undefined;
     this.checkIns.saveCurrentRecord({ ...record, eventFixture });
     this.isConfirming = true;

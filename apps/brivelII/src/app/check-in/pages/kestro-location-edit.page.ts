@@ -71,14 +71,18 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
   protected readonly save = new Task(async () => {
     const venue = this.locationAddress();
     if (!venue || !this.mayBeSaved()) return;
+
     const before = this.location();
     const left = before && before.addressId !== venue.addressId ? before : undefined;
     // A code leads to one venue.
     if (left && !(await this.keep(left, ''))) return;
+
     const saved = await this.keep(venue, this.locationUrl());
     if (saved) return this.close(saved);
     // The posters go on working.
-    if (left) await this.keep(left, left.kestroUrl ?? '');
+    if (left) {
+      await this.keep(left, left.kestroUrl ?? '');
+    }
   });
 
   protected readonly remove = new Task(async () => {
@@ -86,7 +90,9 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     const text = 'manageClub.kestro.remove';
     if (!venue || !(await this.alerts.confirm(`${text}.title`, `${text}.text`, `${text}.yes`))) return;
     const saved = await this.keep(venue, '');
-    if (saved) await this.close(saved);
+    if (saved) {
+      await this.close(saved);
+    }
   });
 
   protected async selectLocation(): Promise<void> {
@@ -94,7 +100,9 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     if (!choice) return;
     this.locationAddress.set(choice.venue);
     // A name is easier to remember than a number.
-    if (!this.locationUrl() && !this.codeOfVenue()) this.shortNameChange(codeOf(choice.venue.venueName));
+    if (!this.locationUrl() && !this.codeOfVenue()) {
+      this.shortNameChange(codeOf(choice.venue.venueName));
+    }
   }
 
   protected shortNameChange(typed: string): void {
@@ -103,6 +111,7 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     clearTimeout(this.timer);
     if (this.isOwn()) return this.state.set('');
     if (code.length < SHORTEST) return this.state.set('tooShort');
+
     this.state.set('checking');
     this.timer = setTimeout(() => void this.check(code), PAUSE);
   }

@@ -130,6 +130,7 @@ export class ManageKestroPage {
   protected readonly kestroLocations = computed((): EventVenue[] | undefined => {
     const locations = this.coded();
     if (!locations || (!locations.length && this.hadCheckIns.isLoading())) return undefined;
+
     const all: EventVenue = {
       addressId: -1,
       addressBookId: this.currentClub().addressBookId,
@@ -218,6 +219,7 @@ export class ManageKestroPage {
   protected readonly checkInData = computed(() => {
     const rows = this.loaded.hasValue() && this.loaded.value();
     if (!rows) return undefined;
+
     const ids = new Set(this.isTold() ? this.places().map(({ userAccountId }) => userAccountId) : []);
     // Whoever checks in without signing in is a visitor, of whom only the name is known.
     const invited = this.members()?.filter(({ userAccountId }) => ids.has(userAccountId)) ?? [];
@@ -266,7 +268,9 @@ export class ManageKestroPage {
   ionViewWillEnter(): void {
     this.userActions.record('viewedKestro');
     // Others have come meanwhile.
-    if (this.wasOpen) this.refresh();
+    if (this.wasOpen) {
+      this.refresh();
+    }
     this.wasOpen = this.isShown = true;
   }
 
@@ -279,7 +283,9 @@ export class ManageKestroPage {
     const asked = this.asked();
     if (!asked || !this.isShown || document.hidden || !this.checkInData()) return;
     const rows = await this.kestro.lookAgain(...asked);
-    if (rows && asked === this.asked()) this.loaded.set(rows);
+    if (rows && asked === this.asked()) {
+      this.loaded.set(rows);
+    }
   }
 
   protected async back(): Promise<void> {
@@ -294,8 +300,12 @@ export class ManageKestroPage {
 
   /** What is shown stays until there is something newer, and so does the chosen venue. */
   protected refresh(event?: RefresherCustomEvent): void {
-    if (this.eventId()) this.kestro.forget(this.eventId());
-    for (const part of [this.venues, this.event, this.loaded]) part.reload();
+    if (this.eventId()) {
+      this.kestro.forget(this.eventId());
+    }
+    for (const part of [this.venues, this.event, this.loaded]) {
+      part.reload();
+    }
     this.kestro.setRefreshTrigger(Date.now());
     void event?.target.complete();
   }
@@ -311,7 +321,9 @@ export class ManageKestroPage {
       'manageClub.kestro.changeLocation',
       locations.map((location) => ({ label: location.venueName, value: location })),
     );
-    if (chosen) this.currentLocation.set(chosen);
+    if (chosen) {
+      this.currentLocation.set(chosen);
+    }
   }
 
   protected async openDatePicker(which: 'startDate' | 'endDate'): Promise<void> {
@@ -320,7 +332,9 @@ export class ManageKestroPage {
     const day = this.dates.fromMillis(date).startOf('day').toMillis();
     this[which].set(day);
     // A range that ends before it begins would find nobody.
-    if (this.endDate() < this.startDate()) (which === 'startDate' ? this.endDate : this.startDate).set(day);
+    if (this.endDate() < this.startDate()) {
+      (which === 'startDate' ? this.endDate : this.startDate).set(day);
+    }
   }
 
   protected applyDates(): void {
@@ -328,8 +342,9 @@ export class ManageKestroPage {
   }
 
   protected async showUser({ userAccountId }: CheckInReportRow): Promise<void> {
-    if (userAccountId)
+    if (userAccountId) {
       await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
+    }
   }
 
   protected async showEvent(eventFixtureId: number): Promise<void> {
@@ -346,8 +361,9 @@ export class ManageKestroPage {
 
   protected async showUninvited(): Promise<void> {
     const inputs = { rows: this.uninvited(), showDownload: this.mayManage() };
-    if (await this.modals.open(incorrectCheckIns, inputs, sidePanel))
+    if (await this.modals.open(incorrectCheckIns, inputs, sidePanel)) {
       await this.downloadTrackTrace(this.uninvited());
+    }
   }
 
   protected async createCheckInLocation(): Promise<void> {
@@ -369,7 +385,9 @@ export class ManageKestroPage {
         saved,
       ];
     });
-    if (saved.kestroUrl) this.currentLocation.set(saved);
+    if (saved.kestroUrl) {
+      this.currentLocation.set(saved);
+    }
   }
 
   /** It hangs there for years, and a colleague may have changed the code since this page was opened. */
@@ -377,12 +395,17 @@ export class ManageKestroPage {
     const [club, shown] = [this.currentClub(), this.venue()];
     const venues = await this.events.getEventFixtureAddresses();
     if (!venues || !shown) return;
+
     this.venues.set(venues);
     const venue = venues.find(({ addressId }) => addressId === shown.addressId);
     if (!venue?.kestroUrl) throw new Error('The venue has no code any more');
+
     const code = await this.posters.drawCode(this.posters.link(venue));
-    if (what === 'poster') await this.posters.savePoster(club, venue, code);
-    else await this.posters.saveCode(club, venue, code);
+    if (what === 'poster') {
+      await this.posters.savePoster(club, venue, code);
+    } else {
+      await this.posters.saveCode(club, venue, code);
+    }
   }
 
   protected async trackTrace(): Promise<void> {
@@ -394,6 +417,7 @@ export class ManageKestroPage {
     });
     if (result?.type === 'notify') return this.notify(members);
     if (!result) return;
+
     const isAll = result.type === 'downloadAll';
     const rows = isAll ? everyone : visitors;
     await this.downloadTrackTrace(rows, isAll ? 'UniqueCheckIns' : 'NonBrivel');
@@ -403,8 +427,11 @@ export class ManageKestroPage {
   protected async download(): Promise<void> {
     const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
     const kind = await this.modals.open(chooseReport, inputs, bottomSheet);
-    if (kind === 'marketing') await this.downloadMarketing();
-    else if (kind) await this.downloadTrackTrace(undefined, kind === 'trackTraceEH' ? 'forEH' : undefined);
+    if (kind === 'marketing') {
+      await this.downloadMarketing();
+    } else if (kind) {
+      await this.downloadTrackTrace(undefined, kind === 'trackTraceEH' ? 'forEH' : undefined);
+    }
   }
 
   private async notify(members: readonly CheckInReportRow[]): Promise<void> {
@@ -413,6 +440,7 @@ export class ManageKestroPage {
       firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined)))),
     );
     if (!all) return this.toasts.presentToast('manageClub.ngb.noMembers');
+
     const byId = new Map(all.map((member) => [member.userAccountId, member]));
     const recipientUserAccounts = members.flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
     this.say('notified', recipientUserAccounts.length);
@@ -447,6 +475,7 @@ export class ManageKestroPage {
     if (!rows.length) {
       return void this.alerts.tell('manageClub.kestro.noRecords', 'manageClub.kestro.checkSearch');
     }
+
     const day = (time: number) => this.dates.toFormat(time, 'd MMM yy');
     const event = this.event.value();
     const [from, to] = event

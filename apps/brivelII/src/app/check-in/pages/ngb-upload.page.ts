@@ -114,7 +114,9 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   });
 
   ngOnDestroy(): void {
-    if (this.didUpdate) this.centre.clearMembers();
+    if (this.didUpdate) {
+      this.centre.clearMembers();
+    }
   }
 
   protected override resultOnDismiss(): boolean {
@@ -142,7 +144,9 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
           .map((cell) => cell.trim()),
       )
       .filter(([first, last]) => first && !(first === 'First Name' && last === 'Last Name'));
-    if (rows.length) await this.validateNames([['First Name', 'Last Name'], ...rows]);
+    if (rows.length) {
+      await this.validateNames([['First Name', 'Last Name'], ...rows]);
+    }
   }
 
   protected async instructions(event: Event): Promise<void> {
@@ -164,8 +168,10 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const explained = markup`<p>${this.text('clear.text', { body })}</p><p>${this.text('clear.final')}</p>`;
     const yes = this.text('clear.yes');
     if (!(await this.alerts.confirm(this.text('clear.title'), explained, yes))) return;
+
     const found = await this.loader.withLoader(() => this.allMembers(), PATIENCE, { message: 'loading' });
     if (!found) return this.toasts.presentToast('manageClub.ngb.noMembers');
+
     const members = found.filter((member) => this.mayMark(member));
     const title = this.text('clear.again', { count: members.length });
     const final = markup`<p>${this.text('clear.final')}</p>`;
@@ -185,9 +191,11 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
       this.progressText.set('');
       return this.toasts.presentToast('manageClub.ngb.noMembers');
     }
+
     this.limit.set(BLOCK);
     this.namesList.set(namesOf(rows, members, (member) => this.isMarked(member)));
     if (this.namesList().length) return;
+
     this.progressText.set('');
     await this.toasts.presentToast('manageClub.ngb.noNames');
   }
@@ -218,6 +226,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     isClearing: boolean,
   ): Promise<void> {
     if (!people.length) return;
+
     this.didUpdate = true;
     this.listToUpdate = [];
     this.refused.set([]);
@@ -225,8 +234,9 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
       const saved = await this.saveOne(member, { panels, memNum }, isClearing);
       if (!saved) return this.refused.update((names) => [...names, fullName(member)]);
       const { userAccountId } = member;
-      if (this.abMembers()?.some((one) => one.userAccountId === userAccountId))
+      if (this.abMembers()?.some((one) => one.userAccountId === userAccountId)) {
         this.listToUpdate.push(userAccountId);
+      }
       this.namesList.update((names) =>
         names.map((row) =>
           row.member?.userAccountId === userAccountId ? { ...row, ehParticipation: !isClearing } : row,
@@ -235,7 +245,9 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     });
     await this.addressBook.getMissingContactList(this.listToUpdate);
     this.namesList.update(sortByAttentionFirst);
-    if (isClearing && !this.refused().length) void this.toasts.presentToast('manageClub.ngb.cleared');
+    if (isClearing && !this.refused().length) {
+      void this.toasts.presentToast('manageClub.ngb.cleared');
+    }
   }
 
   /** The member may have changed their own settings since the list was loaded, so only the marks are. */
@@ -246,6 +258,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   ): Promise<boolean> {
     const [member] = await this.addressBook.getMissingContact(known.userAccountId, true);
     if (!member) return false;
+
     const marks: BrivelSettings = this.notEH()
       ? {
           ngbRegistration: !isClearing,

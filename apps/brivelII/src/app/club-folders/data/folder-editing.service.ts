@@ -35,12 +35,14 @@ export class FolderEditingService {
     const look = { cssClass: 'c-dialog', id: 'create-folder' };
     const wanted = await this.modals.open(createFolder, { parentId: parent.sessionFolderId, written }, look);
     if (!wanted?.folderName) return;
+
     const { folderName, contactLabelIds } = wanted;
     const folder = await this.showLoading('clubFolders.creating', () =>
       this.folders.addNewFolder(parent.sessionFolderId, folderName),
     );
     if (!folder) return this.createFolder(parent, wanted);
     if (!contactLabelIds.length) return;
+
     const lock = () =>
       this.showLoading('clubFolders.locking', () =>
         this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds),
@@ -58,10 +60,15 @@ export class FolderEditingService {
     currentFolder: SessionFolder,
     folderDisplay: FolderContents,
   ): Promise<void> {
-    if (action === 'share') await this.general.shareThis(item, shareWithMembers);
-    else if (action === 'delete') await this.delete(item);
-    else if (action === 'move') await this.move(item, currentFolder, folderDisplay);
-    else if (isFolder(item)) await (action === 'rename' ? this.updateName(item) : this.lock(item));
+    if (action === 'share') {
+      await this.general.shareThis(item, shareWithMembers);
+    } else if (action === 'delete') {
+      await this.delete(item);
+    } else if (action === 'move') {
+      await this.move(item, currentFolder, folderDisplay);
+    } else if (isFolder(item)) {
+      await (action === 'rename' ? this.updateName(item) : this.lock(item));
+    }
   }
 
   private async updateName(folder: SessionFolder, value = folder.folderName): Promise<void> {
@@ -71,7 +78,9 @@ export class FolderEditingService {
     const renamed = await this.showLoading('clubFolders.renaming', () =>
       this.folders.updateFolder(folder.sessionFolderId, name),
     );
-    if (!renamed) await this.updateName(folder, name);
+    if (!renamed) {
+      await this.updateName(folder, name);
+    }
   }
 
   private async lock(folder: SessionFolder, before = folder.contactLabelIds): Promise<void> {
@@ -80,7 +89,9 @@ export class FolderEditingService {
     const locked = await this.showLoading('clubFolders.locking', () =>
       this.folders.setFolderIds(folder.sessionFolderId, contactLabelIds, before),
     );
-    if (!locked) await this.lock({ ...folder, contactLabelIds }, before);
+    if (!locked) {
+      await this.lock({ ...folder, contactLabelIds }, before);
+    }
   }
 
   private async move(
@@ -90,8 +101,10 @@ export class FolderEditingService {
   ): Promise<void> {
     const answer = await this.modals.open(moveToFolder, { currentFolder, folderDisplay, thingToMove });
     if (!answer) return;
+
     const { newFolderId } = answer;
     if (!(await this.mayBeSeen(thingToMove, newFolderId))) return;
+
     const moved = isFolder(thingToMove)
       ? await this.showLoading('clubFolders.movingFolder', () =>
           this.folders.moveFolder(thingToMove, newFolderId),
@@ -100,7 +113,9 @@ export class FolderEditingService {
           this.folders.moveFile(thingToMove, newFolderId),
         );
     // Its page may lie under this one.
-    if (moved) this.clubFolders.setUpdateParent(newFolderId);
+    if (moved) {
+      this.clubFolders.setUpdateParent(newFolderId);
+    }
   }
 
   /** What leaves a locked folder is open to others from then on. */
@@ -111,10 +126,12 @@ export class FolderEditingService {
       await this.folders.locksAround(newFolderId),
     ];
     if (!before || !there) return false;
+
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     const after = isFolder(thing) && thing.contactLabelIds.length ? [...there, thing] : there;
     const lost = lostLocks(before, after, labels);
     if (!lost.length) return true;
+
     const namesOf = (locks: SessionFolder[]) =>
       [...new Set(locks.flatMap((lock) => lockLabels(lock, labels)))].map(({ name }) => name).join(', ');
     const names = { name: nameOf(thing), before: namesOf(lost), after: namesOf(after) };
@@ -131,11 +148,12 @@ export class FolderEditingService {
       await this.showLoading('clubFolders.deleting', () => this.folders.deleteFile(item));
       return;
     }
+
     const answer = await this.showLoading('clubFolders.deleting', () => this.folders.deleteFolder(item));
     if (!answer) return;
-    if (answer.sessionEntityId)
+    if (answer.sessionEntityId) {
       await this.presentAlert('clubFolders.filesFound', 'clubFolders.filesFoundMsg');
-    else if (answer.subFolderIds?.length) {
+    } else if (answer.subFolderIds?.length) {
       await this.presentAlert('clubFolders.subFolders', 'clubFolders.subFoldersMsg');
     }
   }

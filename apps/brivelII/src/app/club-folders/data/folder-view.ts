@@ -32,7 +32,9 @@ export const columnCount = (width: number): number => Math.max(1, Math.floor(wid
 
 export function inRows<Item>(items: Item[], columns: number): Item[][] {
   const rows: Item[][] = [];
-  for (let start = 0; start < items.length; start += columns) rows.push(items.slice(start, start + columns));
+  for (let start = 0; start < items.length; start += columns) {
+    rows.push(items.slice(start, start + columns));
+  }
   return rows;
 }
 

@@ -73,7 +73,9 @@ export class FolderService {
       this.keep(answer.sessionFolderId, answer.docs);
       return answer;
     } catch (error) {
-      if (error instanceof RequestError && error.reason === 'refused') this.forget(folderId);
+      if (error instanceof RequestError && error.reason === 'refused') {
+        this.forget(folderId);
+      }
       throw error;
     }
   }
@@ -81,7 +83,9 @@ export class FolderService {
   /** 0 finds the club's top folder. */
   async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
     const found = await this.wss.request('findFolder', { sessionFolderId: folderId });
-    if (!folderId) this.top.next(found.folder);
+    if (!folderId) {
+      this.top.next(found.folder);
+    }
     return found;
   }
 
@@ -93,7 +97,9 @@ export class FolderService {
     for (let id = folderId; id > 0;) {
       const found = await stickyToastOnError(this.toasts, 'folder-refused', this.findFolder(id));
       if (!found) return false;
-      if (found.folder?.contactLabelIds.length) locks.push(found.folder);
+      if (found.folder?.contactLabelIds.length) {
+        locks.push(found.folder);
+      }
       id = found.folder?.parentSessionFolderId ?? 0;
     }
     return locks;
@@ -101,13 +107,17 @@ export class FolderService {
 
   async addNewFolder(parentSessionFolderId: number, folderName: string): Promise<SessionFolder | false> {
     const answer = await this.ask('addFolder', { parentSessionFolderId, folderName });
-    if (answer) this.updateFolderInList(answer.folder);
+    if (answer) {
+      this.updateFolderInList(answer.folder);
+    }
     return answer && answer.folder;
   }
 
   async updateFolder(sessionFolderId: number, folderName: string): Promise<boolean> {
     const answer = await this.ask('updateFolder', { sessionFolderId, folderName });
-    if (answer) this.updateFolderInList(answer.folder);
+    if (answer) {
+      this.updateFolderInList(answer.folder);
+    }
     return !!answer;
   }
 
@@ -115,6 +125,7 @@ export class FolderService {
     const { sessionFolderId } = folder;
     const answer = await this.ask('updateFolder', { sessionFolderId, parentSessionFolderId });
     if (!answer) return false;
+
     this.pluckFolder(folder);
     this.updateFolderInList(answer.folder);
     return true;
@@ -128,14 +139,18 @@ export class FolderService {
   ): Promise<boolean> {
     const fields = { sessionFolderId, contactLabelIds, before: { contactLabelIds: before } };
     const answer = await this.ask('updateFolder', fields);
-    if (answer) this.updateFolderInList(answer.folder);
+    if (answer) {
+      this.updateFolderInList(answer.folder);
+    }
     return !!answer;
   }
 
   /** The answer tells of files or folders that are still in it; then it stays. */
   async deleteFolder(folder: SessionFolder): Promise<Reply<'deleteFolder'> | false> {
     const answer = await this.ask('deleteFolder', { sessionFolderId: folder.sessionFolderId });
-    if (answer && answer.success) this.pluckFolder(folder);
+    if (answer && answer.success) {
+      this.pluckFolder(folder);
+    }
     return answer;
   }
 
@@ -149,7 +164,9 @@ export class FolderService {
 
   async deleteFile(file: FolderFile): Promise<boolean> {
     const deleted = await this.ask('deleteFolderFile', keyOf(file));
-    if (deleted) this.pluckFile(file);
+    if (deleted) {
+      this.pluckFile(file);
+    }
     return !!deleted;
   }
 
@@ -221,13 +238,19 @@ export class FolderService {
   }
 
   private pluckFile(file: FolderFile): void {
-    if (isDocument(file)) this.pluckSession(file);
-    else this.pluckMedia(file);
+    if (isDocument(file)) {
+      this.pluckSession(file);
+    } else {
+      this.pluckMedia(file);
+    }
   }
 
   private updateFile(file: FolderFile): void {
-    if (isDocument(file)) this.updateSession(file);
-    else this.updateMedia(file);
+    if (isDocument(file)) {
+      this.updateSession(file);
+    } else {
+      this.updateMedia(file);
+    }
   }
 
   private ask<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
@@ -241,12 +264,16 @@ export class FolderService {
   /** It was locked, or is gone. */
   private forget(folderId: number): void {
     const known = new Map(this.folderData.value);
-    if (known.delete(folderId)) this.folderData.next(known);
+    if (known.delete(folderId)) {
+      this.folderData.next(known);
+    }
   }
 
   private change(folderId: number | string, change: (contents: FolderContents) => FolderContents): void {
     const known = this.folderData.value?.get(Number(folderId));
-    if (known) this.keep(Number(folderId), change(known));
+    if (known) {
+      this.keep(Number(folderId), change(known));
+    }
   }
 }
 

@@ -8,5 +8,7 @@ export async function openDocuments(app: Injector): Promise<void> {
   const club = app.get(ClubService).getCurrentClub();
   if (club.clientSettings?.customise?.clubDocuments) {
     await app.get(NavController).navigateForward('/app/club/documents');
-  } else await app.get(GeneralModalService).explainClubDocs(club);
+  } else {
+    await app.get(GeneralModalService).explainClubDocs(club);
+  }
 }

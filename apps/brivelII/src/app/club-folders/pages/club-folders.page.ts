@@ -243,8 +243,11 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     this.currentFolder.set(found.folder);
     // Otherwise it is the lock, which the page shows.
     if (refusal && found.folder?.contactLabelIds.length === 0) throw refusal;
+
     this.answered.set(true);
-    if (found.expectedDravoVoucherId) await this.belongsElsewhere(found.expectedDravoVoucherId);
+    if (found.expectedDravoVoucherId) {
+      await this.belongsElsewhere(found.expectedDravoVoucherId);
+    }
   });
 
   constructor() {
@@ -259,7 +262,9 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const observer = new ResizeObserver(([entry]) => {
       const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };
       // A page that lies under another one has no size, so here it is shown again.
-      if (width && !this.width()) this.enter();
+      if (width && !this.width()) {
+        this.enter();
+      }
       this.width.set(width);
       this.height.set(height);
     });
@@ -284,9 +289,13 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected async open(item: FolderItem): Promise<void> {
     if (!isFolder(item)) {
-      if (this.inModal()) await this.close(item);
-      else if (isDocument(item)) await this.openViewer(item);
-      else await this.play(item);
+      if (this.inModal()) {
+        await this.close(item);
+      } else if (isDocument(item)) {
+        await this.openViewer(item);
+      } else {
+        await this.play(item);
+      }
     } else if (this.inModal()) {
       await this.stack?.push(ClubFoldersComponent, { inModal: true, folderId: item.sessionFolderId });
     } else {
@@ -345,14 +354,19 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const folder = this.currentFolder();
     const contents = this.contents();
     if (!item || !folder || !contents) return;
+
     await this.editing.change(action, item, folder, contents);
     // Somebody else may have been quicker.
-    if (action !== 'share') void this.search.runLatest();
+    if (action !== 'share') {
+      void this.search.runLatest();
+    }
   }
 
   private enter(): void {
     this.viewType.set(this.clubFolders.getDisplayType());
-    if (!this.answered()) this.currentFolder.set(this.folders.listed(this.folderId()));
+    if (!this.answered()) {
+      this.currentFolder.set(this.folders.listed(this.folderId()));
+    }
     void this.search.run();
   }
 

@@ -46,6 +46,8 @@ export class CreateFolderComponent extends ModalScreen<NewFolder> {
 
   protected async save(): Promise<void> {
     const folderName = this.folderName().trim();
-    if (folderName) await this.close({ folderName, contactLabelIds: this.teams() });
+    if (folderName) {
+      await this.close({ folderName, contactLabelIds: this.teams() });
+    }
   }
 }

@@ -40,7 +40,9 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
       this.folders.findFolder(folderId),
       this.folders.getFoldersGetFresh(folderId),
     ]);
-    if (folder) this.shown.set({ folder, ...docs });
+    if (folder) {
+      this.shown.set({ folder, ...docs });
+    }
   });
 
   protected isMoved(folder: SessionFolder): boolean {

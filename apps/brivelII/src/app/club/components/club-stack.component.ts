@@ -26,6 +26,8 @@ export class ClubStackComponent {
   }
 
   private async leavePages(): Promise<void> {
-    if (await this.stack().canGoBack()) await this.stack().popToRoot({ animated: false });
+    if (await this.stack().canGoBack()) {
+      await this.stack().popToRoot({ animated: false });
+    }
   }
 }

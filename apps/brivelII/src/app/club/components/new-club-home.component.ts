@@ -104,7 +104,9 @@ export class NewClubHomeComponent {
     const club = this.account.clubService.getCurrentClub();
     const isKnown = await this.findReports();
     this.failed.set(!isKnown);
-    if (!isKnown) this.reports.set([]);
+    if (!isKnown) {
+      this.reports.set([]);
+    }
     this.ready.emit('GO');
     await this.rewards.checkRewards(club, () => isElementVisible(this.element));
   }
@@ -114,6 +116,7 @@ export class NewClubHomeComponent {
     const club = this.account.clubService.getCurrentClub();
     const found = await this.pages.findSitesPages({ template: 'News article' });
     if (!found) return false;
+
     const reports = publishedNews(found);
     if (reports.some(({ bannerImageUrl }) => !bannerImageUrl)) {
       this.siteSettings.set(await this.reader.getSettings(club));

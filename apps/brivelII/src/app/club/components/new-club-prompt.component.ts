@@ -21,6 +21,8 @@ export class NewClubPromptComponent extends ModalScreen<void> {
 
   protected async selectClub(target: ClubTarget): Promise<void> {
     // It may lie over the list of clubs, or over what somebody is writing there.
-    if (await this.modals.dismissAll()) await this.clubSwitch.switchTo(this.club(), target);
+    if (await this.modals.dismissAll()) {
+      await this.clubSwitch.switchTo(this.club(), target);
+    }
   }
 }

@@ -26,7 +26,9 @@ export class ArticlesService {
     const look = { id: 'create-page', cssClass: 'add-menu-items' };
     const inputs = { clearPage: true, createNews: true, currentClub };
     const webPage = await this.modals.open(createPage, inputs, look);
-    if (webPage) await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    if (webPage) {
+      await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    }
     return !!webPage;
   }
 
@@ -42,6 +44,8 @@ export class ArticlesService {
       await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
     } else if (page.lastPublishedTimestamp && isPublicPage(page)) {
       this.generalUtils.openTab(liveAddress(currentClub, page.url));
-    } else await this.toasts.presentToast('website.article.notOnline');
+    } else {
+      await this.toasts.presentToast('website.article.notOnline');
+    }
   }
 }

@@ -47,7 +47,9 @@ export class ClubFixturesService {
         map(([loaded, club, own = []]) => {
           // The same event may be in both; the club's calendar has the newer one.
           const events = new Map(own.map((event) => [event.eventFixtureId, event]));
-          for (const [id, event] of club) events.set(id, event);
+          for (const [id, event] of club) {
+            events.set(id, event);
+          }
           const sections = fixSections(teams, events.values());
           return sections.length || loaded ? sections : loaded;
         }),

@@ -13,8 +13,9 @@ export class NewClubPromptService {
     // Who makes or joins a club is led there by then.
     account.newClub.pipe(delay(1000)).subscribe((club) => {
       const isThere = account.clubService.getCurrentClub().club === club.club;
-      if (!isThere && location.pathname.startsWith('/app'))
+      if (!isThere && location.pathname.startsWith('/app')) {
         void modals.open(newClubPrompt, { club }, bottomSheet);
+      }
     });
   }
 }

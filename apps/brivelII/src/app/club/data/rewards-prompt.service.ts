@@ -52,20 +52,27 @@ export class RewardsPromptService {
     const { userAccountId } = this.account.getCurrentUser();
     const onPhone = this.platform.is('android') || this.platform.is('ios');
     if (!onPhone || !hasBegun(scheme)) return;
+
     const [member] = await this.addressBook.getMissingContact(userAccountId);
     // Nobody asks children to shop.
     if (!member || !isAdultMember(member) || !asksMembers(scheme, member.registered)) return;
+
     const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
     if (hasKindred) return;
+
     const seen = await firstDefinedValue(this.userActions.hasAction(SEEN));
     // An answer that comes late finds them elsewhere; they are asked the next time.
-    if (isSeen() && asksAgain(seen, scheme.boostStartDate)) await this.openBrivelRewardsModal();
+    if (isSeen() && asksAgain(seen, scheme.boostStartDate)) {
+      await this.openBrivelRewardsModal();
+    }
   }
 
   private async openBrivelRewardsModal(): Promise<void> {
     this.userActions.record(SEEN);
     const look = { id: 'brivel-rewards-modal', cssClass: 'brivel-rewards-modal', mode: 'ios' } as const;
     const answer = await this.modals.open(rewardsPrompt, { isDroid: this.platform.is('android') }, look);
-    if (answer?.toRewards) await this.opener.open();
+    if (answer?.toRewards) {
+      await this.opener.open();
+    }
   }
 }

@@ -5,6 +5,7 @@ export function withoutRepeats(entries: readonly TeamListEntry[]): TeamListEntry
   const seen = new Set<string>();
   return entries.filter((entry) => {
     if ('label' in entry) return true;
+
     const { contactLabel, theContact } = entry;
     const place = `${contactLabel.contactLabelId} ${theContact?.userAccountId ?? ''}`;
     const isRepeated = seen.has(place);

@@ -26,8 +26,11 @@ export class TeamPagesService {
   async openById(contactLabelId: number): Promise<void> {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const label = labels.find((known) => known.contactLabelId === contactLabelId);
-    if (label) await this.open(label);
-    else await this.toasts.presentToast('clubPage.teamError');
+    if (label) {
+      await this.open(label);
+    } else {
+      await this.toasts.presentToast('clubPage.teamError');
+    }
   }
 
   async openList(): Promise<void> {
@@ -50,9 +53,11 @@ export class TeamPagesService {
   /** Opens a page on the club's stack. False while that is not in sight, as on a phone. */
   async push(page: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
     if (this.resolution.isMobileResolution) return false;
+
     const stacks = document.querySelectorAll<HTMLIonNavElement>('.clubBase');
     const stack = [...stacks].find(({ offsetWidth, offsetHeight }) => offsetWidth && offsetHeight);
     if (!stack || !(await stack.push(await page(), inputs))) return false;
+
     await this.openToWayBack(stack);
     return true;
   }

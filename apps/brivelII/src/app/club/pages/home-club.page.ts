@@ -113,8 +113,11 @@ export class HomeClubComponent {
   /** The calendar of these teams; of all without them. */
   protected async showCalendar(teamIds: number[] = []): Promise<void> {
     this.teamIdsToLoad.set(teamIds);
-    if (this.calendarSlot) this.setSection('fixtures');
-    else await this.navigation.navigateRoot('/app/events');
+    if (this.calendarSlot) {
+      this.setSection('fixtures');
+    } else {
+      await this.navigation.navigateRoot('/app/events');
+    }
   }
 
   protected doRefresh({ target }: RefresherCustomEvent): void {
@@ -152,7 +155,9 @@ export class HomeClubComponent {
     });
     await popover.present();
     const { data } = await popover.onDidDismiss<ClubOption>();
-    if (data) await this.choose(data);
+    if (data) {
+      await this.choose(data);
+    }
   }
 
   protected async choose(option: ClubOption): Promise<void> {
@@ -164,7 +169,9 @@ export class HomeClubComponent {
       matchReports: () => this.navigation.navigateForward(`${manage}/editClubDetails`),
       teams: () => this.navigation.navigateForward(`${manage}/editTeams`),
       newArticle: async () => {
-        if (await this.articles.newArticle(this.currentClub())) this.reload();
+        if (await this.articles.newArticle(this.currentClub())) {
+          this.reload();
+        }
       },
       pages: () => this.articles.openPageFinder(this.currentClub(), user),
       competitions: () => this.competitions.manage(user),

@@ -34,8 +34,11 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
   protected readonly save = new Task(async () => {
     const yes = this.ecbAnswer() === 'yes';
     const saved = this.isUser() ? await this.saveMember(yes) : await this.saveClub(yes);
-    if (!saved) this.save.showError('playCricket.notSaved');
-    else await this.close(yes && !this.isUser() ? 'yes' : undefined);
+    if (!saved) {
+      this.save.showError('playCricket.notSaved');
+    } else {
+      await this.close(yes && !this.isUser() ? 'yes' : undefined);
+    }
   });
 
   private async saveMember(yes: boolean): Promise<boolean> {

@@ -78,7 +78,9 @@ export class InviteContactsComponent {
       await popover.dismiss();
       return;
     }
-    if (!this.isTeam()) this.userActions.recordOnce('dismissedInviteMorePrompt');
+    if (!this.isTeam()) {
+      this.userActions.recordOnce('dismissedInviteMorePrompt');
+    }
     this.dismissSharePrompt.emit();
   }
 }

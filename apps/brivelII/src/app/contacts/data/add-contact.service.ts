@@ -24,7 +24,9 @@ export class AddContactService {
         : way === 'individual'
           ? await this.addIndividual(contactLabel)
           : [];
-    for (const contact of added ?? []) onAdded?.(contact);
+    for (const contact of added ?? []) {
+      onAdded?.(contact);
+    }
   }
 
   private async addIndividual(contactLabel?: ContactLabel): Promise<Contact[]> {

@@ -29,8 +29,11 @@ export class AddressBookMergeService {
     if (!this.worker) return;
     this.worker.onmessage = ({ data }) => {
       const merge = this.running.shift();
-      if (data?.merged) merge?.resolve(data.merged);
-      else merge?.reject(data);
+      if (data?.merged) {
+        merge?.resolve(data.merged);
+      } else {
+        merge?.reject(data);
+      }
     };
     this.worker.onerror = (error) => this.goOnWithout(error);
   }

@@ -65,6 +65,7 @@ export class AddressBookService extends AddressBook {
       this.feedback.sendFeedback('ERROR invite contacts error', message),
     );
     if (!answer) return false;
+
     const name = { fullName: fullName(person) };
     const { contact, message } = answer;
     if (!contact || message?.includes('already part')) {
@@ -82,6 +83,7 @@ export class AddressBookService extends AddressBook {
       void this.alerts.tell('contacts.inviteNotSent', 'contacts.cantInviteSelf');
       return false;
     }
+
     await this.take([contact]);
     const sent = contact.address.invitationDateTimestamp > 0;
     const done = sent ? 'contacts.inviteSent' : 'contacts.userAdded';
@@ -125,6 +127,7 @@ export class AddressBookService extends AddressBook {
     if (!answer.contact || answer.message?.includes('isnt old')) {
       return this.toasts.presentToast(text('waitAnHour'), text('reInvite'));
     }
+
     await this.take([answer.contact]);
     return this.toasts.presentToast(this.language.text('contacts.inviteSent', name));
   }
@@ -134,6 +137,7 @@ export class AddressBookService extends AddressBook {
     const fields = { targetUserAccountId, ...(sameAs && { sameAs }) };
     const answer = await toastOnError(this.toasts, this.wss.request('deleteContact', fields));
     if (!answer) return false;
+
     const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
     const now = Date.now();
     // Lists of members go by the club's record of them.
@@ -186,6 +190,7 @@ export class AddressBookService extends AddressBook {
     const options = persisted ? { persisted, club: this.currentClub.club } : {};
     const answer = await toastOnError(this.toasts, this.wss.request('updateProfile', update, options));
     if (!answer) return false;
+
     if (answer.toConfirm) {
       const isOwn = update.targetUserAccountId === this.account.getCurrentUser().userAccountId;
       const number = update.updateFields.mobiles?.[0]?.number ?? '';
@@ -258,11 +263,15 @@ export class AddressBookService extends AddressBook {
   async updateUserActivity(userAccountIds: number[]): Promise<UserActivity[]> {
     const [only, ...others] = userAccountIds;
     if (only === undefined) return [];
+
     const known = this.activity.value ?? new Map();
     const held = others.length ? undefined : known.get(only);
     if (held && Date.now() - held.at < ACTIVITY_HOLDS) return held.answer;
+
     const answer = this.askActivity(userAccountIds);
-    if (!others.length) this.activity.next(new Map([...known, [only, { at: Date.now(), answer }]]));
+    if (!others.length) {
+      this.activity.next(new Map([...known, [only, { at: Date.now(), answer }]]));
+    }
     return answer;
   }
 
@@ -284,6 +293,7 @@ export class AddressBookService extends AddressBook {
     });
     const userNames = emails.filter((email) => !byEmail.has(email.toLowerCase()));
     if (!userNames.length) return found;
+
     const { addressBookId } = this.currentClub;
     const answer = await this.wss.request('getContacts', { addressBookId, userNames });
     const contacts = answer.contacts.map(withAddress);
@@ -321,7 +331,10 @@ export class AddressBookService extends AddressBook {
     void this.toasts.presentToast(message);
     const { existing, existingUserId } = (data ?? {}) as { existing?: string; existingUserId?: number };
     if (existing) return { existing, existingUserId };
-    if (reason === 'refused') void this.explainRefusal(error);
+
+    if (reason === 'refused') {
+      void this.explainRefusal(error);
+    }
     return 'unknownError';
   }
 
@@ -334,7 +347,9 @@ export class AddressBookService extends AddressBook {
     const key = `contacts.profileRefused.${timedOut ? 'lost' : 'other'}`;
     await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
     // Whose change was refused for another reason is signed in all the same.
-    if (timedOut) await this.logOut.logout();
+    if (timedOut) {
+      await this.logOut.logout();
+    }
   }
 
   private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {
@@ -342,6 +357,7 @@ export class AddressBookService extends AddressBook {
     const quiet = { presentToast: async () => undefined };
     const answer = await toastOnError(quiet, this.wss.request('userActivity', { userAccountIds }));
     if (!answer) return [];
+
     const lastActive = new Map(answer.userData.map((row) => [row.userAccountId, row.lastActive]));
     this.stored.show((contact) => {
       const lastActiveTimestamp = lastActive.get(contact.userAccountId);
@@ -407,7 +423,9 @@ export class AddressBookService extends AddressBook {
     const before = { ...known, contactsFilter };
     const settings = change(before);
     const sending = send(settings, { brivelSettings: before });
-    if (isAtOnce) this.showSettings(settings);
+    if (isAtOnce) {
+      this.showSettings(settings);
+    }
     const saved = await sending;
     // What was changed since then stays.
     const now = this.account.getCurrentUser().brivelSettings ?? {};

@@ -320,7 +320,9 @@ it('merges what arrives one by one together, the latest of each', async () => {
   const changes: unknown[] = [];
   book.viewAddressBook.subscribe((contacts) => changes.push(contacts));
 
-  for (const lastName of ['One', 'Two', 'Three']) book.pushContactsToMerge([{ ...contact, lastName }]);
+  for (const lastName of ['One', 'Two', 'Three']) {
+    book.pushContactsToMerge([{ ...contact, lastName }]);
+  }
   await vi.advanceTimersByTimeAsync(600);
   expect(book.getContactSync(contact.userAccountId)?.lastName).toBe('Three');
   expect(changes.length).toBeLessThanOrEqual(3);
@@ -342,7 +344,11 @@ it('follows who is let in, and asks for unknown people once, together', async ()
   expect(book.getContactSync(contact.userAccountId)?.address.acceptedById).toBe(7);
 
   const before = device.asked('getContacts').length;
-  for (let turn = 0; turn < 3; turn++) for (const id of [9001, 9002]) book.getContactSync(id);
+  for (let turn = 0; turn < 3; turn++) {
+    for (const id of [9001, 9002]) {
+      book.getContactSync(id);
+    }
+  }
   await vi.advanceTimersByTimeAsync(600);
   book.getContactSync(9001);
   expect(device.asked('getContacts')).toHaveLength(before + 1);

@@ -125,7 +125,9 @@ export abstract class AddressBook {
       this.quietly(this.initStoredContacts());
     });
     this.basics.retry.subscribe(() => {
-      if (this.basics.family.value === false) this.quietly(this.askForFamily());
+      if (this.basics.family.value === false) {
+        this.quietly(this.askForFamily());
+      }
     });
     this.arrivals
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
@@ -221,14 +223,18 @@ export abstract class AddressBook {
     while (left.size) {
       const lot = [...left].slice(0, BATCH);
       await this.fetch(lot);
-      for (const id of lot) left.delete(id);
+      for (const id of lot) {
+        left.delete(id);
+      }
     }
   }
 
   /** Asks for the person and their children, whose places say what concerns them. */
   private async askForFamily(): Promise<void> {
     // What the device has of them stays in sight meanwhile.
-    if (this.basics.family.value === false) this.basics.family.next(undefined);
+    if (this.basics.family.value === false) {
+      this.basics.family.next(undefined);
+    }
     await this.fetch(this.familyIds(), true);
   }
 
@@ -244,10 +250,13 @@ export abstract class AddressBook {
 
   /** For what the server answered just now: it is there when the caller goes on, and no older copy comes after it. */
   protected async take(contacts: readonly Contact[]): Promise<void> {
-    for (const { userAccountId } of contacts) this.arrived.delete(userAccountId);
+    for (const { userAccountId } of contacts) {
+      this.arrived.delete(userAccountId);
+    }
     await this.everybody.change(contacts);
     const strangers = contacts.filter(({ userAccountId }) => !this.stored.get(userAccountId));
     if (!strangers.length) return;
+
     const known = [...(this.strangers.value ?? [])];
     this.strangers.next(new Map([...known, ...strangers.map((one) => [one.userAccountId, one] as const)]));
     this.stored.show((contact) => contact);
@@ -301,7 +310,9 @@ export abstract class AddressBook {
       const since = fromStore ? await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime) : undefined;
       const { syncing } = this;
       if (syncing?.club === club && Date.now() - syncing.at < SYNC_PAUSE && !this.publishing.showPuppet()) {
-        if (this.stored.list.length) this.fullReady.next(true);
+        if (this.stored.list.length) {
+          this.fullReady.next(true);
+        }
         return await syncing.changes;
       }
       const changes = this.start(since ?? -1);
@@ -324,8 +335,11 @@ export abstract class AddressBook {
       this.pushContactsToMerge([outsider(contact, contact.addressBookId)]);
       this.complete.next(true);
     } catch (error) {
-      if (error instanceof RequestError) await this.toasts.presentToast(error.message);
-      else throw error;
+      if (error instanceof RequestError) {
+        await this.toasts.presentToast(error.message);
+      } else {
+        throw error;
+      }
     }
   }
 
@@ -346,12 +360,17 @@ export abstract class AddressBook {
 
   /** Asks for members and merges them. Who does not come is left out. */
   private async ask(userAccountIds: number[], atOnce: boolean): Promise<Contact[]> {
-    for (const id of userAccountIds) this.asked.set(id, Date.now());
+    for (const id of userAccountIds) {
+      this.asked.set(id, Date.now());
+    }
     const { addressBookId } = this.currentClub;
     const answer = await this.wss.request('getContacts', { addressBookId, userAccountIds });
     const contacts = answer.contacts.map(withAddress);
-    if (atOnce) this.quietly(this.takeAtOnce(contacts));
-    else this.pushContactsToMerge(contacts);
+    if (atOnce) {
+      this.quietly(this.takeAtOnce(contacts));
+    } else {
+      this.pushContactsToMerge(contacts);
+    }
     return contacts;
   }
 
@@ -361,8 +380,9 @@ export abstract class AddressBook {
       return await this.ask(userAccountIds, atOnce);
     } catch (error) {
       const unknown = this.familyIds().filter((id) => !this.stored.get(id));
-      if (isWorthReporting(error) && unknown.some((id) => userAccountIds.includes(id)))
+      if (isWorthReporting(error) && unknown.some((id) => userAccountIds.includes(id))) {
         this.basics.family.next(false);
+      }
       return this.giveUp(error) ?? [];
     }
   }
@@ -371,14 +391,18 @@ export abstract class AddressBook {
     await this.take(contacts);
     this.ready.next(true);
     const { userAccountId } = this.account.getCurrentUser();
-    if (contacts.some((contact) => contact.userAccountId === userAccountId)) this.basics.family.next(true);
+    if (contacts.some((contact) => contact.userAccountId === userAccountId)) {
+      this.basics.family.next(true);
+    }
   }
 
   private fetchLater(userAccountId: number): void {
     if (Date.now() - (this.asked.get(userAccountId) ?? 0) < ASK_AGAIN) return;
+
     this.asked.set(userAccountId, Date.now());
     this.missing.add(userAccountId);
     if (this.fetching) return;
+
     this.fetching = true;
     // A list that is being drawn misses many at once.
     queueMicrotask(async () => {
@@ -395,9 +419,11 @@ export abstract class AddressBook {
     const contacts = [...this.arrived.values()];
     this.arrived.clear();
     if (!contacts.length) return;
+
     await this.take(contacts);
     this.ready.next(true);
     if (!this.account.isSupportUser() || framed()) return;
+
     const [only] = contacts;
     const who = contacts.length > 1 ? contacts.length : `${only?.firstName} ${only?.lastName}`;
     await this.toasts.presentToast(`Added ${who} contacts to address Book`);
@@ -409,28 +435,37 @@ export abstract class AddressBook {
     await this.clubLoaded();
     const { club } = this.currentClub;
     const isMeKnown = this.firstView.isHome && (await this.loadFamily());
-    if (isMeKnown) await this.firstView.passed();
+    if (isMeKnown) {
+      await this.firstView.passed();
+    }
     if (club !== this.currentClub.club) return;
+
     const found = await this.stored.load(isMeKnown);
     if (found) {
       this.ready.next(true);
       this.basics.family.next(true);
       // Some come one by one before everybody does, and stay on the device.
       const synced = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
-      if (synced) this.complete.next(true);
+      if (synced) {
+        this.complete.next(true);
+      }
     }
     await this.wsSyncAddressBook(found);
     const isStill = found && club === this.currentClub.club;
-    if (isStill && (await this.stored.lacksMoney())) await this.sync(-1);
+    if (isStill && (await this.stored.lacksMoney())) {
+      await this.sync(-1);
+    }
   }
 
   /** Home needs no others of a large club. False when the device doesn't have them all. */
   private async loadFamily(): Promise<boolean> {
     const me = await this.stored.read(this.account.getCurrentUser().userAccountId);
     if (!me) return false;
+
     const children = relativeIds(me.dependants, this.currentClub.addressBookId);
     const family = [me, ...(await Promise.all(children.map((id) => this.stored.read(id))))];
     if (family.includes(undefined)) return false;
+
     const known = family.flatMap((one) => (one ? [[one.userAccountId, one] as const] : []));
     this.strangers.next(new Map([...(this.strangers.value ?? []), ...known]));
     this.account.processContactIsMe([me]);
@@ -443,6 +478,7 @@ export abstract class AddressBook {
       this.basics.family.next(true);
       return this.doClubAdmins();
     }
+
     const { userAccountId } = this.account.getCurrentUser();
     if (since === -1 || this.publishing.showPuppet()) {
       if (!userAccountId) return undefined;
@@ -459,9 +495,11 @@ export abstract class AddressBook {
       await firstValueFrom(race(timer(starting ? 5000 : SYNC_PAUSE), asked));
       return club === this.currentClub.club ? this.sync(since) : undefined;
     }
+
     this.addressBook.ready ??= Date.now() - this.addressBook.start;
     this.fullReady.next(true);
     if (!framed()) return this.sync(since);
+
     await this.getMeAndDependantsFresh();
     return undefined;
   }
@@ -503,12 +541,17 @@ export abstract class AddressBook {
       );
       const known = edited > 0 ? Math.min(edited, sent) : sent;
       await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, known);
-      if (syncTimestamp === -1) await this.store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime);
+      if (syncTimestamp === -1) {
+        await this.store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime);
+      }
       return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
     } catch (error) {
       const isOut = error instanceof RequestError && error.serverMessage.includes('no active address link');
-      if (isOut) this.quietly(this.account.getFreshUserDetails());
-      else if (club === this.currentClub.club && !this.complete.value) this.failures.next(club);
+      if (isOut) {
+        this.quietly(this.account.getFreshUserDetails());
+      } else if (club === this.currentClub.club && !this.complete.value) {
+        this.failures.next(club);
+      }
       return this.giveUp(error);
     }
   }
@@ -528,8 +571,11 @@ export abstract class AddressBook {
       this.fullReady.next(true);
       this.complete.next(true);
     } catch (error) {
-      if (error instanceof RequestError) await this.toasts.presentToast(error.message);
-      else throw error;
+      if (error instanceof RequestError) {
+        await this.toasts.presentToast(error.message);
+      } else {
+        throw error;
+      }
     }
   }
 
@@ -539,7 +585,9 @@ export abstract class AddressBook {
 
   /** A refusal, and an answer for a club that was left, only mean that there is nothing new. */
   private giveUp(error: unknown): undefined {
-    if (!(error instanceof RequestError)) console.error('The address book failed', error);
+    if (!(error instanceof RequestError)) {
+      console.error('The address book failed', error);
+    }
   }
 }
 

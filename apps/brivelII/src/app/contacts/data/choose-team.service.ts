@@ -50,7 +50,9 @@ export class ChooseTeamService {
     let offered = await this.offered(user, purpose, options);
     if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
     if (!isChoice(offered, options)) {
-      if (await this.makeFirst()) offered = await this.offered(user, purpose, options);
+      if (await this.makeFirst()) {
+        offered = await this.offered(user, purpose, options);
+      }
       if (!isChoice(offered, options)) return undefined;
     }
     const inputs = {
@@ -79,6 +81,7 @@ export class ChooseTeamService {
       return false;
     }
     if (!(await this.alerts.confirm('chooseTeam.noneInClub', undefined, 'chooseTeam.add'))) return false;
+
     const { createTeam } = await import('@app/manage-club/manage-club.screens');
     await this.modals.open(createTeam, { contactLabelId: 'new', createTeamModal: true });
     return true;
@@ -108,6 +111,7 @@ export class ChooseTeamService {
     const chosen = contactLabelIds.filter((id) => !managed.some((label) => label.contactLabelId === id));
     const isForChat = purpose === 'chat' || purpose === 'forwardMessage';
     if (isAdministrator || (!isForChat && !chosen.length)) return managed;
+
     const mine = new Set([
       ...chosen,
       ...managed.map(({ contactLabelId }) => contactLabelId),

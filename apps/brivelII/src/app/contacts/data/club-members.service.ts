@@ -34,7 +34,9 @@ export class ClubMembersService {
 
   /** They are loaded when nobody has done that, unless `noLoad` forbids it. */
   getMembers(noLoad = false): Observable<Contact[] | undefined> {
-    if (!this.all.value && !noLoad) void this.loadMembers();
+    if (!this.all.value && !noLoad) {
+      void this.loadMembers();
+    }
     return this.members;
   }
 
@@ -42,14 +44,17 @@ export class ClubMembersService {
     this.all.next(undefined);
     const now = Date.now();
     if ((this.asked.value ?? 0) > now - PATIENCE) return;
+
     this.asked.next(now);
     this.membersFailed.set(false);
     const { club } = this.clubs.getCurrentClub();
     const members = await this.requests.getMembers();
     if (this.clubs.getCurrentClub().club !== club) return;
+
     this.asked.next(undefined);
     this.membersFailed.set(!members);
     if (!members) return;
+
     this.all.next(members);
     // At the top it would lie over the menu and the way back.
     void this.toasts.presentBelow('paymentCenter.membersLoaded');
@@ -75,7 +80,9 @@ export class ClubMembersService {
     const { userAccountId, address } = member;
     const known = this.all.value?.find((other) => other.userAccountId === userAccountId);
     this.show([known ? { ...known, address } : member]);
-    if (this.stored.get(userAccountId)) await this.stored.merge([member]);
+    if (this.stored.get(userAccountId)) {
+      await this.stored.merge([member]);
+    }
   }
 
   /** Puts a member's record in the place of the known one. */
@@ -87,13 +94,16 @@ export class ClubMembersService {
   /** Changes a member as they are when their turn comes, so that quick changes in a row all count. */
   edit(userAccountId: number, change: (member: Contact) => Contact): Promise<void> {
     const edited = this.all.value?.filter((member) => member.userAccountId === userAccountId).map(change);
-    if (edited?.length) this.show(edited);
+    if (edited?.length) {
+      this.show(edited);
+    }
     return this.stored.change(userAccountId, change);
   }
 
   private show(members: readonly Contact[]): void {
     const known = this.all.value;
     if (!known || !members.length) return;
+
     const changed = new Map(members.map((member) => [member.userAccountId, member]));
     const renewed = known.map((member) => {
       const fresh = changed.get(member.userAccountId);

@@ -57,7 +57,9 @@ it('shows a change to a member in the address book and in the table of all membe
   // What a colleague changes comes with the next sync, which both lists share.
   world.personNamed('Wren Ito').lastName = 'Li';
   const member = world.membership('saltmarsh', userAccountId);
-  if (member) member.edited = Date.now() + 1000;
+  if (member) {
+    member.edited = Date.now() + 1000;
+  }
   await vi.advanceTimersByTimeAsync(5000);
   await book.wsSyncAddressBook(true);
   expect(names()).toEqual(['Li', 'Li']);

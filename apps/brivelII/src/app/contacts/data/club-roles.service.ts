@@ -66,7 +66,9 @@ export class ClubRolesService {
 
   /** For what needs one of them: asks for them when they have not come, and fails when that does. */
   async known(): Promise<ClubRole[]> {
-    if (!this.held.value?.length) await this.fetch();
+    if (!this.held.value?.length) {
+      await this.fetch();
+    }
     return this.held.value ?? [];
   }
 
@@ -117,7 +119,9 @@ export class ClubRolesService {
     const answer = await toastOnError(this.toasts, this.wss.request('labelUser', asked));
     if (!answer) return false;
     await this.place([{ ...answer.addressLabel, userAccountId: asked.targetUserId }]);
-    if (asked.clubRoleId === -1) await this.keep([answer.addressLabel.clubRole]);
+    if (asked.clubRoleId === -1) {
+      await this.keep([answer.addressLabel.clubRole]);
+    }
     return answer.addressLabel;
   }
 
@@ -177,7 +181,9 @@ export class ClubRolesService {
         missing.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
       );
     }
-    if (!stay) void this.showPayments();
+    if (!stay) {
+      void this.showPayments();
+    }
     return true;
   }
 
@@ -197,9 +203,11 @@ export class ClubRolesService {
 
   private labelForGuardians(label: ContactLabel, { club }: ClubRecord): number {
     if (!guardiansOnParentLabelClubs.includes(club)) return label.contactLabelId;
+
     const labels = this.labels.getSeasonContactLabelsById(0);
     const section = labels.find(({ contactLabelId }) => contactLabelId === label.parentSectionContactLabelId);
     if (section?.name === 'Juniors') return section.contactLabelId;
+
     const mixed = labels.find(({ name }) => name === 'Juniors (in Senior teams)');
     if (mixed && ["Women's", "Men's"].includes(section?.name ?? '')) return mixed.contactLabelId;
     return label.parentContactLabelId;
@@ -207,9 +215,13 @@ export class ClubRolesService {
 
   private async load(): Promise<void> {
     const roles = await this.store.getCollectionData(StoreCollection.CLUB_ROLES);
-    if (roles.length) this.held.next(roles);
+    if (roles.length) {
+      this.held.next(roles);
+    }
     const synced = await this.store.getClubSyncTime(SyncTimeKey.clubRolesSyncTime);
-    if (!roles.length || !synced || Math.abs(Date.now() - synced) > DAY) this.wsClubRoles();
+    if (!roles.length || !synced || Math.abs(Date.now() - synced) > DAY) {
+      this.wsClubRoles();
+    }
   }
 
   private async fetch(): Promise<void> {
@@ -242,7 +254,9 @@ export class ClubRolesService {
   /** A refusal, and an answer for a club that was left, leave the roles as they were. */
   private quietly(work: Promise<unknown>): void {
     work.catch((error) => {
-      if (!(error instanceof RequestError)) console.error('The roles failed', error);
+      if (!(error instanceof RequestError)) {
+        console.error('The roles failed', error);
+      }
     });
   }
 }

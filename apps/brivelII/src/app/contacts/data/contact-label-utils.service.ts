@@ -116,7 +116,9 @@ export class ContactLabelUtilsService {
       if (!(error instanceof RequestError)) throw error;
       const notReady = error.serverMessage.includes('Team has no ics file');
       void this.toasts.presentToast(notReady ? 'events.calNotReady' : 'events.UnknownError');
-      if (!notReady) this.feedback.sendFeedback('ERR r_getTeamCalendar', error.serverMessage);
+      if (!notReady) {
+        this.feedback.sendFeedback('ERR r_getTeamCalendar', error.serverMessage);
+      }
       return false;
     }
   }

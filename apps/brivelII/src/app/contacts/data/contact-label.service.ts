@@ -100,9 +100,11 @@ export class ContactLabelService extends ContactLabels {
       map((known) => {
         const tree = this.flattenLabelTree(false, false, known);
         if (wholeTree) return tree;
+
         const member = userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
         const managed = managerLabelIds(addressLabels ?? member?.addressLabels);
         if (!managed.size) return [];
+
         const byId = labelsById(known);
         const found = new Set(
           known
@@ -191,6 +193,7 @@ export class ContactLabelService extends ContactLabels {
     void addressBookId;
     const held = this.waitingList.value;
     if (held && Date.now() - held.at < WAITING_LIST_HOLDS) return held.answer;
+
     const request = this.wss.request('waitingUsers', { accepted, contactLabels });
     const answer = toastOnError(this.toasts, request).then((reply) => {
       if (!reply) return false;
@@ -199,7 +202,9 @@ export class ContactLabelService extends ContactLabels {
         return known && isDeletedMember(known);
       });
       // Who comes back stands in the address book as they left.
-      if (left.length) this.addressBook.pushContactsToMerge(left);
+      if (left.length) {
+        this.addressBook.pushContactsToMerge(left);
+      }
       return reply.waitingUsers;
     });
     this.waitingList.next({ at: Date.now(), answer });
@@ -249,6 +254,7 @@ export class ContactLabelService extends ContactLabels {
     allKinds: boolean,
   ): ContactLabel[] {
     if (!managed.size) return [];
+
     const chain: ContactLabel[] = [];
     for (let at: ContactLabel | undefined = label; at; at = byId.get(at.parentContactLabelId)) {
       chain.unshift(at);

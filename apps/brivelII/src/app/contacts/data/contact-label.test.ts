@@ -115,7 +115,9 @@ it('knows that nobody waits in a club of one, also when the server doesn’t say
   // The demo's members are there only now.
   directoryOf(world);
   for (const { userAccountId } of world.members('saltmarsh')) {
-    if (userAccountId !== founder) world.leave('saltmarsh', userAccountId);
+    if (userAccountId !== founder) {
+      world.leave('saltmarsh', userAccountId);
+    }
   }
   const { device, labels } = await open(name, { world });
   device.trouble('waitingUsers', { refuse: 'Not today' });

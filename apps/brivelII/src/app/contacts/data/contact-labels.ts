@@ -47,13 +47,17 @@ export abstract class ContactLabels {
   constructor() {
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
     this.basics.retry.subscribe(() => {
-      if (!this.labels.list) this.quietly(this.fetch());
+      if (!this.labels.list) {
+        this.quietly(this.fetch());
+      }
     });
     this.wanted.pipe(debounceTime(500)).subscribe(() => this.quietly(this.fetch()));
     this.addressBook.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
       this.quietly(
         this.isStale(lastEditedTimestamp).then(async (stale) => {
-          if (stale) await this.fetch();
+          if (stale) {
+            await this.fetch();
+          }
         }),
       ),
     );
@@ -99,13 +103,17 @@ export abstract class ContactLabels {
 
     const { roots, sound } = buildLabelTree(labels, includeDeleted);
     known.set(includeDeleted, roots);
-    if (!sound) this.reportStructure();
+    if (!sound) {
+      this.reportStructure();
+    }
     return roots;
   }
 
   /** The tree as a list: each label, then those under it. */
   flattenLabelTree(rebuild = false, includeDeleted = false, labels?: ContactLabel[]): ContactLabel[] {
-    if (rebuild && labels) this.trees.delete(labels);
+    if (rebuild && labels) {
+      this.trees.delete(labels);
+    }
     return flatten(this.setupLabelTree(includeDeleted, labels));
   }
 
@@ -155,7 +163,9 @@ export abstract class ContactLabels {
       this.toasts,
       this.wss.request('reorderContactLabel', { contactLabelId, parentContactLabelId, orderIndex }),
     );
-    if (answer) await this.mergeContactLabels(answer.contactLabels);
+    if (answer) {
+      await this.mergeContactLabels(answer.contactLabels);
+    }
     return !!answer;
   }
 
@@ -166,6 +176,7 @@ export abstract class ContactLabels {
     );
     if (!answer) return false;
     if (answer.childLabels?.length) return 'hasChildLabels';
+
     const deleted = new Set(answer.deletedContactLabelIds);
     const labels = this.known.filter((label) => deleted.has(label.contactLabelId));
     await this.mergeContactLabels(labels.map((label) => ({ ...label, deletedDate: Date.now() })));
@@ -175,15 +186,20 @@ export abstract class ContactLabels {
   async updateShowMembershipSeason(contactLabelId: number, clubSeasonId: number): Promise<void> {
     const request = this.wss.request('showMembershipSeason', { contactLabelId, clubSeasonId });
     const answer = await toastOnError(this.toasts, request);
-    if (answer) await this.mergeContactLabels([answer.contactLabel]);
+    if (answer) {
+      await this.mergeContactLabels([answer.contactLabel]);
+    }
   }
 
   private async load(): Promise<void> {
     const stale = await this.isStale(this.clubs.getCurrentClub().lastEditedTimestamp);
     await this.labels.load();
     // Home waits for its first ones.
-    if (!this.labels.list) await this.fetch();
-    else if (stale) this.getLatestContactLabels();
+    if (!this.labels.list) {
+      await this.fetch();
+    } else if (stale) {
+      this.getLatestContactLabels();
+    }
   }
 
   private async isStale(clubEdited: number): Promise<boolean> {
@@ -194,10 +210,14 @@ export abstract class ContactLabels {
   private async fetch(): Promise<void> {
     const sent = Date.now();
     const { lastEditedTimestamp: edited } = this.clubs.getCurrentClub();
-    if (!this.labels.list) this.basics.labels.next(undefined);
+    if (!this.labels.list) {
+      this.basics.labels.next(undefined);
+    }
     const asked = this.wss.request('getContactLabels', {}, { noDuplicates: true });
     const { contactLabels } = await asked.catch((error) => {
-      if (!this.labels.list && isWorthReporting(error)) this.basics.labels.next(false);
+      if (!this.labels.list && isWorthReporting(error)) {
+        this.basics.labels.next(false);
+      }
       throw error;
     });
     await this.mergeContactLabels(contactLabels);
@@ -210,12 +230,16 @@ export abstract class ContactLabels {
   /** Nothing is wrong when a club was left before an answer came, or when the server had none. */
   private quietly(work: Promise<unknown>): void {
     work.catch((error) => {
-      if (!(error instanceof RequestError)) console.error('The labels failed', error);
+      if (!(error instanceof RequestError)) {
+        console.error('The labels failed', error);
+      }
     });
   }
 
   private currentOf(all: ContactLabel[]): ContactLabel[] {
-    if (this.current?.all !== all) this.current = { all, labels: all.filter(isInCurrentSeason) };
+    if (this.current?.all !== all) {
+      this.current = { all, labels: all.filter(isInCurrentSeason) };
+    }
     return this.current.labels;
   }
 

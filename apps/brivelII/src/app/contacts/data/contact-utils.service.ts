@@ -172,7 +172,9 @@ function teamsText(
     const known = roles.get(place.contactLabelId) ?? new Set();
     roles.set(place.contactLabelId, known);
     const { isPlayer, isManager, name } = place.clubRole;
-    if (!isPlayer && name !== 'Member') known.add(isManager ? 'M' : nameOf(name));
+    if (!isPlayer && name !== 'Member') {
+      known.add(isManager ? 'M' : nameOf(name));
+    }
   }
   const places = [...roles].map(([id, names]) => ({ team: shown.get(id) as Shown, names: [...names] }));
   const hasTeam = places.some(({ team }) => !team.isEntry);

@@ -53,6 +53,7 @@ export class ContactsListService {
   private list(contacts: Contact[], newMembersInactive?: boolean): Contact[] {
     const { last } = this;
     if (last?.contacts === contacts && last.newMembersInactive === newMembersInactive) return last.listed;
+
     const everybody = this.account.isSupportUser();
     const listed = contacts.filter(
       (contact) =>

@@ -47,7 +47,9 @@ export async function linkEmailsIn(
       link.className = 'antiSpamEmail';
       link.setAttribute('href', '#');
       link.setAttribute('targetId', await hide(member.userAccountId));
-      if (name) link.setAttribute('recipient', name);
+      if (name) {
+        link.setAttribute('recipient', name);
+      }
     } else {
       link.setAttribute('href', `mailto:${email}`);
     }
@@ -77,9 +79,11 @@ function collect(parent: Element): EmailLink[] {
     if (child instanceof Text) return splitOut(child);
     if (!(child instanceof Element)) return [];
     if (child.localName !== 'a') return collect(child);
+
     const target = child.getAttribute('href') ?? '';
     const [email] = (target.includes('mailto:') && decode(target).match(address)) || [];
     if (!email) return [];
+
     child.removeAttribute('rel');
     return [{ link: child, email: email.toLowerCase() }];
   });

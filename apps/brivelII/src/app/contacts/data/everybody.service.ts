@@ -16,7 +16,9 @@ export class EverybodyService {
   /** Waits on a new device, where members come bit by bit, and fails when they don't: a few would look like all. */
   async all(): Promise<Contact[]> {
     const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
-    if (!isWhole) await this.loader.withLoader(() => this.addressBook.whole(), PATIENCE);
+    if (!isWhole) {
+      await this.loader.withLoader(() => this.addressBook.whole(), PATIENCE);
+    }
     return this.addressBook.getViewAddressBook().filter((one) => !isDeletedMember(one) && !isWaiting(one));
   }
 }

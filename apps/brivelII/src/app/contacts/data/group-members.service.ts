@@ -43,6 +43,7 @@ export class GroupMembersService {
       );
       return;
     }
+
     const byId = labelsById(this.labels.getSeasonContactLabelsById(0).filter(isLive));
     const live = contact.addressLabels.filter((place) => isLive(place) && byId.has(place.contactLabelId));
     const here = live.filter((place) => place.contactLabelId === contactLabelId);
@@ -51,6 +52,7 @@ export class GroupMembersService {
       await this.loader.withLoader(() => this.takeOff(contact, here), undefined, { spinner: 'bubbles' });
       return;
     }
+
     void this.toasts.presentRefusal('onlyTeam', 'allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
     const section = byId.get(byId.get(contactLabelId)?.parentSectionContactLabelId ?? 0);
     if (section && isInCurrentSeason(section) && (await this.confirmMove(section))) {
@@ -84,12 +86,16 @@ export class GroupMembersService {
       ? (await this.roles.known()).find(({ name }) => name === roleName)
       : await this.roles.playerRole();
     if (!role) return this.toasts.presentToast('contacts.noSuchRole');
+
     const missed: string[] = [];
     await this.progress.each('contacts.adding', contacts, async (contact) => {
       const added = await this.roles.addMember(contact.userAccountId, contactLabelId, role.clubRoleId);
-      if (!added) missed.push(fullName(contact));
+      if (!added) {
+        missed.push(fullName(contact));
+      }
     });
     if (!missed.length || contacts.length < 2) return;
+
     const names = missed.join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('contacts.notAdded', { names }));
   }
@@ -108,8 +114,11 @@ export class GroupMembersService {
     // Nobody manages a section by being taken off a team.
     const clubRoleId = held?.clubRole.isManager ? player?.clubRoleId : held?.clubRole.clubRoleId;
     const placed = await this.roles.addLabel(contact.userAccountId, section.contactLabelId, clubRoleId ?? -1);
-    if (placed) await this.takeOff(contact, here);
-    else void this.toasts.presentToastWithOptions('contacts.didntWork');
+    if (placed) {
+      await this.takeOff(contact, here);
+    } else {
+      void this.toasts.presentToastWithOptions('contacts.didntWork');
+    }
   }
 
   private async takeOff({ userAccountId }: Contact, places: AddressLabel[]): Promise<void> {

@@ -34,9 +34,11 @@ export class JoinLinkService {
    */
   async entrance(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
     if (contactLabel) return contactLabel;
+
     const labels = await this.known();
     const open = labels.filter(({ displayRegistration }) => displayRegistration);
     if (open.length === 1) return open[0];
+
     const top = labels.filter(({ parentContactLabelId }) => parentContactLabelId === 0);
     const first = top.find(({ displayTeam }) => !displayTeam) ?? top[0];
     return first?.displayRegistration ? first : undefined;
@@ -45,6 +47,7 @@ export class JoinLinkService {
   async shareClubLink(contactLabel?: ContactLabel): Promise<void> {
     const url = await this.link(contactLabel);
     if (!url) return;
+
     const texts = contactLabel ? 'addMember.joinXOnBrivelTeam' : 'addMember.joinXOnBrivel';
     const names = { clubName: this.addressBook.currentClub.title, teamName: contactLabel?.name ?? '' };
     const title = this.language.text(`${texts}Heading`, names);
@@ -54,7 +57,9 @@ export class JoinLinkService {
 
   async copyLink(contactLabel?: ContactLabel): Promise<void> {
     const url = await this.link(contactLabel);
-    if (url) await this.clipboard.write({ string: url }, url);
+    if (url) {
+      await this.clipboard.write({ string: url }, url);
+    }
   }
 
   private async link(contactLabel?: ContactLabel): Promise<string | undefined> {

@@ -12,14 +12,21 @@ export interface LabelTree {
 export function buildLabelTree(labels: readonly ContactLabel[], includeDeleted = false): LabelTree {
   const nodes = new Map<number, ContactLabel>();
   for (const label of labels) {
-    if (includeDeleted || isLive(label)) nodes.set(label.contactLabelId, { ...label, childLabels: [] });
+    if (includeDeleted || isLive(label)) {
+      nodes.set(label.contactLabelId, { ...label, childLabels: [] });
+    }
   }
   const roots: ContactLabel[] = [];
   for (const node of nodes.values()) {
-    if (node.parentContactLabelId > 0) nodes.get(node.parentContactLabelId)?.childLabels?.push(node);
-    else roots.push(node);
+    if (node.parentContactLabelId > 0) {
+      nodes.get(node.parentContactLabelId)?.childLabels?.push(node);
+    } else {
+      roots.push(node);
+    }
   }
-  for (const { childLabels } of nodes.values()) childLabels?.sort(bySibling);
+  for (const { childLabels } of nodes.values()) {
+    childLabels?.sort(bySibling);
+  }
   return { roots: roots.sort(byPlace), sound: ![...nodes.values()].some((node) => isInRing(node, nodes)) };
 }
 

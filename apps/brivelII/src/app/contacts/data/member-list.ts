@@ -28,6 +28,7 @@ export function filterMembers(contacts: readonly Contact[], filter: ContactsFilt
   const how = JSON.stringify([filter, new Date().toDateString()]);
   const last = lastLists.get(contacts);
   if (last?.how === how) return last.listed;
+
   const listed = filterAndSort(contacts, filter);
   lastLists.set(contacts, { how, listed });
   return listed;
@@ -110,7 +111,9 @@ export function memberSearch(teams: (contact: Contact) => string) {
     prepare: async (contacts: readonly Contact[]): Promise<void> => {
       for (let start = 0; start < contacts.length; start += SLICE) {
         await yieldToBrowser();
-        for (const contact of contacts.slice(start, start + SLICE)) textOf(contact);
+        for (const contact of contacts.slice(start, start + SLICE)) {
+          textOf(contact);
+        }
       }
     },
   };

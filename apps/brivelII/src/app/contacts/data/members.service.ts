@@ -69,6 +69,7 @@ export class MembersService {
     const allMembers = found === 'waits' ? known : found;
     if (!allMembers) return false;
     if (!sectionIds.length) return { allMembers, membersInSection: allMembers };
+
     const within = labelsById(
       labels.filter(
         (label) =>
@@ -102,6 +103,7 @@ export class MembersService {
   ): Promise<string | false> {
     const page = await this.getMessageTemplate(INVITATION);
     if (!page) return false;
+
     const [, body = ''] = /<body[^>]*>([^]*)<\/body>/.exec(page) ?? [];
     const [first, second] = text ? [text.first, text.second].map(paragraph) : [];
     const fields: Record<string, string> = {

@@ -7,7 +7,9 @@ type Kept = Contact & { rowId?: number; meta?: unknown };
 export function mergeContacts(stored: readonly Kept[], incoming: readonly Kept[]): Contact[] {
   const arrived = new Map<number, Kept>();
   for (const contact of incoming) {
-    if (contact && !arrived.has(contact.userAccountId)) arrived.set(contact.userAccountId, contact);
+    if (contact && !arrived.has(contact.userAccountId)) {
+      arrived.set(contact.userAccountId, contact);
+    }
   }
   const known = new Set<number>();
   const merged: Contact[] = [];
@@ -22,8 +24,12 @@ export function mergeContacts(stored: readonly Kept[], incoming: readonly Kept[]
 
 function inPlaceOf({ rowId, meta, portraitSource, localPortraitSource }: Kept, fresh: Kept): Contact {
   const merged: Kept = { ...fresh };
-  if (rowId !== undefined) merged.rowId = rowId;
-  if (meta !== undefined) merged.meta = meta;
+  if (rowId !== undefined) {
+    merged.rowId = rowId;
+  }
+  if (meta !== undefined) {
+    merged.meta = meta;
+  }
   if (localPortraitSource && portraitSource === fresh.portraitSource) {
     merged.localPortraitSource = localPortraitSource;
   }

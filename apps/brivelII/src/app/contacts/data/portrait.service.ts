@@ -33,8 +33,9 @@ export class PortraitService {
       'brivel',
       !!member.portraitSource && member.hasProfileImage,
     );
-    if (answer === 'removeImage') await this.remove(member);
-    else if (answer && 'data' in answer && answer.data) {
+    if (answer === 'removeImage') {
+      await this.remove(member);
+    } else if (answer && 'data' in answer && answer.data) {
       await this.show(member, answer.data, true);
       return true;
     }
@@ -53,7 +54,9 @@ export class PortraitService {
         targetUserAccountId: userAccountId,
         sendConfirmationEmail: false,
       });
-    if (await this.loader.withLoader(save, 5000)) await this.show(member, '', false);
+    if (await this.loader.withLoader(save, 5000)) {
+      await this.show(member, '', false);
+    }
   }
 
   private async show(
@@ -68,6 +71,8 @@ export class PortraitService {
       this.account.updateContactIsMe(own, true);
     }
     const contact = hasProfileImage && this.addressBook.getContactSync(userAccountId);
-    if (contact) await this.addressBook.profilePictureUpdate({ ...contact, portraitSource });
+    if (contact) {
+      await this.addressBook.profilePictureUpdate({ ...contact, portraitSource });
+    }
   }
 }

@@ -100,11 +100,16 @@ export class StoredContactsService {
     const rows = this.headless ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
     const stored = rows.map(withAddress);
     if (stored.some((contact) => contact.addressBookId === addressBookId)) {
-      if (!isMeKnown) this.account.processContactIsMe(stored);
+      if (!isMeKnown) {
+        this.account.processContactIsMe(stored);
+      }
       this.held.next(stored);
       return true;
     }
-    if (stored.length) await this.store.rmColl(StoreCollection.CONTACTS);
+
+    if (stored.length) {
+      await this.store.rmColl(StoreCollection.CONTACTS);
+    }
     return false;
   }
 
@@ -114,7 +119,9 @@ export class StoredContactsService {
       const { club } = this.clubs.getCurrentClub();
       const isLong = incoming.length > BATCH;
       // Reading so long an answer took its time already.
-      if (isLong) await yieldToBrowser();
+      if (isLong) {
+        await yieldToBrowser();
+      }
       this.stayIn(club);
       const known = this.list;
       const { userAccountId } = this.account.getCurrentUser();
@@ -127,7 +134,9 @@ export class StoredContactsService {
       const latest = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
       const arriving = [...latest.values()].map((contact) => prepared(contact, sight));
       const merged = await this.merging.cpStoreAndImage(known, arriving);
-      if (isLong) await yieldToBrowser();
+      if (isLong) {
+        await yieldToBrowser();
+      }
       this.stayIn(club);
       await this.keep(merged, known);
     });
@@ -231,7 +240,9 @@ export class StoredContactsService {
         const row = changed.slice(start, start + BATCH);
         await this.store.updateStore({ collectionName: StoreCollection.CONTACTS, row });
       }
-      if (gone.length) await this.store.removeRows(StoreCollection.CONTACTS, gone);
+      if (gone.length) {
+        await this.store.removeRows(StoreCollection.CONTACTS, gone);
+      }
     } catch (error) {
       if (error instanceof RequestError) throw error;
       console.error('The address book was not stored', error);
@@ -277,7 +288,9 @@ export class StoredContactsService {
   private isManager(viewer: Contact | CurrentUser): boolean {
     if (viewer.voucherAdministrator) return true;
     const managed = managerLabelIds(viewer.addressLabels);
-    for (const contactLabelId of this.pastLabels(Infinity)) managed.delete(contactLabelId);
+    for (const contactLabelId of this.pastLabels(Infinity)) {
+      managed.delete(contactLabelId);
+    }
     return managed.size > 0;
   }
 

@@ -118,7 +118,9 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
     if (!this.isPickable(team)) return;
     if (!this.selectMultiple()) return void this.close([team]);
     const chosen = new Set(this.chosen());
-    if (!chosen.delete(team.contactLabelId)) chosen.add(team.contactLabelId);
+    if (!chosen.delete(team.contactLabelId)) {
+      chosen.add(team.contactLabelId);
+    }
     this.chosen.set(chosen);
   }
 

@@ -148,9 +148,11 @@ export class ContactsPage {
     const everybody = this.everybody();
     const labels = this.labels();
     if (!everybody || !labels) return undefined;
+
     const group = this.group();
     // A team of last season, or none at all.
     if (!group && this.groupId() && !this.adminsOnly()) return [];
+
     const listed = group
       ? everybody.filter(({ addressLabels }) =>
           addressLabels.some((place) => isLive(place) && place.contactLabelId === group.contactLabelId),
@@ -206,7 +208,9 @@ export class ContactsPage {
   constructor() {
     const actions = inject(UserActionService);
     effect(() => {
-      if (this.viewContacts().length >= 5) actions.recordOnce('hasMembers');
+      if (this.viewContacts().length >= 5) {
+        actions.recordOnce('hasMembers');
+      }
     });
     this.addressBook.awaited.next(true);
     inject(DestroyRef).onDestroy(() => this.addressBook.awaited.next(false));
@@ -237,13 +241,15 @@ export class ContactsPage {
     const list = this.url()
       .replace(/[?#].*$/, '')
       .replace(/\/open(-md)?\/.*$/, '');
-    if (this.isWide)
+    if (this.isWide) {
       await this.navigation.navigateRoot(`${list}/open-md/${userAccountId}`, {
         animated: false,
         // One step back leads to the list, however many members were looked at.
         replaceUrl: !!this.openId(),
       });
-    else await this.navigation.navigateForward(`${list}/open/${userAccountId}`);
+    } else {
+      await this.navigation.navigateForward(`${list}/open/${userAccountId}`);
+    }
   }
 
   protected pulled({ target }: Event): void {
@@ -263,6 +269,7 @@ export class ContactsPage {
     await target.complete();
     this.doingBigPull.set(false);
     if (!changed) return;
+
     const { userAccountId } = this.currentUser();
     const count = changed.filter(
       (contact) =>
@@ -276,7 +283,9 @@ export class ContactsPage {
 
   protected async sortOptions(): Promise<void> {
     const filter = await this.modals.open(contactsFilter, { filter: this.filter() }, bottomSheet);
-    if (filter) await this.addressBook.saveContactsFilter(filter);
+    if (filter) {
+      await this.addressBook.saveContactsFilter(filter);
+    }
   }
 
   protected async showEverybody(): Promise<void> {
@@ -296,24 +305,34 @@ export class ContactsPage {
       roles: 'contacts.editRoles',
       remove: { text: 'contacts.remove', role: 'destructive' },
     });
-    if (way === 'view') await this.openContact(contact);
-    if (way === 'roles') await this.allocate(contact);
-    if (way === 'remove') await this.remove(contact);
+    if (way === 'view') {
+      await this.openContact(contact);
+    }
+    if (way === 'roles') {
+      await this.allocate(contact);
+    }
+    if (way === 'remove') {
+      await this.remove(contact);
+    }
   }
 
   protected async remove(contact: Contact): Promise<void> {
     const group = this.group();
-    if (group) await this.groups.remove(contact, group.contactLabelId);
+    if (group) {
+      await this.groups.remove(contact, group.contactLabelId);
+    }
   }
 
   protected async addTeamMember(): Promise<void> {
     const group = this.group();
     if (!group) return;
+
     const { clientSettings } = this.currentClub();
     if (clientSettings?.['squadsAdminOnly'] && !this.rights().clubAdmin) {
       void this.toasts.presentToast('contacts.newOnly', 'contacts.squadsDisabled');
       return this.addNew(group);
     }
+
     const picked = await this.modals.open(memberPicker, {
       action: 'addToTeam',
       allowMultiple: true,
@@ -322,6 +341,7 @@ export class ContactsPage {
     });
     if (picked === 'selectedNew') return this.addNew(group);
     if (typeof picked !== 'object') return;
+
     await this.groups.add(picked.contacts, group.contactLabelId);
     this.memberCount.emit(this.contacts()?.length ?? 0);
   }

@@ -31,8 +31,11 @@ export class DeviceContactsComponent extends ModalScreen<DeviceContact[]> {
 
   protected check(contact: DeviceContact, isChecked: boolean): void {
     const checked = new Set(this.checked());
-    if (isChecked) checked.add(contact);
-    else checked.delete(contact);
+    if (isChecked) {
+      checked.add(contact);
+    } else {
+      checked.delete(contact);
+    }
     this.checked.set(checked);
   }
 

@@ -92,6 +92,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
         const refusal = (said.header && this.familyOf(person)) || text;
         return this.change(person, { refusal, selected: !said.header });
       }
+
       this.added.push(contact);
       (contact.address.invitationDateTimestamp > 0 ? sent : others).push(text);
       this.people.update((people) => people.filter((other) => other !== person));
@@ -99,11 +100,17 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     // One word for all of them: the next toast would cover it.
     const count = sent.length;
     const done = count > 1 ? [this.language.text('addMember.sent', { count })] : sent;
-    if (count || others.length) void this.toasts.presentToast([...done, ...others].join('. '));
-    if (this.people().some(({ refusal }) => refusal)) void this.content()?.scrollToTop(200);
+    if (count || others.length) {
+      void this.toasts.presentToast([...done, ...others].join('. '));
+    }
+    if (this.people().some(({ refusal }) => refusal)) {
+      void this.content()?.scrollToTop(200);
+    }
     // Who could not be invited stays on the list, for another try, and who is half typed in stays in the form.
     const isLeft = this.people().some(({ selected, refusal }) => selected || refusal);
-    if (!isLeft && !this.form.dirty) await this.close(this.added);
+    if (!isLeft && !this.form.dirty) {
+      await this.close(this.added);
+    }
   });
 
   /** A list that took a while to write isn't lost by a slip of the thumb. */
@@ -143,6 +150,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
   /** Who was typed in is on the list, and meant. */
   protected addTyped(): void {
     if (!this.isComplete()) return;
+
     const { firstName, lastName, phone, email } = this.form.getRawValue();
     const person: PhoneContact = {
       firstName: firstName.trim(),

@@ -107,6 +107,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
       const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);
       const found = await this.members.getMembersInSections(sections, labels, contacts);
       if (!found) return false;
+
       const offered = (contact: Contact) => isListed(contact, club) && contact.deleted === -1;
       const allMembers = this.named(found.allMembers.filter(offered));
       const within = new Set(found.membersInSection.map(({ userAccountId }) => userAccountId));
@@ -133,6 +134,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
       const { inSection } = this.ofSection() ?? {};
       return inSection?.filter(({ userAccountId }) => !this.excluded().has(userAccountId));
     }
+
     const { contacts, labels, user, club } = this.known();
     if (!contacts?.length || !labels) return undefined;
     if (this.isSupport()) return this.named(contacts);
@@ -191,14 +193,20 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   }
 
   protected pick(contact: Contact): void {
-    if (this.allowMultiple()) this.mark(contact, !this.selected().has(contact.userAccountId));
-    else if (!this.bySection() && this.action() !== 'newGroup') void this.close(contact.userAccountId);
+    if (this.allowMultiple()) {
+      this.mark(contact, !this.selected().has(contact.userAccountId));
+    } else if (!this.bySection() && this.action() !== 'newGroup') {
+      void this.close(contact.userAccountId);
+    }
   }
 
   protected mark({ userAccountId }: Contact, picked: boolean): void {
     const selected = new Set(this.selected());
-    if (picked) selected.add(userAccountId);
-    else selected.delete(userAccountId);
+    if (picked) {
+      selected.add(userAccountId);
+    } else {
+      selected.delete(userAccountId);
+    }
     this.selected.set(selected);
     if (!picked) return;
     // Once the new portrait is there.

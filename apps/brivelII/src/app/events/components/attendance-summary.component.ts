@@ -57,6 +57,7 @@ export class AttendanceSummaryComponent {
   private readonly counts = computed(() => {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
+
     this.eventRights.members();
     const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       // As in the list that a tap opens.
@@ -81,7 +82,9 @@ export class AttendanceSummaryComponent {
   constructor() {
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
-      if (!eventUsersData) untracked(() => this.events.getEventUserStats(eventFixtureId));
+      if (!eventUsersData) {
+        untracked(() => this.events.getEventUserStats(eventFixtureId));
+      }
     });
   }
 }

@@ -183,7 +183,9 @@ export class AvailabilityViewComponent {
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
       const isUnknown = !eventUsersData && !this.place() && !this.hasEnded();
-      if (isUnknown) untracked(() => this.events.getEventUserStats(eventFixtureId));
+      if (isUnknown) {
+        untracked(() => this.events.getEventUserStats(eventFixtureId));
+      }
     });
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const injector = inject(Injector);
@@ -201,9 +203,11 @@ export class AvailabilityViewComponent {
   protected async respondToEvent(tap: Event, responseType: ResponseType): Promise<void> {
     const answer = this.answeredFor() ? undefined : this.answer();
     if (answer) return this.changeStatus(tap, answer === responseType ? null : responseType);
+
     keepFromCard(tap);
     const place = this.place();
     if (!place || !(await this.mayAnswer())) return;
+
     this.update.emit(responseType);
     await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
   }
@@ -232,6 +236,7 @@ export class AvailabilityViewComponent {
       !(await this.mayAnswer())
     )
       return;
+
     const isAllowed = responseType || this.answer() === 'Yes' || this.inTeam();
     const isStuck = !isAllowed && (await this.isFull());
     const hasOthers = this.answer() === 'Maybe' && !this.showsAnswers();
@@ -239,6 +244,7 @@ export class AvailabilityViewComponent {
       void this.toasts.presentToast('event.fullStays');
       return;
     }
+
     if (isStuck) {
       const question = this.isMe() ? 'event.full.own' : this.language.text('event.full.other', this.child());
       if (!(await this.alerts.confirm('event.full.header', question, 'event.full.no', 'event.full.keep')))
@@ -311,11 +317,14 @@ export class AvailabilityViewComponent {
 
   private async managers() {
     const { eventFixtureId, addressBookId } = this.event();
-    if (!this.event().eventUsersData) await this.events.getInviteData(eventFixtureId);
+    if (!this.event().eventUsersData) {
+      await this.events.getInviteData(eventFixtureId);
+    }
     // By now the host has handed over the event with its people.
     const event = this.events.find(eventFixtureId) ?? this.event();
     const { eventUsersData } = event;
     if (!eventUsersData) return [];
+
     const { invited, missing } = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, {
       showGuardians: true,
     });
@@ -336,7 +345,9 @@ export class AvailabilityViewComponent {
   /** Also for who taps before it is known how many come. */
   private async isFull(): Promise<boolean> {
     const { eventFixtureId, eventUsersData, responseOptions } = this.event();
-    if (!eventUsersData && responseOptions?.spaces) await this.events.getInviteData(eventFixtureId);
+    if (!eventUsersData && responseOptions?.spaces) {
+      await this.events.getInviteData(eventFixtureId);
+    }
     return freePlacesLeft(this.events.find(eventFixtureId) ?? this.event()) === 0;
   }
 

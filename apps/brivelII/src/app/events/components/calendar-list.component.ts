@@ -123,7 +123,9 @@ export class CalendarListComponent {
     const day = this.dates.fromMillis(time).startOf('day').toMillis();
     if (!named && day === this.startOfToday()) return this.showToday();
     const row = named ?? this.rowFrom(time);
-    if (row) await this.list.show(this.keyOf(row), { margin: row.kind === 'event' ? 12 : 0 });
+    if (row) {
+      await this.list.show(this.keyOf(row), { margin: row.kind === 'event' ? 12 : 0 });
+    }
   }
 
   async showToday(glides = true): Promise<void> {
@@ -132,7 +134,9 @@ export class CalendarListComponent {
     // When all has passed, the last of it is still worth seeing.
     const [before, isLast] = [rows[today - 1], rows[today + 1]?.kind === 'end'];
     const row = isLast && before?.kind === 'event' ? before : rows[today];
-    if (row) await this.list.show(this.keyOf(row), { glides });
+    if (row) {
+      await this.list.show(this.keyOf(row), { glides });
+    }
   }
 
   /** False while another page lies over it. */
@@ -150,8 +154,11 @@ export class CalendarListComponent {
     this.isPlaced.set(false);
     const isToday = this.startsAt() === this.startOfToday();
     const row = isToday ? undefined : this.rowFrom(this.startsAt());
-    if (row) await this.list.show(this.keyOf(row), { glides: false, margin: row.kind === 'event' ? 12 : 0 });
-    else await this.showToday(false);
+    if (row) {
+      await this.list.show(this.keyOf(row), { glides: false, margin: row.kind === 'event' ? 12 : 0 });
+    } else {
+      await this.showToday(false);
+    }
     this.isPlaced.set(true);
   }
 
@@ -163,6 +170,7 @@ export class CalendarListComponent {
     const [start] = rows;
     const isBefore = !!start && time < this.dates.fromMillis(start.startDate).startOf('month').toMillis();
     if (isBefore && this.start()) return start;
+
     const before = row && rows[rows.indexOf(row) - 1];
     return before?.kind === 'day' ? before : row;
   }

@@ -126,6 +126,7 @@ export class EventItemComponent {
     if (this.isPast() || this.cancelled()) return [];
     if (person) return this.manages() || this.isFamily(person) ? [person] : [];
     if (asked) return asked;
+
     this.eventRights.members();
     const me = this.eventRights.currentUser();
     const views = this.eventUtils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
@@ -210,7 +211,9 @@ export class EventItemComponent {
       const asks =
         relativeIds(dependants, this.currentClub().addressBookId).length || responseOptions?.spaces;
       const isWanted = asks && !eventUsersData && !this.isPast() && !this.cancelled();
-      if (isWanted) untracked(() => this.events.getEventUserStats(eventFixtureId));
+      if (isWanted) {
+        untracked(() => this.events.getEventUserStats(eventFixtureId));
+      }
     });
   }
 

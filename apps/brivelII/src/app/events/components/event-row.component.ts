@@ -77,6 +77,8 @@ export class EventRowComponent implements OnInit {
   });
 
   ngOnInit(): void {
-    if (this.row() === 'competition') void this.leagues.renew();
+    if (this.row() === 'competition') {
+      void this.leagues.renew();
+    }
   }
 }

@@ -192,7 +192,9 @@ export class EventTicketsComponent {
   constructor() {
     const bought = toSignal(inject(PassProductUpdateService).passProductPurchase);
     effect(() => {
-      if (bought()) untracked(() => this.lookAgain());
+      if (bought()) {
+        untracked(() => this.lookAgain());
+      }
     });
     // They may have paid on a page that lay over this one.
     inject(ClubInvoicesService)

@@ -106,6 +106,7 @@ export class KestroCheckInFromEventComponent {
     const isDone = await this.modals.open(confirmCheckIn, { isAppEventCheckIn: true });
     this.checkInService.clearInEventCheckIn();
     if (!isDone) return;
+
     this.kestro.forget(event.eventFixtureId);
     await this.checkLogins();
   });
@@ -114,14 +115,18 @@ export class KestroCheckInFromEventComponent {
   async checkLogins(): Promise<void> {
     this.loading.set(!this.checkIns());
     const checkIns = await this.kestro.getCheckInData('', -1, -1, this.event().eventFixtureId);
-    if (checkIns) this.checkIns.set(checkIns);
+    if (checkIns) {
+      this.checkIns.set(checkIns);
+    }
     this.loading.set(false);
   }
 
   protected async choose(event: Event): Promise<void> {
     const [first, ...others] = this.checkInsRequired();
     const person = others.length ? await this.ask(event) : first;
-    if (person) await this.checkIn.run(person);
+    if (person) {
+      await this.checkIn.run(person);
+    }
   }
 
   private async ask(event: Event): Promise<Person | undefined> {

@@ -65,6 +65,7 @@ export class ListDetailLabelComponent {
   protected readonly position = computed(() => {
     const { eventUser, eventStatus } = this.listUser();
     if (this.event().eventType !== 'Fixture') return undefined;
+
     const { shirtNo, position: usual } = eventUser.contact?.address.position ?? {};
     const isShown = this.isManager() || this.selectedTeam();
     const isUsual = this.isManager() && (!eventUser.position || eventStatus !== 'selected');

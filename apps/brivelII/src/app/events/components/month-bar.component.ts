@@ -55,6 +55,7 @@ export class MonthBarComponent {
     this.tapped.emit();
     this.datesOpen.update((isOpen) => !isOpen);
     if (!this.datesOpen()) return;
+
     const today = this.dates.fromMillis(this.startOfToday()).startOf('month');
     const away = Math.round(this.dates.fromMillis(this.currentMonth()).diff(today, 'months').months);
     this.monthsBefore.set(STRIP_STEP - away);
@@ -70,9 +71,11 @@ export class MonthBarComponent {
   protected extend(): void {
     const strip = this.strip()?.nativeElement;
     if (!strip?.clientWidth) return;
+
     const { scrollLeft, scrollWidth, clientWidth } = strip;
     const isAtEnd = scrollLeft + clientWidth > scrollWidth - 40;
     if (scrollLeft > 40 && !isAtEnd) return;
+
     const kept = [...strip.querySelectorAll<HTMLElement>('[data-month]')].at(isAtEnd ? -1 : 0);
     const place = kept?.offsetLeft ?? 0;
     this.monthsBefore.update((months) => months + (isAtEnd ? -STRIP_STEP : STRIP_STEP));
@@ -84,7 +87,8 @@ export class MonthBarComponent {
   private showCurrent(): void {
     const strip = this.strip()?.nativeElement;
     const current = strip?.querySelector<HTMLElement>('[aria-pressed=true]');
-    if (strip && current)
+    if (strip && current) {
       strip.scrollLeft = current.offsetLeft - (strip.clientWidth - current.offsetWidth) / 2;
+    }
   }
 }

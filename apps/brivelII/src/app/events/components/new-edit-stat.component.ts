@@ -89,13 +89,18 @@ export class NewEditStatComponent {
     const invited = known?.data ?? (await this.events.invitedTo(eventFixtureId));
     const eventUsers = invited.filter((user) => user.player || isSelected(user));
     const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, sidePanel);
-    if (who) this.change({ userAccountId: undefined, opposition: undefined, ...who });
+    if (who) {
+      this.change({ userAccountId: undefined, opposition: undefined, ...who });
+    }
   });
 
   protected saveStat(): void {
     const { event, description } = this.draft();
     // A name alone says nothing: what it can be is offered.
-    if (!event && !description?.trim()) this.kind()?.nativeElement.click();
-    else this.finished.emit(this.draft());
+    if (!event && !description?.trim()) {
+      this.kind()?.nativeElement.click();
+    } else {
+      this.finished.emit(this.draft());
+    }
   }
 }

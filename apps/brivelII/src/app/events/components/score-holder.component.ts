@@ -94,6 +94,7 @@ export class ScoreHolderComponent {
     const inputs = { event: before, addsStat, firstStat };
     const result = await this.modals.open(fixtureResult, inputs, sidePanel);
     if (!result) return;
+
     // Others may have gone on writing while it was open.
     this.event.set(withChange(this.event(), resultChange(before, result)));
     const isScore = result.homeScore !== before.homeScore || result.awayScore !== before.awayScore;

@@ -172,14 +172,18 @@ export class SectionEventsListComponent {
     });
     this.eventUtils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
       if (!mark || mark.from === 'section' || mark.timestamp === this.currentDate()) return;
-      if (this.list()?.isOnScreen()) void this.updateCurrentDate('set', mark.timestamp);
+      if (this.list()?.isOnScreen()) {
+        void this.updateCurrentDate('set', mark.timestamp);
+      }
     });
   }
 
   /** The page is shown again: what was loaded long ago is looked up anew, and the month beside it turns here. */
   checkDates(): void {
     this.setCurrentDay(this.currentDate());
-    if (this.section.isStale()) void this.loadNow.run();
+    if (this.section.isStale()) {
+      void this.loadNow.run();
+    }
   }
 
   async refresh(): Promise<void> {
@@ -196,8 +200,11 @@ export class SectionEventsListComponent {
     const window = this.section.window();
     this.moves++;
     try {
-      if (window && target > window.to) await this.loadFuture(target);
-      else if (window && target < window.from) await this.loadEarlier(target);
+      if (window && target > window.to) {
+        await this.loadFuture(target);
+      } else if (window && target < window.from) {
+        await this.loadEarlier(target);
+      }
       const loaded = this.section.window();
       if (loaded && (target > loaded.to || target < loaded.from)) return;
       this.setCurrentDay(target);
@@ -210,7 +217,9 @@ export class SectionEventsListComponent {
 
   /** What passes by on the way to a day isn't where the person wants to be. */
   protected followScroll(date: number): void {
-    if (!this.moves) this.setCurrentDay(date);
+    if (!this.moves) {
+      this.setCurrentDay(date);
+    }
   }
 
   protected setCurrentDay(date: number): void {
@@ -251,6 +260,7 @@ export class SectionEventsListComponent {
     const link = this.justDayCal() && (tap.target as Element).closest('a')?.getAttribute('href');
     const [, id] = (link && /\/open(?:-md)?\/(\d+)/.exec(link)) || [];
     if (!id) return;
+
     tap.preventDefault();
     tap.stopPropagation();
     void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, bottomSheet);

@@ -124,7 +124,9 @@ export class SelectionColumnComponent {
   private readonly items = computed<Item[]>(() => {
     const rows = this.rows() ?? [];
     const lists = new Map<string, SelectionRow[]>();
-    for (const row of rows) lists.set(row.eventStatus, [...(lists.get(row.eventStatus) ?? []), row]);
+    for (const row of rows) {
+      lists.set(row.eventStatus, [...(lists.get(row.eventStatus) ?? []), row]);
+    }
     return [...lists].flatMap(([heading, list], index) => {
       const footer = heading === 'selected' && this.myFooterFn(list);
       return [
@@ -162,7 +164,9 @@ export class SelectionColumnComponent {
       const pending = this.pending();
       const [moved] = [...pending].filter((id) => !this.shownPending.has(id));
       this.shownPending = pending;
-      if (moved) void this.list.show(`${moved}`, { margin: HEADING });
+      if (moved) {
+        void this.list.show(`${moved}`, { margin: HEADING });
+      }
     });
   }
 

@@ -23,7 +23,10 @@ export class ShowOnScrollHDirective implements OnDestroy {
   }
 
   private draw(isNear: boolean): void {
-    if (!isNear) this.place.clear();
-    else if (!this.place.length) this.place.createEmbeddedView(this.content).markForCheck();
+    if (!isNear) {
+      this.place.clear();
+    } else if (!this.place.length) {
+      this.place.createEmbeddedView(this.content).markForCheck();
+    }
   }
 }

@@ -148,6 +148,7 @@ export class TicketBookingComponent {
     const product = this.ticketProduct();
     const prices = this.booked().map(({ ticketProduct }) => ticketProduct);
     if (!product || !prices.length) return '';
+
     const later = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
     const terms = termsOf(product, { cost: this.subTotal(), instalmentCost: sumOf(later) });
     return this.plans.describe(terms, this.currency(), true);
@@ -187,7 +188,9 @@ export class TicketBookingComponent {
       const people = this.people();
       const gone = ticked.filter((id) => !people.includes(id));
       ticked = this.booked().flatMap(({ guestIndex, userAccountId }) => (guestIndex ? [] : userAccountId));
-      if (gone.length) untracked(() => this.tellServed(gone));
+      if (gone.length) {
+        untracked(() => this.tellServed(gone));
+      }
     });
   }
 
@@ -247,13 +250,17 @@ export class TicketBookingComponent {
   protected blurName({ key }: BookingRow): void {
     setTimeout(() => {
       const isThere = document.activeElement?.closest(`[data-guest="${key}"]`);
-      if (!isThere && this.typing() === key) this.typing.set(0);
+      if (!isThere && this.typing() === key) {
+        this.typing.set(0);
+      }
     }, FOR_A_TAP);
   }
 
   protected contactSelected({ userAccountId }: Contact): void {
     const row = this.rows().find(({ key }) => key === this.typing());
-    if (row) this.change(row, { userAccountId, name: '' });
+    if (row) {
+      this.change(row, { userAccountId, name: '' });
+    }
     this.typing.set(0);
   }
 
@@ -272,8 +279,11 @@ export class TicketBookingComponent {
       ],
     );
     if (chosen !== 'remove') return chosen && this.change(row, { ticketProduct: chosen });
-    if (row.guestIndex) this.removeGuest(row);
-    else this.change(row, { includeInSubtotal: false });
+    if (row.guestIndex) {
+      this.removeGuest(row);
+    } else {
+      this.change(row, { includeInSubtotal: false });
+    }
   }
 
   protected async bookNow(): Promise<void> {
@@ -282,16 +292,20 @@ export class TicketBookingComponent {
     const product = this.ticketProduct();
     if (!product || !rows.length) return;
     if (!(await this.pus.mayOrder({ ...product, cost: this.subTotal() }))) return;
+
     const held = await this.heldBy(rows.map(({ userAccountId }) => userAccountId));
     if (!held) return;
     if (held.length) {
       // Somebody else was quicker. The family's own places are told once they are known.
       const served = held.flatMap(({ covered }) => covered.map((one) => one.userAccountId));
       const guests = rows.filter((row) => row.guestIndex && served.includes(row.userAccountId));
-      if (guests.length) this.tellServed(guests.map((guest) => guest.userAccountId));
+      if (guests.length) {
+        this.tellServed(guests.map((guest) => guest.userAccountId));
+      }
       this.setRows(this.rows().filter(({ key }) => !guests.some((guest) => guest.key === key)));
       return this.changed.emit();
     }
+
     const description = `${title} ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
     const invoices = await this.clubInvoices.createInvoices({
       targetUserAccountId: this.currentUser().userAccountId,
@@ -307,12 +321,16 @@ export class TicketBookingComponent {
     const [invoice] = invoices || [];
     if (invoice) {
       this.startAnew();
-      if (this.pus.takesPayments(product)) await this.pay(invoice);
+      if (this.pus.takesPayments(product)) {
+        await this.pay(invoice);
+      }
       // What was booked stands at the top, also when it isn't paid yet.
       this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
     }
     // It may cost something else by now.
-    if (!invoices) await this.cps.soldNow(product);
+    if (!invoices) {
+      await this.cps.soldNow(product);
+    }
     this.changed.emit();
   }
 
@@ -321,6 +339,7 @@ export class TicketBookingComponent {
     const ids = coveredBy(invoice).map(({ userAccountId }) => userAccountId);
     const doubles = await this.heldBy(ids);
     if (!doubles) return;
+
     if (doubles.length) {
       const found = doubles.flatMap(({ invoice: paid }) => [
         markup`<br/><strong>${paid.invoiceProducts[0]?.title ?? ''}</strong>`,
@@ -334,6 +353,7 @@ export class TicketBookingComponent {
         return;
     }
     if (!(await this.isSure(invoice))) return;
+
     await this.pay(invoice);
     this.startAnew();
     this.changed.emit();

@@ -127,6 +127,7 @@ export class UpcomingEventsComponent {
     this.eventRights.members();
     const isEarly = this.knowsFamily() === undefined || (!labels && this.knowsLabels() !== false);
     if (!events || isEarly) return undefined;
+
     const team = this.contactLabelId();
     const live = events.filter(
       (event) => isExistingEvent(event) && (!team || event.contactLabelIds.includes(team)),
@@ -267,9 +268,12 @@ export class UpcomingEventsComponent {
       const { slides, first } = this.slides();
       const slider = this.slider()?.nativeElement;
       if (!slider) return;
+
       // What changes on one of them leaves the row where the person has moved it.
       const row = [first, ...slides.map(({ eventFixtureId }) => eventFixtureId)].join();
-      if (slider !== placed.slider || row !== placed.row) this.slideTo(first, 'instant');
+      if (slider !== placed.slider || row !== placed.row) {
+        this.slideTo(first, 'instant');
+      }
       placed = { slider, row };
       onCleanup(watchFullyVisible(slider, (first, last) => this.inSight.set({ first, last })));
     });
@@ -304,7 +308,9 @@ export class UpcomingEventsComponent {
 
   /** A slide at the side comes to the middle first. */
   protected show(index: number): void {
-    if (!this.isInSight(index)) this.slideTo(index);
+    if (!this.isInSight(index)) {
+      this.slideTo(index);
+    }
   }
 
   protected isInSight(index: number): boolean {
@@ -337,7 +343,9 @@ export class UpcomingEventsComponent {
   protected slideTo(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const slider = this.slider()?.nativeElement;
     const slide = slider?.children[index];
-    if (slide) slider.scrollBy({ left: middleOf(slide) - middleOf(slider), behavior });
+    if (slide) {
+      slider.scrollBy({ left: middleOf(slide) - middleOf(slider), behavior });
+    }
   }
 
   /** Another club was chosen by one of its events. */

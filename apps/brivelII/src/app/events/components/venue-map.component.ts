@@ -75,7 +75,9 @@ export class VenueMapComponent {
     afterRenderEffect(() => {
       const { latitude: lat = 0, longitude: lng = 0 } = this.venue();
       const element = this.map()?.nativeElement;
-      if (element) untracked(() => void this.show(element, { lat, lng }));
+      if (element) {
+        untracked(() => void this.show(element, { lat, lng }));
+      }
     });
   }
 
@@ -96,7 +98,9 @@ export class VenueMapComponent {
     const marker = new Pin({ map, position: center, draggable: true, animation: 2 }) as Marker;
     marker.addListener('dragend', () => {
       const at = marker.getPosition();
-      if (at) this.moved.emit({ latitude: at.lat(), longitude: at.lng() });
+      if (at) {
+        this.moved.emit({ latitude: at.lat(), longitude: at.lng() });
+      }
     });
     return { map, marker };
   }

@@ -33,18 +33,23 @@ export class AddEditEventService {
   async addEvent(): Promise<void> {
     this.userActions.record('tappedAddEventButton');
     if (!this.eventRights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
+
     const chosen = await this.modals.open(newEvent, {}, bottomSheet);
     if (!chosen) return;
+
     const user = this.account.getCurrentUser();
     if (chosen.eventType !== 'Fixture') {
       if (!(await this.teamChooser.hasTeams(user, chosen.eventType))) return;
       return chosen.eventType === 'Training' ? this.startTraining() : this.startSocial();
     }
+
     const { eventType } = chosen;
     const team =
       (await this.teamChooser.onlyTeam(user, eventType)) ??
       (await this.teamChooser.chooseTeam(user, 'event', { eventType }))?.[0];
-    if (team) await this.chooseOneOrMany(team);
+    if (team) {
+      await this.chooseOneOrMany(team);
+    }
   }
 
   async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {
@@ -54,7 +59,9 @@ export class AddEditEventService {
       this.userActions.record('hasViewedCreateSingle');
       await this.startFixture(theTeam);
     }
-    if (count === 'many') await this.startManyFixtures(theTeam);
+    if (count === 'many') {
+      await this.startManyFixtures(theTeam);
+    }
   }
 
   startFixture(team?: ContactLabel): Promise<void> {
@@ -80,8 +87,11 @@ export class AddEditEventService {
     const title = this.language.text('events.newEvent.multipleFixtures.defaultTitle');
     const event = blankFixtures(theTeam, title, this.maker());
     const next = await this.modals.open(multipleFixtures, { theTeam, event }, centred);
-    if (next === 'one') await this.startFixture(theTeam);
-    else if (next === 'many') await this.startManyFixtures(theTeam);
+    if (next === 'one') {
+      await this.startFixture(theTeam);
+    } else if (next === 'many') {
+      await this.startManyFixtures(theTeam);
+    }
   }
 
   /** The form for a new event, or for one that is there. `sendReminders` only asks again who hasn't answered. */

@@ -57,6 +57,7 @@ export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): n
   if (!summary) return Math.max(0, spacesTaken);
   // Members see their own invoices only, but how many places are gone.
   if (summary.spacesTaken !== undefined) return summary.spacesTaken;
+
   const places = (invoices: Invoice[]) =>
     invoices.reduce((sum, { stripeInvoiceItems }) => sum + stripeInvoiceItems.length, 0);
   const isKept = ({ refundedTimestamp }: Invoice) => !(refundedTimestamp > 0);
@@ -89,6 +90,7 @@ export function shownCells(
   if (eventType === 'Social') {
     return [...when(paid, 'paid'), ...when(!paid, 'going'), 'maybe', 'notGoing', ...viewed, 'invited'];
   }
+
   const byAnswer = !paid && !requiresPrepayment;
   const registers = (knowsTeam && counts.attended > 0) || isAttendance;
   return [

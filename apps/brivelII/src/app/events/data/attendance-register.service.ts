@@ -64,6 +64,7 @@ function markIn(request: SocketRequest): [string, boolean][] {
     return managerCheckIn ? [[`in_${eventFixtureId}_${userAccountId}`, true]] : [];
   }
   if (!['selectForEvent', 'dropFromEvent', 'draftForEvent'].includes(method)) return [];
+
   const fields = request as unknown as Request<'draftForEvent'>;
   const row = `${fields.eventFixtureId}_${fields.targetUserAccountId}`;
   return [
@@ -142,6 +143,7 @@ export class AttendanceRegisterService {
     return this.all().flatMap((event) => {
       const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
       if (!eventUsersData) return [];
+
       const showGuardians = this.showGuardians() ?? eventType === 'Social';
       const { selected, invited } = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, {
         showGuardians,
@@ -192,28 +194,38 @@ export class AttendanceRegisterService {
         .flatMap(({ wsSendData }) => markIn(wsSendData))
         // After a restart nobody waits for its answer any more.
         .filter(([mark]) => !this.own.has(mark) && this.rows().some(({ key }) => mark.endsWith(`_${key}`)));
-      if (left.length) this.arrived.update((marks) => new Map([...marks, ...left]));
+      if (left.length) {
+        this.arrived.update((marks) => new Map([...marks, ...left]));
+      }
     });
     // They leave one after another.
     toObservable(this.arrived)
       .pipe(debounceTime(SOON), takeUntilDestroyed())
       .subscribe((marks) => {
-        if (marks.size) void this.settle(marks);
+        if (marks.size) {
+          void this.settle(marks);
+        }
       });
     this.wss
       .pushes('pushEventUpdate')
       .pipe(takeUntilDestroyed())
       .subscribe(({ eventFixture }) => {
-        if (eventFixture && this.ids().includes(eventFixture.eventFixtureId)) void this.hearOfCheckIns();
+        if (eventFixture && this.ids().includes(eventFixture.eventFixtureId)) {
+          void this.hearOfCheckIns();
+        }
       });
     this.wss.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.hearOfCheckIns());
     let before: ReadonlySet<string> | undefined;
     effect(() => {
       const present = new Set(this.rows().flatMap(({ key, isPresent }) => (isPresent ? key : [])));
       for (const key of before ? present : []) {
-        if (!before?.has(key) && !this.own.has(`in_${key}`)) this.markedByOthers.set(key, Date.now());
+        if (!before?.has(key) && !this.own.has(`in_${key}`)) {
+          this.markedByOthers.set(key, Date.now());
+        }
       }
-      if (this.isReady()) before = present;
+      if (this.isReady()) {
+        before = present;
+      }
     });
   }
 
@@ -227,17 +239,21 @@ export class AttendanceRegisterService {
   async getCheckInData(): Promise<void> {
     const [id] = this.ids();
     if (!id) return;
+
     const look = ++this.looks;
     const before = new Set(this.kestroData());
     const request = this.kestro.getCheckInData('', -1, -1, id);
     // Without a network people can still be checked in, and the list comes later.
     const answer = await resultUnlessOffline(request, () => this.loader.isConnected());
-    if (answer === 'waits') this.kestroData.update((rows) => rows ?? []);
+    if (answer === 'waits') {
+      this.kestroData.update((rows) => rows ?? []);
+    }
     const checkIns = await request;
     // Without them one can still check people in: who is there already stays so.
     if (!checkIns) return this.kestroData.update((rows) => rows ?? []);
     // Another look was quicker.
     if (look < this.lastLook) return;
+
     this.lastLook = look;
     const there = new Set(checkIns.map(({ userAccountId }) => userAccountId));
     // Who was checked in here since then.
@@ -260,13 +276,16 @@ export class AttendanceRegisterService {
   /** Gives these people the same mark, in the register that is shown unless `isOut` names one. */
   markAll(rows: readonly RegisterRow[], isMarked: boolean, isOut = this.isSignOuts()): void {
     for (const row of rows) {
-      if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) void this.mark(row, isMarked, isOut);
+      if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) {
+        void this.mark(row, isMarked, isOut);
+      }
     }
   }
 
   private async mark(row: RegisterRow, isMarked: boolean, isOut = this.isSignOuts()): Promise<boolean> {
     const { eventFixtureId } = row.eventUser;
     if (isMatch(row) && (!isMarked || this.wanted().has(`in_${row.key}`))) return true;
+
     const key = `${isOut ? 'out' : 'in'}_${row.key}`;
     this.changes = true;
     this.own.add(key);
@@ -274,7 +293,9 @@ export class AttendanceRegisterService {
     this.wanted.update((marks) => new Map(marks).set(key, isMarked));
     try {
       const isSaved = await this.save(row, isMarked, isOut);
-      if (isSaved) this.news.soon(eventFixtureId);
+      if (isSaved) {
+        this.news.soon(eventFixtureId);
+      }
       return isSaved;
     } finally {
       this.wanted.update((marks) => without(marks, [key]));
@@ -283,6 +304,7 @@ export class AttendanceRegisterService {
 
   private async save(row: RegisterRow, isMarked: boolean, isOut: boolean): Promise<boolean> {
     if (isMatch(row)) return this.checkIn(row.eventUser);
+
     const { eventFixtureId: event, userAccountId: person, position } = row.eventUser;
     const saved = isOut
       ? this.events.draftForEvent(event, person, !isMarked, false, position, keep)
@@ -315,11 +337,14 @@ export class AttendanceRegisterService {
 
   private async checkIn({ eventFixtureId, userAccountId, contact }: EventUser): Promise<boolean> {
     if (this.checkedIn().has(userAccountId)) return true;
+
     const name = `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
     const [email, number] = [contact?.email ?? '', contact?.mobiles?.[0]?.number ?? ''];
     const data = { userAccountId, eventFixtureId, managerCheckIn: true, name, email, number };
     const checkIn = await this.checkIns.doCheckIn(data, true);
-    if (checkIn) this.kestroData.update((rows) => [...(rows ?? []), checkIn]);
+    if (checkIn) {
+      this.kestroData.update((rows) => [...(rows ?? []), checkIn]);
+    }
     return !!checkIn;
   }
 

@@ -37,7 +37,9 @@ it('checks the players of a match in and leaves them in the team', async () => {
   let match = 0;
   for (const { eventFixtureId, eventType, cancelledDate } of eventsOf(device.world)('saltmarsh').values()) {
     if (eventType !== 'Fixture' || cancelledDate > -1 || !events.find(eventFixtureId)) continue;
-    if ((await inTeam(eventFixtureId)) > 1) match = eventFixtureId;
+    if ((await inTeam(eventFixtureId)) > 1) {
+      match = eventFixtureId;
+    }
     if (match) break;
   }
   const team = await inTeam(match);

@@ -57,7 +57,9 @@ export function draftChange(
     const eventUser = place(member);
     if (!eventUser || isSelected(eventUser)) continue;
     const isTicked = checked.has(eventUser.userAccountId);
-    if (isTicked && !isDraftSelected(eventUser)) change.addToDraft.push({ eventUser });
+    if (isTicked && !isDraftSelected(eventUser)) {
+      change.addToDraft.push({ eventUser });
+    }
     if (!isTicked && isDraftSelected(eventUser)) {
       change.removeFromDraft.push({ contact: member.contact, eventUser });
     }

@@ -20,7 +20,9 @@ export function calendarRows(
   let end = -Infinity;
   let isAhead = false;
   const addToday = () => {
-    if (!isAhead) rows.push({ kind: 'today', key: 'today', startDate: today });
+    if (!isAhead) {
+      rows.push({ kind: 'today', key: 'today', startDate: today });
+    }
     isAhead = true;
   };
   for (const event of events) {
@@ -30,10 +32,14 @@ export function calendarRows(
       end = first.plus({ [headings]: 1 }).toMillis();
       const startOfUnit = first.toMillis();
       // Today comes before the first day that follows, but within its month.
-      if (startOfUnit >= today && !(headings === 'month' && startOfUnit === today)) addToday();
+      if (startOfUnit >= today && !(headings === 'month' && startOfUnit === today)) {
+        addToday();
+      }
       rows.push({ kind: headings, key: `${headings}${startOfUnit}`, startDate: startOfUnit });
     }
-    if (startDate >= today) addToday();
+    if (startDate >= today) {
+      addToday();
+    }
     rows.push({ kind: 'event', key: eventFixtureId, startDate, event });
   }
   addToday();

@@ -29,6 +29,7 @@ export function fromLeague(known: Competition | false, imported: ImportedCell | 
     archiveSeasonId: 0,
   };
   if (!imported) return competition;
+
   const text = (name: string) => {
     const value = imported.srcData?.[name];
     return typeof value === 'string' || typeof value === 'number' ? String(value) : '';

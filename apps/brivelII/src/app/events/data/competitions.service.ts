@@ -68,7 +68,9 @@ export class CompetitionsService {
 
   /** Asks for those that colleagues added since the last time, before somebody chooses one. */
   async renew(): Promise<void> {
-    if (this.held.value) await this.tryTo(() => this.fetch());
+    if (this.held.value) {
+      await this.tryTo(() => this.fetch());
+    }
   }
 
   loadAgain(): Promise<void> {
@@ -156,15 +158,20 @@ export class CompetitionsService {
         this.failed.next(true);
       }
       // With an older list, a refusal only means that there is nothing new.
-      if (!(error instanceof RequestError)) console.error('The competitions failed', error);
+      if (!(error instanceof RequestError)) {
+        console.error('The competitions failed', error);
+      }
     }
   }
 
   private async load(): Promise<void> {
     const stored = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
     const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
-    if (last) this.held.next(stored);
+    if (last) {
+      this.held.next(stored);
+    }
     if (last && Math.abs(Date.now() - last) < FRESH) return;
+
     await firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
     await this.fetch();
   }
@@ -172,11 +179,14 @@ export class CompetitionsService {
   /** A match can be in a league that a colleague has just added. */
   private async seek(known: Competition[] | undefined, events: Iterable<EventFixture>): Promise<void> {
     const settled = new Set(this.sought.value);
-    for (const { competitionId } of known ?? []) settled.add(competitionId);
+    for (const { competitionId } of known ?? []) {
+      settled.add(competitionId);
+    }
     const unknown = [...events]
       .map(({ competitionId }) => competitionId)
       .filter((id) => id > 0 && !settled.has(id));
     if (!known || !unknown.length) return;
+
     this.sought.next(new Set([...(this.sought.value ?? []), ...unknown]));
     this.lastFetch = undefined;
     await this.renew();
@@ -185,6 +195,7 @@ export class CompetitionsService {
   private async fetch(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     if (this.lastFetch?.club === club && Date.now() - this.lastFetch.at < PAUSE) return;
+
     const at = Date.now();
     this.lastFetch = { club, at };
     const { competitions } = await this.wss.request('allCompetitions', {}, { noDuplicates: true });
@@ -200,8 +211,9 @@ export class CompetitionsService {
     if ((await this.offlineCheck.checkNow()).offline) return false;
     try {
       const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
-      if (this.held.value) await this.merge([competition]);
-      else {
+      if (this.held.value) {
+        await this.merge([competition]);
+      } else {
         // One alone would look like all of them.
         this.lastFetch = undefined;
         void this.loadAgain();

@@ -53,7 +53,9 @@ describe('one player', () => {
     [['3.1', ''], 3.1, 3.17],
   ])('bowls %j, which are %d overs', (spells, overs, asFraction) => {
     const tally = new PlayerTally();
-    for (const spell of spells) tally.bowl(bowl('7', spell));
+    for (const spell of spells) {
+      tally.bowl(bowl('7', spell));
+    }
     expect(tally.result().bowling.overs).toBe(overs);
     expect(tally.result(true).bowling.overs).toBe(asFraction);
   });

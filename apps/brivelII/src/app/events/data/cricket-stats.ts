@@ -64,10 +64,14 @@ export class PlayerTally {
   bat({ how_out, runs }: BattingRow): void {
     const { batting } = this.stats;
     this.stats.matches++;
-    if (how_out !== 'did not bat') batting.innings++;
+    if (how_out !== 'did not bat') {
+      batting.innings++;
+    }
     batting.runs += Number(runs);
     batting.highScore = Math.max(batting.highScore, Number(runs));
-    if (Object.hasOwn(dismissals, how_out)) batting[dismissals[how_out as keyof typeof dismissals]]++;
+    if (Object.hasOwn(dismissals, how_out)) {
+      batting[dismissals[how_out as keyof typeof dismissals]]++;
+    }
   }
 
   bowl({ overs, ...row }: BowlingRow): void {
@@ -79,8 +83,12 @@ export class PlayerTally {
   }
 
   field({ how_out }: BattingRow): void {
-    if (how_out === 'ct') this.stats.fielding.catches++;
-    if (how_out === 'run out') this.stats.fielding.runOuts++;
+    if (how_out === 'ct') {
+      this.stats.fielding.catches++;
+    }
+    if (how_out === 'run out') {
+      this.stats.fielding.runOuts++;
+    }
   }
 
   /** "4.3" overs are 4 and 3 balls, or with `asFraction` 4.5. */
@@ -102,11 +110,16 @@ export function playerStats(memberId: number, scorecards: readonly CricketScorec
   const isPlayer = (id: Figure) => Number(id) === memberId;
   for (const { bat, bowl } of scorecards.flatMap(({ innings }) => innings)) {
     for (const row of bat) {
-      if (isPlayer(row.batsman_id)) tally.bat(row);
-      else if (isPlayer(row.fielder_id)) tally.field(row);
+      if (isPlayer(row.batsman_id)) {
+        tally.bat(row);
+      } else if (isPlayer(row.fielder_id)) {
+        tally.field(row);
+      }
     }
     const spell = bowl.find(({ bowler_id }) => isPlayer(bowler_id));
-    if (spell) tally.bowl(spell);
+    if (spell) {
+      tally.bowl(spell);
+    }
   }
   return tally.result();
 }
@@ -124,10 +137,18 @@ export function countMatch(
   const isOurs = ({ team_batting_id }: CricketInnings) => String(team_batting_id) === String(side);
   for (const turn of innings) {
     if (isOurs(turn)) {
-      for (const row of turn.bat) tallyOf(row.batsman_id)?.bat(row);
+      for (const row of turn.bat) {
+        tallyOf(row.batsman_id)?.bat(row);
+      }
       continue;
     }
-    for (const row of turn.bowl) tallyOf(row.bowler_id)?.bowl(row);
-    for (const row of turn.bat) if (row.fielder_id !== '') tallyOf(row.fielder_id)?.field(row);
+    for (const row of turn.bowl) {
+      tallyOf(row.bowler_id)?.bowl(row);
+    }
+    for (const row of turn.bat) {
+      if (row.fielder_id !== '') {
+        tallyOf(row.fielder_id)?.field(row);
+      }
+    }
   }
 }

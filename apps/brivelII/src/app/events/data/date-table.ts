@@ -35,7 +35,9 @@ function month(start: DateTime, today: DateTime): DateMonth {
     };
   });
   const cells: (DateCell | undefined)[] = [...before, ...days];
-  while (cells.length % 7) cells.push(undefined);
+  while (cells.length % 7) {
+    cells.push(undefined);
+  }
   const weeks = Array.from({ length: cells.length / 7 }, (_, week) => ({
     days: cells.slice(week * 7, week * 7 + 7),
   }));

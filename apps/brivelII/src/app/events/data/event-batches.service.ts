@@ -57,10 +57,13 @@ export class EventBatchesService {
     );
     if (!isSure) return undefined;
     if (!(await this.remindersAreFine(dates[0], finalPromptDuration))) return 'settings';
+
     const open = new Set(dates);
     let isOver = false;
     const tell = () => {
-      if (open.size < dates.length) left([...open]);
+      if (open.size < dates.length) {
+        left([...open]);
+      }
     };
     try {
       const made = await this.doCreate(
@@ -70,16 +73,24 @@ export class EventBatchesService {
           if (!saved) return;
           open.delete(startDate);
           // Nobody waited for it any longer without a connection, and with the next one it is there.
-          if (isOver) tell();
-          if (isOver && !open.size) this.sayAll(dates.length);
+          if (isOver) {
+            tell();
+          }
+          if (isOver && !open.size) {
+            this.sayAll(dates.length);
+          }
         },
       );
       const count = dates.length - open.size;
-      if (count) this.sayAll(count);
+      if (count) {
+        this.sayAll(count);
+      }
       return made;
     } finally {
       isOver = true;
-      if (open.size) tell();
+      if (open.size) {
+        tell();
+      }
     }
   }
 
@@ -102,11 +113,14 @@ export class EventBatchesService {
       firstDefinedValue(this.labels.allContactLabels),
     ]);
     if (!season) return;
+
     const moves = movesToSeason(events, labels, season.startTimestamp);
     const count = moves.length;
     if (!count) return;
+
     const question = this.language.text('events.newSeason.question', { count });
     if (!(await this.alerts.confirm('events.newSeason.title', question, 'events.newSeason.update'))) return;
+
     const changes = moves.map(({ event: { eventFixtureId }, contactLabelIds }) => ({
       eventFixtureId,
       contactLabelIds,
@@ -118,11 +132,15 @@ export class EventBatchesService {
       'events.newSeason.updating',
       changes,
       async (change, isLast) => {
-        if (await this.save({ ...change, publishICal: isLast }, { isOneOfMany: true })) saved++;
+        if (await this.save({ ...change, publishICal: isLast }, { isOneOfMany: true })) {
+          saved++;
+        }
       },
       false,
     );
-    if (saved) this.sayAll(saved);
+    if (saved) {
+      this.sayAll(saved);
+    }
   }
 
   /** Makes a new event, with the picture that it was given before it had an id. */
@@ -162,9 +180,13 @@ export class EventBatchesService {
       const saved = await this.save(all, { isOneOfMany: true });
       if (saved && imageData && change === changes[0]) {
         const { imageUrl } = await this.withPicture(saved, imageData);
-        if (imageUrl !== saved.imageUrl) picture = { imageUrl };
+        if (imageUrl !== saved.imageUrl) {
+          picture = { imageUrl };
+        }
       }
-      if (!isLast) await breath();
+      if (!isLast) {
+        await breath();
+      }
       return saved;
     });
   }
@@ -208,7 +230,9 @@ export class EventBatchesService {
         const saved = await this.create({ ...event, ...picture }, how, { isOneOfMany: true });
         made?.(saved, event);
         // One upload is enough for all.
-        if (saved && event.imageData) picture = { imageData: undefined, imageUrl: saved.imageUrl };
+        if (saved && event.imageData) {
+          picture = { imageData: undefined, imageUrl: saved.imageUrl };
+        }
         return saved;
       },
     );

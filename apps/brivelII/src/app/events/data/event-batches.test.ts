@@ -48,7 +48,9 @@ describe('a series that breaks off', () => {
     const { device, dates, series, made, left } = await begin();
     // It shows how far it is in a modal, which needs a page.
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) await work(item);
+      for (const item of items) {
+        await work(item);
+      }
       return true;
     });
     device.trouble('saveEvent', {});
@@ -63,7 +65,9 @@ describe('a series that breaks off', () => {
   it('tells at once of those for which it is too late to be told by a first reminder', async () => {
     const { device, series } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) await work(item);
+      for (const item of items) {
+        await work(item);
+      }
       return true;
     });
     const season = { ...series, firstPromptDuration: 25 * 86_400_000 };
@@ -77,7 +81,9 @@ describe('a series that breaks off', () => {
   it('goes on to those that followed the first, though that one has moved behind them', async () => {
     const { series, made } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) await work(item);
+      for (const item of items) {
+        await work(item);
+      }
       return true;
     });
     const making = TestBed.inject(EventBatchesService).createMultiple({ ...series, series: 'Corners' });
@@ -99,7 +105,9 @@ describe('a series that breaks off', () => {
   it('gives a photo that was chosen for one event to the others, too, and uploads it once', async () => {
     const { series, made } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) await work(item);
+      for (const item of items) {
+        await work(item);
+      }
       return true;
     });
     const making = TestBed.inject(EventBatchesService).createMultiple({ ...series, series: 'Corners' });
@@ -126,10 +134,14 @@ describe('a series that breaks off', () => {
   it('says why when the server doesn’t answer', async () => {
     const { device, series } = await begin();
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) await work(item);
+      for (const item of items) {
+        await work(item);
+      }
       return true;
     });
-    for (const drop of [true, true]) device.trouble('saveEvent', { drop });
+    for (const drop of [true, true]) {
+      device.trouble('saveEvent', { drop });
+    }
     const making = TestBed.inject(EventBatchesService).createMultiple(series);
     await vi.advanceTimersByTimeAsync(30_000);
     expect(await making).toBeUndefined();
@@ -141,7 +153,9 @@ describe('a series that breaks off', () => {
     vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
       const [first, ...others] = items;
       await work(first!);
-      for (const item of others) void work(item);
+      for (const item of others) {
+        void work(item);
+      }
       throw new TimeOutError();
     });
     const making = TestBed.inject(EventBatchesService).createMultiple(series, false, left);
@@ -167,7 +181,9 @@ it('counts what was saved when one of the events that go to a new season is refu
   await vi.advanceTimersByTimeAsync(6000);
   vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-    for (const item of items) await work(item);
+    for (const item of items) {
+      await work(item);
+    }
     return true;
   });
   const say = vi.spyOn(TestBed.inject(LanguageService), 'text');
@@ -241,7 +257,9 @@ it('keeps the goals that a colleague notes while somebody changes a whole series
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-    for (const item of items) await work(item);
+    for (const item of items) {
+      await work(item);
+    }
     return true;
   });
   const calendar = eventsOf(device.world)('saltmarsh');

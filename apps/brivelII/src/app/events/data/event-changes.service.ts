@@ -66,6 +66,7 @@ export class EventChangesService {
       this.eventUtils.showNew(event, typeof made === 'object' ? made.eventFixtureId : undefined);
       return true;
     }
+
     const change = this.changeOf(event, names);
     const updateFields = { ...change.updateFields, ...(notificationText && { notificationText }) };
     return this.saveOne(event, { ...change, updateFields, ...telling }, { timeLimit: PATIENCE });
@@ -79,7 +80,9 @@ export class EventChangesService {
 
   private async saveOne({ imageData }: EventFixture, change: Change, manner: SaveManner): Promise<boolean> {
     const saved = await this.batches.save(change, manner);
-    if (saved) await this.batches.withPicture(saved, imageData);
+    if (saved) {
+      await this.batches.withPicture(saved, imageData);
+    }
     return !!saved;
   }
 
@@ -111,9 +114,11 @@ export class EventChangesService {
     const changed = edits && Object.keys(besidesDay(before, edits, this.dates));
     const concerns = (other: EventFixture) => !changed || changed.some(isSharedBy(event, other));
     if (eventFixtureId <= 0 || !batchId || !concerns(event)) return [];
+
     const batch = await this.events.getBatchEvents(batchId);
     // Who means all of them may not change a single one unasked. They were told why.
     if (!batch) return undefined;
+
     const others = batch.filter(
       (other) =>
         other.eventFixtureId !== eventFixtureId &&
@@ -125,6 +130,7 @@ export class EventChangesService {
     );
     const following = others.filter((other) => other.startDate > startDate);
     if (!others.length) return [];
+
     const choice = (name: string, value: EventFixture[]) => ({
       label: this.language.text(`events.batch.${name}`, { count: value.length + 1 }),
       value,
@@ -161,7 +167,9 @@ export class EventChangesService {
     ];
     const heading = 'events.newEvent.multipleFixtures.updating';
     const isDone = await this.batches.saveAll(heading, changes, event.imageData);
-    if (isDone) this.sayMany(`${event.eventType}UpdatedMultiple`, changes.length);
+    if (isDone) {
+      this.sayMany(`${event.eventType}UpdatedMultiple`, changes.length);
+    }
     return isDone;
   }
 
@@ -218,6 +226,7 @@ export class EventChangesService {
     const { eventType, eventFixtureId } = event;
     const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
     if (!others) return false;
+
     const isExpected =
       !isCancelled(event) &&
       isUpcoming(event) &&
@@ -225,6 +234,7 @@ export class EventChangesService {
     const paid = await this.fees.paidFor([event, ...others]);
     // Nobody deletes it without hearing of the money.
     if (paid === false) return false;
+
     const question = [
       this.language.text('events.editEvent.deleteText', { count: others.length + 1 }),
       ...(isExpected ? [this.language.text('events.editEvent.deleteSilent')] : []),
@@ -234,6 +244,7 @@ export class EventChangesService {
     if (!(await this.alerts.confirm(action, question, 'events.editEvent.deleteNow'))) return false;
     if (others.length) return this.deleteAll([...others, event]);
     if (!(await this.events.deleteEvent(eventFixtureId))) return false;
+
     this.sayMany(`${eventType}DeletedMultiple`, 1);
     return true;
   }
@@ -244,11 +255,15 @@ export class EventChangesService {
       events,
       async ({ eventFixtureId }, isLast) => {
         const deleted = await this.events.deleteEvent(eventFixtureId);
-        if (!isLast) await breath();
+        if (!isLast) {
+          await breath();
+        }
         return deleted;
       },
     );
-    if (isDone) this.sayMany(`${events[0]?.eventType}DeletedMultiple`, events.length);
+    if (isDone) {
+      this.sayMany(`${events[0]?.eventType}DeletedMultiple`, events.length);
+    }
     return isDone;
   }
 

@@ -54,13 +54,19 @@ export function withNewMembers(
 /** What somebody changed in the settings: the options that they left alone may be changed by others meanwhile. */
 export function settingEdits(before: EventFixture, after: EventFixture): EventEdits {
   const edits: EventEdits = {};
-  for (const name of durations) if (before[name] !== after[name]) edits[name] = after[name];
+  for (const name of durations) {
+    if (before[name] !== after[name]) {
+      edits[name] = after[name];
+    }
+  }
   for (const name of optionsOf) {
     const known = new Map(Object.entries(before[name] ?? {}));
     const changed = Object.entries(after[name] ?? {}).filter(
       ([key, value]) => !isDeepEqual(value, known.get(key)),
     );
-    if (changed.length) edits[name] = Object.fromEntries(changed);
+    if (changed.length) {
+      edits[name] = Object.fromEntries(changed);
+    }
   }
   return edits;
 }
@@ -76,8 +82,11 @@ export function rebased(edits: EventEdits, before: EventFixture, after: EventFix
   }
   const result = mergeResult(after, before, { ...before, ...edits });
   for (const name of ['homeScore', 'awayScore', 'homeFixture'] as const) {
-    if (isDeepEqual(result[name], after[name])) delete moved[name];
-    else Object.assign(moved, { [name]: result[name] });
+    if (isDeepEqual(result[name], after[name])) {
+      delete moved[name];
+    } else {
+      Object.assign(moved, { [name]: result[name] });
+    }
   }
   const [noted = [], known = []] = [after.statistics, before.statistics];
   if (edits.statistics && !isDeepEqual(known, noted)) {
@@ -102,6 +111,7 @@ export function missingIn(event: EventFixture, known: EventFixture, isSold: bool
   if (isMatch && !opponent.trim() && !isOpenMatch(known)) return 'opponent';
   if (!title.trim()) return 'title';
   if (!contactLabelIds.length) return 'teams';
+
   // Older events may sell places without a ticket. They can still be changed otherwise.
   const isAsBefore = hasUnpricedPlaces(known) && known.spacesAvailable === event.spacesAvailable;
   return !isMatch && isSold && !event.stripeProductIds?.length && !isAsBefore ? 'price' : undefined;

@@ -18,10 +18,12 @@ export class EventElsewhereService {
     const here = this.clubs.getCurrentClub().club;
     const others = this.clubs.getClubs().filter(({ club }) => club !== here && club !== SUPPORT_CLUB);
     if (!others.length || this.wss.connected !== 'isOpenWs') return false;
+
     const found = await Promise.all(others.map((club) => this.has(club, eventFixtureId)));
     const club = others.find((_, at) => found[at]);
     // The person may have changed the club or gone on by then.
     if (!club || this.clubs.getCurrentClub().club !== here) return false;
+
     await this.clubSwitch.switchTo(club, { path });
     return true;
   }

@@ -129,6 +129,7 @@ export class EventFeesService {
     );
     // What could not be read is not missing, and the person was told.
     if (!own || !current) return undefined;
+
     const products = once([...own, ...current]).filter(({ stripeProductTypeId }) =>
       kinds.includes(stripeProductTypeId),
     );
@@ -138,19 +139,25 @@ export class EventFeesService {
       const isMade = await this.links.noAccess(this.isAdministrator ? admin : 'product-manager', title);
       return isMade ? this.openChooseProduct(productTypeId, event, true) : undefined;
     }
+
     const [only] = wasJustMade && products.length === 1 ? products : [];
     const chosen = only
       ? { selectedProductIds: [only.stripeProductId] }
       : await this.modals.open(chooseProduct, { products, productTypeId, event }, sidePanel);
     if (!chosen) return undefined;
+
     const stripeProductIds = chosen.selectedProductIds;
     // Some may have been made only now.
     const made = stripeProductIds.filter(
       (id) => !products.some(({ stripeProductId }) => stripeProductId === id),
     );
-    if (made.length) products.push(...((await this.cps.getStripeProduct(made)) || []));
+    if (made.length) {
+      products.push(...((await this.cps.getStripeProduct(made)) || []));
+    }
     this.products.update((known = []) => once([...known, ...products]));
-    if (!isMatch) await this.warnOfDeferral(products, stripeProductIds);
+    if (!isMatch) {
+      await this.warnOfDeferral(products, stripeProductIds);
+    }
     return { stripeProductIds };
   }
 
@@ -163,6 +170,7 @@ export class EventFeesService {
     const kind = isMatch ? 'matchfee' : 'ticket';
     const offered = (this.products() ?? []).filter(({ productType }) => productType?.key === kind);
     if (!offered.length) return this.offerProduct(eventType);
+
     const alert = await this.alerts.create({
       backdropDismiss: false,
       header: 'events.editEvent.chooseProduct',
@@ -182,10 +190,15 @@ export class EventFeesService {
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: Ticked }>();
-    if (role === 'create') await this.newProduct(eventType);
+    if (role === 'create') {
+      await this.newProduct(eventType);
+    }
     if (role !== 'save') return undefined;
+
     const stripeProductIds = [data?.values ?? []].flat();
-    if (!isMatch) await this.warnOfDeferral(offered, stripeProductIds);
+    if (!isMatch) {
+      await this.warnOfDeferral(offered, stripeProductIds);
+    }
     return { stripeProductIds };
   }
 
@@ -229,9 +242,11 @@ export class EventFeesService {
   async setUpMatchFees(eventFixtureId: number, memberId?: number, event?: EventFixture): Promise<void> {
     const fees = await this.matchFees.checkHasMatchFees();
     if (!fees) return;
+
     const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId);
     // Who was charged already would be charged again.
     if (!summaries) return;
+
     const [summary] = summaries;
     const hasFees =
       !!summary &&
@@ -249,9 +264,11 @@ export class EventFeesService {
 
   /** What a link in a text asks for. */
   async navToParam({ event, matchFee, tickets, reviewFees, cLId, uaId, spId }: ParamTarget): Promise<void> {
-    if (event) await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
-    else if (reviewFees) await this.reviewFees(reviewFees, cLId);
-    else if (matchFee || tickets) {
+    if (event) {
+      await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
+    } else if (reviewFees) {
+      await this.reviewFees(reviewFees, cLId);
+    } else if (matchFee || tickets) {
       const people = uaId ? [uaId] : undefined;
       await this.charge(matchFee ?? tickets ?? 0, { people, productId: spId });
     }
@@ -274,9 +291,11 @@ export class EventFeesService {
         .map(({ eventFixtureId }) => this.invoices.getEventInvoiceSummary(eventFixtureId, true)),
     );
     if (summaries.includes(false)) return false;
+
     const known = summaries.flatMap((summary) => summary || []);
     const received = known.flatMap(({ paidInvoices }) => paidInvoices).filter(isPaymentReceived);
     if (!received.length) return '';
+
     const amount = this.money.format(
       sumOf(received.map(chargedAmount)),
       this.clubs.getCurrentClub().currency,
@@ -302,8 +321,10 @@ export class EventFeesService {
     people: number[],
   ): Promise<ReadonlySet<number> | undefined> {
     if (!people.length || !stripeProductIds?.length) return new Set();
+
     const products = await this.initProducts(false, stripeProductIds);
     if (!products) return undefined;
+
     const passes = products.filter(
       ({ stripeProductId, stripeProductTypeId }) =>
         stripeProductTypeId === ProductType.Pass && stripeProductIds.includes(stripeProductId),
@@ -328,6 +349,7 @@ export class EventFeesService {
     const season = fees?.season ?? (await this.cps.getCurrentClubSeason());
     const products = fees?.products ?? (await this.cps.getCurrentClubSeasonProducts());
     if (!event || !season || !products) return;
+
     const possibleProducts = await this.possible(event, products, productId);
     if (possibleProducts === false) return;
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
@@ -363,6 +385,7 @@ export class EventFeesService {
   async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
     // What could not be read is not missing, and the person was told.
     if (!(await this.cps.getCurrentClubSeasonProducts())) return;
+
     const teams = event && withLabelsAbove(event.contactLabelIds, this.labels.getSeasonContactLabelsById(0));
     const products = ((await this.initProducts()) || []).filter(
       (product) => product.productType?.key === 'fine' && (!teams || isFor(product, teams)),
@@ -377,11 +400,15 @@ export class EventFeesService {
       await this.modals.open(donationFine, { products, eventUser, memberList, event, guests }, sidePanel);
       return;
     }
+
     const [message, yes] = this.isAdministrator ? ['create', 'createNow'] : ['contact', 'contactNow'];
     if (!(await this.alerts.confirm('events.fines.none', `events.fines.${message}`, `events.fines.${yes}`)))
       return;
-    if (this.isAdministrator) await this.createProduct('fine');
-    else await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    if (this.isAdministrator) {
+      await this.createProduct('fine');
+    } else {
+      await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    }
   }
 
   /** Takes something off what is owed for a member, first for this event. Their family's other bills stay. */
@@ -392,8 +419,9 @@ export class EventFeesService {
       (invoice) => isOwed(invoice) && concerned(invoice).has(member.userAccountId),
     );
     const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
-    if (due) await this.options.applyCreditNote(due, this.account.getCurrentUser());
-    else {
+    if (due) {
+      await this.options.applyCreditNote(due, this.account.getCurrentUser());
+    } else {
       void this.toasts.presentToast(
         this.language.text('events.detail.owesNothing', { name: member.firstName }),
       );
@@ -446,10 +474,12 @@ export class EventFeesService {
     const found = ids.length ? await this.cps.getStripeProduct(ids) : [];
     // Another price must not stand in for one that only couldn't be read.
     if (!found) return false;
+
     const linked = withoutPreviousPasses(found);
     if (!isMatch && linked.length > 1) return this.askForUsual(linked);
     if (!isMatch && !ids.length) return this.chooseTickets(event);
     if (linked.length || !isMatch) return linked.slice(0, 1);
+
     const fees = productsFor(
       products,
       ProductType.MatchFee,
@@ -457,8 +487,10 @@ export class EventFeesService {
       this.labels.getSeasonContactLabelsById(0),
     );
     if (fees.length < 2) return fees;
+
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
     if (!chosen) return false;
+
     // It may have been made only now.
     const { stripeProductIds } = chosen;
     return stripeProductIds.length ? this.cps.getStripeProduct(stripeProductIds) : undefined;
@@ -490,6 +522,7 @@ export class EventFeesService {
   private async loadSeason(includeDeleted: boolean, ofAll: boolean): Promise<Product[] | undefined> {
     const [season, types] = await Promise.all([this.cps.getCurrentClubSeason(), this.cps.getProductTypes()]);
     if (!season) return undefined;
+
     this.currentSeason.set(season);
     const products = await this.cps.getProducts(ofAll ? -1 : season.clubSeasonId, includeDeleted);
     const typeOf = (id: number) =>

@@ -127,13 +127,17 @@ export class EventFixtureUtilsService {
     const teamIds = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
     const checked = this.filterEventsSubject.value ?? everything;
     const chosen = await this.modals.open(calendarFilter, { checked, teamIds }, { ...bottomSheet, at });
-    if (chosen) this.filterEventsSubject.next(chosen);
+    if (chosen) {
+      this.filterEventsSubject.next(chosen);
+    }
   }
 
   /** Turns the calendars to what was just made. Whoever doesn't find it there makes it a second time. */
   showNew(event: EventFixture, eventFixtureId?: number): void {
     const { filterEventsSubject } = this;
-    if (!filterEvents([event], filterEventsSubject.value).length) filterEventsSubject.next(undefined);
+    if (!filterEvents([event], filterEventsSubject.value).length) {
+      filterEventsSubject.next(undefined);
+    }
     this.currentDateSubject.next({ from: 'form', timestamp: event.startDate, eventFixtureId });
   }
 
@@ -206,6 +210,7 @@ export class EventFixtureUtilsService {
     labels: readonly ContactLabel[] | undefined,
   ): (Contact | CurrentUser)[] {
     if (this.headless) return [];
+
     const people = isAsked(event, member) ? [member] : [];
     const invited = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId);
     // While nobody knows the teams, each counts.
@@ -249,8 +254,11 @@ export class EventFixtureUtilsService {
       const invited = event.eventUsersData?.data;
       if (isVisibleToInvitees(event, invited ?? [])) return true;
       if (isMarked ? event.canManageEvent : canManageEvent(event, member, labels)) return true;
+
       const mayBePicked = !invited && isVisibleToInvitees(event, [{ selected: 1 }]);
-      if (mayBePicked) this.events.getEventUserStats(event.eventFixtureId);
+      if (mayBePicked) {
+        this.events.getEventUserStats(event.eventFixtureId);
+      }
       return false;
     });
   }
@@ -260,6 +268,7 @@ export class EventFixtureUtilsService {
     const invited = event.eventUsersData?.data ?? [];
     const choice = await this.askWhatToClear(event, invited);
     if (!choice || (await this.offlineCheck.checkNow()).offline) return false;
+
     // Many requests, one after another: the server decides how long that takes.
     const limit = 60_000 + invited.length * 5000;
     await this.loader.withLoader(() => this.clearAnswers(invited, choice), limit);

@@ -66,7 +66,9 @@ export abstract class EventInvitees extends EventSync {
   async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<boolean> {
     const { lastStart } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
     const early = lastStart + INVITED_HOLD - Date.now();
-    if (fresh && early > 0) await wait(early);
+    if (fresh && early > 0) {
+      await wait(early);
+    }
     const fields = isOpened ? { eventFixtureId, isOpened } : { eventFixtureId };
     const request = this.bsms.request('eventFixtureUsers', fields, eventFixtureId, INVITED_HOLD);
     const { lastStart: asked } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
@@ -75,11 +77,15 @@ export abstract class EventInvitees extends EventSync {
       await this.keepUsers([[eventFixtureId, this.confirmed.inUsers(eventFixtureId, eventUsers, asked)]]);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason === 'refused') void this.toasts.presentToast('event.errorGettingInviteData');
+      if (error.reason === 'refused') {
+        void this.toasts.presentToast('event.errorGettingInviteData');
+      }
       return false;
     }
     const event = this.find(eventFixtureId);
-    if (event) await this.checkPaymentData(event);
+    if (event) {
+      await this.checkPaymentData(event);
+    }
     return true;
   }
 
@@ -91,7 +97,10 @@ export abstract class EventInvitees extends EventSync {
     // The calendar may have lost them again since they were loaded.
     const isKnown = this.eums.hasUsers(eventFixtureId) && !!this.known(eventFixtureId)?.eventUsersData;
     if (this.headless || (!force && isKnown) || (isAhead && this.long.has(eventFixtureId))) return;
-    if (!isAhead) this.onScreen.add(eventFixtureId);
+
+    if (!isAhead) {
+      this.onScreen.add(eventFixtureId);
+    }
     this.wanted.next(new Set([...(this.wanted.value ?? []), eventFixtureId]));
     const pause = Date.now() - this.lastBurst < SCROLLING ? BURST : AT_ONCE;
     this.burst ??= setTimeout(() => {
@@ -130,8 +139,11 @@ export abstract class EventInvitees extends EventSync {
       for (const id of ids) {
         const users = eventUsersMap[id] ?? (ahead ? undefined : []);
         // A list that was left out isn't an empty one.
-        if (users) lists.set(id, this.confirmed.inUsers(id, users, asked));
-        else this.long.add(id);
+        if (users) {
+          lists.set(id, this.confirmed.inUsers(id, users, asked));
+        } else {
+          this.long.add(id);
+        }
       }
     }
     await this.keepUsers([...lists]);
@@ -251,7 +263,9 @@ export abstract class EventInvitees extends EventSync {
             (other) => other.eventFixtureId !== eventFixtureId && !isCancelled(other),
           );
           const texts = others.map((other) => mark + this.sameDayText(other, labels));
-          if (texts.length) otherSelectionData[id] = [...(otherSelectionData[id] ?? []), ...texts];
+          if (texts.length) {
+            otherSelectionData[id] = [...(otherSelectionData[id] ?? []), ...texts];
+          }
         }
       };
       add(selectedSameDay, '');
@@ -327,6 +341,7 @@ export abstract class EventInvitees extends EventSync {
     const { eventFixtureId, userAccountId } = eventUser;
     const event = this.known(eventFixtureId);
     if (!event) return;
+
     const users = event.eventUsersData?.data;
     if (users) return this.keepUsers([[eventFixtureId, putUser(users, eventUser)]]);
     if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
@@ -373,6 +388,7 @@ export abstract class EventInvitees extends EventSync {
           }),
     );
     if (!eventUser) return false;
+
     if (method === 'selectForEvent') {
       const isMatch = this.known(eventUser.eventFixtureId)?.eventType === 'Fixture';
       this.userActions.recordOnce(isMatch ? 'selectedTeam' : 'markedAttendance');
@@ -385,24 +401,33 @@ export abstract class EventInvitees extends EventSync {
     const { eventFixtureId, targetUserAccountId } = who;
     const users = this.known(eventFixtureId)?.eventUsersData?.data;
     const others = users?.filter(({ userAccountId }) => userAccountId !== targetUserAccountId);
-    if (others) await this.keepUsers([[eventFixtureId, others]]);
+    if (others) {
+      await this.keepUsers([[eventFixtureId, others]]);
+    }
   }
 
   private async loadWanted(): Promise<void> {
     const ids = [...(this.wanted.value ?? [])];
     this.wanted.next(undefined);
     if (!ids.length) return;
+
     const { club } = this.clubs.getCurrentClub();
     const shown = new Set(ids.filter((id) => this.onScreen.delete(id)));
     const ahead = ids.filter((id) => !shown.has(id));
     try {
-      if (shown.size) await this.getEventFixturesUsers([...shown]);
-      if (ahead.length) await this.getEventFixturesUsers(ahead, {}, true);
+      if (shown.size) {
+        await this.getEventFixturesUsers([...shown]);
+      }
+      if (ahead.length) {
+        await this.getEventFixturesUsers(ahead, {}, true);
+      }
     } catch (error) {
       const isSlow = error instanceof RequestError && error.reason === 'late';
       if (!isSlow || club !== this.clubs.getCurrentClub().club) throw error;
       // Cards wait for them, and nobody else would ask again.
-      for (const id of ids) this.getEventUserStats(id, true, !shown.has(id));
+      for (const id of ids) {
+        this.getEventUserStats(id, true, !shown.has(id));
+      }
     }
   }
 
@@ -413,7 +438,9 @@ export abstract class EventInvitees extends EventSync {
       const event = this.known(id);
       return event ? [withInvited(event, users, viewer)] : [];
     });
-    if (events.length) await this.mergeEvents(events, { knownOnly: true });
+    if (events.length) {
+      await this.mergeEvents(events, { knownOnly: true });
+    }
   }
 
   /** "Hillside R v Under 12 Otters,  @ 3:00 PM" */

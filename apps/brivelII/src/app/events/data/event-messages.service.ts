@@ -71,11 +71,14 @@ export class EventMessagesService {
     if (!member) {
       return void this.alerts.tell('events.matchDayChat.notInTeam', 'events.matchDayChat.notInTeamText');
     }
+
     const find = () => this.findAndOpenEventChat(event, true, people, member);
     // Only a new one needs a network. Without the loader it would open whenever that comes back.
     const isThere = !!event.conversationMap?.SelectedTeam;
     const conversationId = await (isThere ? find() : this.loader.withLoader(find));
-    if (conversationId) await this.openChat(conversationId);
+    if (conversationId) {
+      await this.openChat(conversationId);
+    }
   }
 
   /** The chat of the players who were picked; with `create` it is made when there is none. Null without one. */
@@ -95,6 +98,7 @@ export class EventMessagesService {
       void this.alerts.tell(undefined, 'events.matchDayChat.notFound');
       return null;
     }
+
     const fresh = await this.events.getEventFixture(eventFixtureId);
     if (!fresh) return null;
     // Somebody made it on another device since.
@@ -102,9 +106,11 @@ export class EventMessagesService {
       return this.findAndOpenEventChat(fresh, create, selected, userAccountId);
     }
     if (!create) return null;
+
     const wish = { conversationType: 'SelectedTeam', eventFixtureId } as const;
     const conversationId = (await this.chats.createOrFindConversation(wish))?.conversationId;
     if (!conversationId) return null;
+
     const linked = { ...fresh, conversationMap: { SelectedTeam: conversationId } };
     await this.events.mergeEvents([linked], { knownOnly: true });
     return conversationId;
@@ -129,7 +135,9 @@ export class EventMessagesService {
     const parts = lists.filter(([, { length }]) => length && length < invited.length);
     const list = parts.length ? await this.chooseList([...parts, ['invited', invited]]) : 'invited';
     const people = list === 'invited' ? invited : parts.find(([key]) => key === list)?.[1];
-    if (list && people) await this.sendEventBroadcastMessage(event, people, list);
+    if (list && people) {
+      await this.sendEventBroadcastMessage(event, people, list);
+    }
   }
 
   /** How many of them a message of the person reaches. */

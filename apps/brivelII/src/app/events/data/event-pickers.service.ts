@@ -89,6 +89,7 @@ export class EventPickersService {
     { kestro = false, suggestion, isAdminEdit = false }: VenueOptions = {},
   ): Promise<{ venue: EventVenue } | undefined> {
     if (venue) return this.editNewLocation(venue, event, undefined, isAdminEdit);
+
     const missing = suggestion?.value ?? '';
     const choice = await this.modals.open(venueList, { kestro, isAdminEdit, missing }, sidePanel);
     if (!choice) return undefined;
@@ -140,6 +141,7 @@ export class EventPickersService {
     if (picked === undefined) return undefined;
     if (picked === 'selectedNew') return [];
     if (typeof picked === 'object') return picked.contacts;
+
     const contact = this.addressBook.getContactSync(picked);
     return contact && [contact];
   }
@@ -185,6 +187,7 @@ export class EventPickersService {
       const sheet = await this.sheets.create({ header, buttons });
       return sheet.present();
     }
+
     const popover = await this.popovers.create({
       component: await chooseCalendar(),
       componentProps: { header, buttons },
@@ -211,13 +214,17 @@ export class EventPickersService {
       const eventUser = waits
         ? 'waits'
         : await resultUnlessOffline(inviting, () => this.loader.isConnected());
-      if (eventUser === 'waits') waits = true;
-      else if (eventUser) added.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
+      if (eventUser === 'waits') {
+        waits = true;
+      } else if (eventUser) {
+        added.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
+      }
     }
     if (waits) {
       void this.toasts.presentToastWithOptions('events.detail.inviteWaits', undefined, undefined, 6000);
       return [...rows, ...added].sort(sortListData);
     }
+
     const [only] = added;
     if (contacts.length === 1 && only) {
       const invited = { fullName: fullName(only.eventUser.contact ?? {}) };
@@ -256,7 +263,9 @@ export class EventPickersService {
       event?.preventDefault();
       if (await stack.canGoBack()) return void (await stack.pop());
     }
-    if (!(await this.closeTop()) && fallback) await this.navigation.navigateBack(fallback);
+    if (!(await this.closeTop()) && fallback) {
+      await this.navigation.navigateBack(fallback);
+    }
   }
 
   /** Closes the modal on top. False when none was open. */

@@ -36,7 +36,9 @@ export class EventReportService {
       const page = await this.find(url);
       if (page === 'error') return;
       const choice = page ? 'write' : await this.askWhoWrites(event);
-      if (choice === 'assign') await this.modals.open(assignHelper, { event }, { backdropDismiss: false });
+      if (choice === 'assign') {
+        await this.modals.open(assignHelper, { event }, { backdropDismiss: false });
+      }
       if (choice !== 'write') return;
     }
     await this.edit(url, event, teams);
@@ -47,7 +49,9 @@ export class EventReportService {
     const { SiteWriter } = await import('@app/website/data/site-writer');
     const isReport = /^events\/reports\/\d+$/.test(url);
     if (!isReport && !this.injector.get(SiteWriter).mayEdit(this.clubs.getCurrentClub())) return;
-    if ((await this.find(url)) !== 'error') await this.edit(url);
+    if ((await this.find(url)) !== 'error') {
+      await this.edit(url);
+    }
   }
 
   /** Begins the report when there is none. The server refuses who neither manages the event nor was asked to. */
@@ -56,6 +60,7 @@ export class EventReportService {
     const pages = this.injector.get(WebPagesService);
     const webPage = await this.loader.withLoader(() => pages.findOrCreate(url, event, teams));
     if (!webPage) return;
+
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
     this.count.update((count) => count + 1);
   }
@@ -67,6 +72,7 @@ export class EventReportService {
     const ask = () => this.readers.loadPage(url, this.clubs.getCurrentClub());
     const page = offline ? 'error' : await this.loader.withLoader(ask);
     if (page !== 'error') return page;
+
     void this.alerts.tell('event.write.offline', 'event.write.offlineText');
     return page;
   }

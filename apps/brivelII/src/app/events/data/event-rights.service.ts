@@ -73,6 +73,7 @@ export class EventRightsService {
   collectsFrom({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean {
     const { canManagePayments, noPayments } = this.inClub();
     if (canManagePayments) return true;
+
     const { addressLabels: own } = this.currentUser();
     const kept = noPayments ? [] : treasurerLabelIds(own, this.labels());
     // Parents are on a team for their children's sake.

@@ -34,7 +34,9 @@ const prompts = { firstPromptDuration: 'firstPrompt', finalPromptDuration: 'fina
 export function fieldsOf(event: EventFixture, names = Object.keys(event)): Partial<EventFixture> {
   const fields: Partial<EventFixture> = {};
   for (const name of names as (keyof EventFixture)[]) {
-    if (!neverSent.includes(name)) Object.assign(fields, { [name]: event[name] ?? null });
+    if (!neverSent.includes(name)) {
+      Object.assign(fields, { [name]: event[name] ?? null });
+    }
   }
   for (const [duration, prompt] of Object.entries(prompts) as [keyof typeof prompts, 'firstPrompt'][]) {
     if (names.includes(duration) || names.includes('startDate')) {
@@ -43,10 +45,18 @@ export function fieldsOf(event: EventFixture, names = Object.keys(event)): Parti
     }
   }
   const { homeScore, awayScore } = sentResult(event);
-  if ('homeScore' in fields) fields.homeScore = homeScore;
-  if ('awayScore' in fields) fields.awayScore = awayScore;
-  if ('imageUrl' in fields) fields.imageUrl = event.imageUrl || null;
-  if (fields.locationAddress) fields.locationAddress = cleanVenue(fields.locationAddress);
+  if ('homeScore' in fields) {
+    fields.homeScore = homeScore;
+  }
+  if ('awayScore' in fields) {
+    fields.awayScore = awayScore;
+  }
+  if ('imageUrl' in fields) {
+    fields.imageUrl = event.imageUrl || null;
+  }
+  if (fields.locationAddress) {
+    fields.locationAddress = cleanVenue(fields.locationAddress);
+  }
   return fields;
 }
 

@@ -65,6 +65,7 @@ export class EventSelectionService {
   /** Puts somebody into the team, who hears of it while the event is ahead. */
   async select({ eventUser }: InviteeRow, tap?: MouseEvent): Promise<void> {
     if (this.isSecondTap(eventUser.userAccountId, tap)) return;
+
     const { eventFixtureId, userAccountId, position, contact } = eventUser;
     const notifies = this.notifies();
     let isPicked = false;
@@ -76,6 +77,7 @@ export class EventSelectionService {
       return picked;
     });
     if (!isPicked || !contact) return;
+
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const said = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
     await this.toasts.presentToast(this.language.text(said, { name: fullName(contact) }), undefined, {
@@ -110,7 +112,10 @@ export class EventSelectionService {
     );
     if (!cleared) return;
     if (!isSelected(eventUser)) return this.selectPlayerDraft(row, true);
-    if (cleared.length) await this.selectPlayerDraft(row, true);
+
+    if (cleared.length) {
+      await this.selectPlayerDraft(row, true);
+    }
     await this.work(userAccountId, () =>
       this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifies(), keep),
     );
@@ -140,13 +145,17 @@ export class EventSelectionService {
   async startMultiSelect(): Promise<void> {
     this.checked.set(new Set());
     const event = this.view.event();
-    if (event) await this.loadOthers(event);
+    if (event) {
+      await this.loadOthers(event);
+    }
     this.selectMode.set(true);
   }
 
   toggle({ eventUser: { userAccountId } }: InviteeRow): void {
     const ticked = new Set(this.checked());
-    if (!ticked.delete(userAccountId)) ticked.add(userAccountId);
+    if (!ticked.delete(userAccountId)) {
+      ticked.add(userAccountId);
+    }
     this.checked.set(ticked);
   }
 
@@ -158,7 +167,9 @@ export class EventSelectionService {
     const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
     const left = ticked.filter(({ eventUser }) => !drafted.has(eventUser.userAccountId));
     this.checked.set(new Set(left.map(({ eventUser }) => eventUser.userAccountId)));
-    if (!left.length) this.selectMode.set(false);
+    if (!left.length) {
+      this.selectMode.set(false);
+    }
     return !left.length;
   }
 
@@ -166,12 +177,16 @@ export class EventSelectionService {
   async setLive(): Promise<void> {
     // Who has no name yet isn't in the list, and would stay in the draft.
     if (!(await this.view.invited())) return;
+
     const event = this.view.event();
     const team = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     const how = event && (await this.teamsheets.askToSetLive(event, team));
     if (!how) return;
+
     const setting = async () => {
-      if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) this.debounceChanges();
+      if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) {
+        this.debounceChanges();
+      }
     };
     this.teamSheetProcessing.set(true);
     try {
@@ -208,7 +223,9 @@ export class EventSelectionService {
   /** Has the others' devices load the event, 5 seconds after the last change. */
   debounceChanges(): void {
     const { eventFixtureId } = this.view.event() ?? {};
-    if (eventFixtureId) this.news.afterSeries(eventFixtureId);
+    if (eventFixtureId) {
+      this.news.afterSeries(eventFixtureId);
+    }
   }
 
   /** The next row may just have slid under the thumb. Whoever taps elsewhere means somebody else. */
@@ -244,14 +261,19 @@ export class EventSelectionService {
     tellsOthers = true,
   ): Promise<void> {
     if (this.working().has(userAccountId)) return;
+
     this.working.update((ids) => new Set([...ids, userAccountId]));
     const end = () => this.working.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
     const places = () => this.view.event()?.eventUsersData?.data;
     const timer = setTimeout(() => {
-      if (places()?.some((place) => place.userAccountId === userAccountId && place.unsent)) end();
+      if (places()?.some((place) => place.userAccountId === userAccountId && place.unsent)) {
+        end();
+      }
     }, WAITS);
     try {
-      if ((await change()) && tellsOthers) this.debounceChanges();
+      if ((await change()) && tellsOthers) {
+        this.debounceChanges();
+      }
     } finally {
       clearTimeout(timer);
       end();

@@ -85,7 +85,9 @@ it('shows at once what moved during a quick restart, and syncs no club that was 
   const near = (await open(first)).events
     .filter(({ eventUserStatus, startDate }) => eventUserStatus && startDate > Date.now())
     .slice(0, 2);
-  for (const event of near) change(first, event, { kit: 'Bibs' });
+  for (const event of near) {
+    change(first, event, { kit: 'Bibs' });
+  }
   const { world, store } = first;
   const device = await signIn(manager, { world, store });
   const moved = new Set<number>();
@@ -387,7 +389,9 @@ it('loads the invited people of many events together', async () => {
   const before = device.asked('eventFixturesUsers').length;
   device.trouble('eventFixturesUsers', { refuse: 'The server is tired' });
   for (const again of [1, 2, 3]) {
-    for (const id of ids) service.getEventUserStats(id);
+    for (const id of ids) {
+      service.getEventUserStats(id);
+    }
     await vi.advanceTimersByTimeAsync(600 * again);
   }
   const asked = device.asked('eventFixturesUsers').slice(before);
@@ -451,7 +455,9 @@ it.each([
   const { eventFixtureId } = nextMatch(service);
   const shown = vi.fn();
   const look = () => service.getEvent(eventFixtureId).subscribe(shown);
-  if (isOpen) look();
+  if (isOpen) {
+    look();
+  }
   const { world } = device;
   const other = world.teamsOf('saltmarsh').find(({ name }) => name === 'Men’s 1sts')!;
   const change = { eventFixtureId, localId: 1, sendPrompts: false, contactLabelIds: [other.teamId] };
@@ -459,7 +465,9 @@ it.each([
   const request = { method: 'saveEvent', club: 'saltmarsh', metadata: { uuid: 'another device' }, ...change };
   await new Answering(world).answer(request, { userId: userAccountId });
   await vi.advanceTimersByTimeAsync(100);
-  if (!isOpen) look();
+  if (!isOpen) {
+    look();
+  }
   await vi.advanceTimersByTimeAsync(10_000);
   const event = { eventFixtureId, contactLabelIds: [other.teamId], deletedDate: -1 };
   expect(shown).toHaveBeenLastCalledWith(expect.objectContaining(event));

@@ -106,17 +106,23 @@ export abstract class EventSync {
     );
     this.store.clubIsLoaded.subscribe((isLoaded) => {
       this.loaded.next(false);
-      if (isLoaded) this.quietly(this.load());
+      if (isLoaded) {
+        this.quietly(this.load());
+      }
     });
     const isConnected = this.wss.socketConnected.pipe(
       map((state) => state === 'isOpenWs'),
       distinctUntilChanged(),
     );
     combineLatest([this.eventsLoadedReady, isConnected]).subscribe((ready) => {
-      if (ready.every(Boolean)) this.refreshPeople();
+      if (ready.every(Boolean)) {
+        this.refreshPeople();
+      }
     });
     this.wss.reconnected.subscribe(() => {
-      if (this.loaded.value) this.quietly(this.wsEventFixtures());
+      if (this.loaded.value) {
+        this.quietly(this.wsEventFixtures());
+      }
     });
     this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
     this.wss.pushes('pushEventUpdate').subscribe((push) => this.quietly(this.hear(push, false)));
@@ -190,6 +196,7 @@ export abstract class EventSync {
     addressBookId?: number,
   ): Observable<EventFixture | false | undefined> {
     if (!eventFixtureId || eventFixtureId === -1) return of(undefined);
+
     const elsewhere = !!addressBookId && addressBookId !== this.clubs.getCurrentClub().addressBookId;
     const isHidden = () => {
       const event = this.find(eventFixtureId);
@@ -268,7 +275,9 @@ export abstract class EventSync {
   }
 
   protected giveUp(error: unknown): false {
-    if (!(error instanceof RequestError)) console.error('The calendar failed', error);
+    if (!(error instanceof RequestError)) {
+      console.error('The calendar failed', error);
+    }
     return false;
   }
 
@@ -276,7 +285,9 @@ export abstract class EventSync {
     const { club } = this.clubs.getCurrentClub();
     const isHere = () => club === this.clubs.getCurrentClub().club;
     if (!this.headless) {
-      if (await this.stored.loadComingWeeks()) await this.firstView.passed();
+      if (await this.stored.loadComingWeeks()) {
+        await this.firstView.passed();
+      }
       if (!isHere()) return;
       await this.stored.load();
     }
@@ -298,7 +309,9 @@ export abstract class EventSync {
 
   /** An answer changes no event, so what others answered meanwhile comes with no sync. */
   private refreshPeople(): void {
-    for (const { eventFixtureId } of this.coming()) this.getEventUserStats(eventFixtureId, true, true);
+    for (const { eventFixtureId } of this.coming()) {
+      this.getEventUserStats(eventFixtureId, true, true);
+    }
   }
 
   /** A coach needs them at a ground without a network, also of what was planned since the last start. */
@@ -338,7 +351,9 @@ export abstract class EventSync {
       if (this.headless || this.crs.isRegForm()) return false;
       // Who waits to be let in has none.
       if (isWaiting(this.account.getCurrentUser())) {
-        if (!this.stored.isKnown) await this.stored.replace([]);
+        if (!this.stored.isKnown) {
+          await this.stored.replace([]);
+        }
         return false;
       }
       const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
@@ -351,15 +366,24 @@ export abstract class EventSync {
       const [answer] = await Promise.all([asked, this.bookIsReady()]);
       const eventFixtures = answer.eventFixtures.map((event) => this.confirmed.inEvent(event, sent));
       // To read a long answer is work enough for one task.
-      if (eventFixtures.length > 500) await yieldToBrowser();
-      if (!isKnown && this.stored.showComingWeeks(eventFixtures)) await this.firstView.passed();
+      if (eventFixtures.length > 500) {
+        await yieldToBrowser();
+      }
+      if (!isKnown && this.stored.showComingWeeks(eventFixtures)) {
+        await this.firstView.passed();
+      }
       if (club !== this.clubs.getCurrentClub().club) return false;
       const seen = eventFixtures.filter(({ eventFixtureId }) => this.eums.hasUsers(eventFixtureId));
-      if (whole || !isKnown) await this.stored.replace(eventFixtures);
-      else await this.mergeEvents(eventFixtures);
+      if (whole || !isKnown) {
+        await this.stored.replace(eventFixtures);
+      } else {
+        await this.mergeEvents(eventFixtures);
+      }
       if (club !== this.clubs.getCurrentClub().club) return false;
       // Somebody may have answered.
-      for (const { eventFixtureId } of seen) this.getEventUserStats(eventFixtureId, true);
+      for (const { eventFixtureId } of seen) {
+        this.getEventUserStats(eventFixtureId, true);
+      }
       setTimeout(() => this.learnPeople(club), AFTER_START);
       // What changed while the server answered comes with the next sync.
       if (syncTimestamp <= known) {
@@ -368,7 +392,9 @@ export abstract class EventSync {
       return true;
     } catch (error) {
       const isRefused = error instanceof RequestError && error.reason === 'refused';
-      if (isRefused && !this.stored.isKnown) this.quietly(this.explainRefusal());
+      if (isRefused && !this.stored.isKnown) {
+        this.quietly(this.explainRefusal());
+      }
       return this.giveUp(error);
     }
   }
@@ -378,8 +404,11 @@ export abstract class EventSync {
     const { club } = this.clubs.getCurrentClub();
     const person = await firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
     if (club !== this.clubs.getCurrentClub().club) return;
-    if (isWaiting(person)) await this.stored.replace([]);
-    else this.failed.next(true);
+    if (isWaiting(person)) {
+      await this.stored.replace([]);
+    } else {
+      this.failed.next(true);
+    }
   }
 
   /** The server's clock counts, so the newest event does, unless it came by itself, ahead of others. */
@@ -395,12 +424,15 @@ export abstract class EventSync {
     const { eventFixture, originUuid } = push;
     const { addressBookId } = this.clubs.getCurrentClub();
     if (!eventFixture || originUuid === this.wss.uuid || eventFixture.addressBookId !== addressBookId) return;
+
     const { eventFixtureId } = eventFixture;
     const isForOthers = this.isForOthers(eventFixture);
     // Whose place it names is that of who caused the push, and how many are gone isn't said to all at once.
     const { spacesTaken } = this.known(eventFixtureId) ?? eventFixture;
     await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined, spacesTaken }], { persist });
-    if (!persist || isForOthers) await this.getInviteData(eventFixtureId, true);
+    if (!persist || isForOthers) {
+      await this.getInviteData(eventFixtureId, true);
+    }
   }
 
   /** What people answered was for another day, or others are asked by now. */

@@ -26,6 +26,7 @@ export class EventTicketService {
       this.invoices.getEventInvoiceSummary(event.eventFixtureId, true),
     ]);
     if (!products || !summaries) return false;
+
     // The calendar, and who looks after the event, go by what is kept with it.
     await this.events.keepInvoices(event.eventFixtureId, summaries);
     const [summary] = summaries;

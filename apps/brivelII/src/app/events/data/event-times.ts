@@ -13,12 +13,15 @@ export function withTimesOnStartDay<Event extends Pick<EventFixture, 'startDate'
   quietly = false,
 ): Event {
   if (!(event.startDate > 0)) return event;
+
   const { year, month, day } = dates.fromMillis(event.startDate);
   const moved: Partial<EventFixture> = {};
   for (const field of times) {
     const time = event[field] ?? -1;
     const onDay = time > 0 ? dates.fromMillis(time).set({ year, month, day }).toMillis() : time;
-    if (onDay !== time) moved[field] = onDay;
+    if (onDay !== time) {
+      moved[field] = onDay;
+    }
   }
   if (!Object.keys(moved).length) return event;
   return { ...event, ...moved, ...(!quietly && { dateCorrected: true }) };

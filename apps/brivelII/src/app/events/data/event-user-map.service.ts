@@ -66,7 +66,9 @@ export class EventUserMapService {
   }
 
   dropClubEvents(ids: ReadonlySet<number>): void {
-    if (ids.size) this.events.next(new Map([...this.clubCalendarEvents].filter(([id]) => !ids.has(id))));
+    if (ids.size) {
+      this.events.next(new Map([...this.clubCalendarEvents].filter(([id]) => !ids.has(id))));
+    }
   }
 
   clearEventMaps(): void {

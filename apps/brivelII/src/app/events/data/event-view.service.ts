@@ -116,6 +116,7 @@ export class EventViewService {
   readonly availabilityViewsRequired = computed(() => {
     const event = this.event();
     if (!event) return [];
+
     this.eventRights.members();
     const labels = this.oldAndNewContactLabels();
     const family = this.eventUtils.buildAvailabilityViews(
@@ -134,6 +135,7 @@ export class EventViewService {
   readonly summary = computed(() => {
     const event = this.event();
     if (!event?.eventUsersData || !this.addressBookReady()) return undefined;
+
     this.eventRights.members();
     // The list of members may be told a moment after the book is whole.
     this.isBookWhole();
@@ -185,7 +187,9 @@ export class EventViewService {
   /** Asks who is invited. */
   readonly tapToLoad = new Task(async (fresh: boolean) => {
     const id = this.eventFixtureId();
-    if (id > 0) await this.askWho(id, fresh);
+    if (id > 0) {
+      await this.askWho(id, fresh);
+    }
   });
   /** Nobody could say who is invited. */
   readonly hasFailed = signal(false);
@@ -194,7 +198,9 @@ export class EventViewService {
     followNewcomers(() => [this.event() ?? []].flat());
     effect(() => {
       const [id, address] = [this.eventFixtureId(), this.address()];
-      if (address && this.isNotHere()) untracked(() => void this.lookElsewhere(id, address));
+      if (address && this.isNotHere()) {
+        untracked(() => void this.lookElsewhere(id, address));
+      }
     });
     // The answer belongs to the event, so that has to be there.
     const found = computed(() => {
@@ -231,11 +237,15 @@ export class EventViewService {
   private async askWho(id: number, fresh: boolean, isOpened = false): Promise<boolean> {
     this.hasFailed.set(false);
     const isTold = await this.events.getInviteData(id, fresh, isOpened);
-    if (id === this.eventFixtureId()) this.hasFailed.set(!isTold);
+    if (id === this.eventFixtureId()) {
+      this.hasFailed.set(!isTold);
+    }
     return isTold;
   }
 
   private async lookElsewhere(id: number, address: string): Promise<void> {
-    if (!(await this.elsewhere.open(id, address))) this.soughtElsewhere.set(id);
+    if (!(await this.elsewhere.open(id, address))) {
+      this.soughtElsewhere.set(id);
+    }
   }
 }

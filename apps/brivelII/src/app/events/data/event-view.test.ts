@@ -21,7 +21,9 @@ async function open(
   const device = await signIn('Maëlle Kowalczyk');
   const events = TestBed.inject(EventFixtureService);
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
-  for (const [method, delay] of Object.entries(slow)) device.trouble(method as Method, { delay });
+  for (const [method, delay] of Object.entries(slow)) {
+    device.trouble(method as Method, { delay });
+  }
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
   // Of what was long ago nobody is known yet.

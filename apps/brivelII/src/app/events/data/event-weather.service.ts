@@ -63,6 +63,7 @@ export class EventWeatherService {
       this.http.get<{ list?: Forecast[] }>('/brivel/weather/5dayFromGeo.jsp', where),
     );
     if (!answer.list) return [];
+
     const data = nearGame(answer.list, event.matchTime);
     await this.events.keepWithEvent(event.eventFixtureId, {
       weatherNearGame: { data, lastUpdated: Date.now() },
@@ -74,9 +75,11 @@ export class EventWeatherService {
   private async locate(event: EventFixture, venue: EventVenue): Promise<EventVenue | undefined> {
     const address = addressOf(venue);
     if (!address) return undefined;
+
     const found = await this.geocoding.find({ address });
     const position = found && positionOf(found);
     if (!position) return undefined;
+
     const place = { ...venue, ...position };
     await this.events.keepWithEvent(event.eventFixtureId, { locationAddress: place });
     const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
@@ -84,7 +87,9 @@ export class EventWeatherService {
       const kept = await this.events.getEventFixtureAddresses();
       // The club may have deleted it since.
       const known = kept && kept.find(({ addressId }) => addressId === venue.addressId);
-      if (known) await this.events.saveAddress(known, position);
+      if (known) {
+        await this.events.saveAddress(known, position);
+      }
     }
     return place;
   }

@@ -33,11 +33,17 @@ export class InviteNewsService {
   constructor() {
     // Who has marked everybody puts the phone away, which stops its timers.
     document.addEventListener('visibilitychange', () => {
-      if (document.hidden) for (const { event } of [...this.waiting.values()]) this.tell(event);
+      if (document.hidden) {
+        for (const { event } of [...this.waiting.values()]) {
+          this.tell(event);
+        }
+      }
     });
     this.wss.completedInBackground.subscribe((request) => {
       const eventFixtureId = markedIn(request);
-      if (eventFixtureId) this.soon(eventFixtureId, request.club);
+      if (eventFixtureId) {
+        this.soon(eventFixtureId, request.club);
+      }
     });
   }
 
@@ -46,7 +52,9 @@ export class InviteNewsService {
   }
 
   soon(eventFixtureId: number, club = this.clubs.getCurrentClub().club): void {
-    if (!this.waiting.has(keyOf({ eventFixtureId, club }))) this.plan({ eventFixtureId, club }, SOON);
+    if (!this.waiting.has(keyOf({ eventFixtureId, club }))) {
+      this.plan({ eventFixtureId, club }, SOON);
+    }
   }
 
   afterSeries(eventFixtureId: number): void {

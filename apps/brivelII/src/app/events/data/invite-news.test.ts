@@ -43,8 +43,9 @@ it('tells at once when the phone is put away, and of marks that left after a res
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   expect(told).toEqual(['saltmarsh 7']);
-  for (const eventFixtureId of [8, 8])
+  for (const eventFixtureId of [8, 8]) {
     arrivedAlone.next({ method: 'dropFromEvent', eventFixtureId, club: 'fells' });
+  }
   vi.advanceTimersByTime(2000);
   expect(told).toEqual(['saltmarsh 7', 'fells 8']);
 });

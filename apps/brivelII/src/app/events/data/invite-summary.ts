@@ -74,6 +74,7 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
     const contact = how.find(user.userAccountId);
     if (!contact) return user;
     if (isWaiting(contact)) return { ...user, isWaiting: true };
+
     const guardians = guardianIdsOf(contact, how.addressBookId);
     const lastViewedDate = Math.max(
       user.lastViewedDate ?? -1,
@@ -105,6 +106,7 @@ function listing(
   if (left > -1 && (left < startDate || (matchTime > 0 && left < matchTime))) {
     return { deleted: true, actuallyDeleted: true };
   }
+
   const isParent = dependantIdsOf(contact, addressBookId).length > 0;
   const takesPart = contact.addressLabels.some(
     (place) => isLive(place) && teams.has(place.contactLabelId) && isActive(place),
@@ -128,6 +130,7 @@ function roleOf(
   // With a space that keeps both words on one line.
   const guest = player ? 'Guest\u00A0Player' : 'Guest';
   if (!addressLabels.length) return guest;
+
   const known = addressLabels.filter((place) => isLive(place) && labels?.has(place.contactLabelId));
   const places = known.length ? known : addressLabels;
   const here = addressLabels.filter((place) => isLive(place) && teams.has(place.contactLabelId));
@@ -138,6 +141,7 @@ function roleOf(
     );
     return [...new Set(names)].join(', ');
   }
+
   const usual = places.some(({ clubRole }) => clubRole.name === 'Player')
     ? 'Player'
     : places[0]?.clubRole.name;

@@ -37,6 +37,7 @@ export function withInvoices(event: EventFixture, paymentData: EventInvoiceSumma
   const own = eventUserStatus && withPayments([eventUserStatus], paymentData)[0];
   const shown = { ...event, ...(own && { eventUserStatus: own }) };
   if (!eventUsersData) return shown;
+
   const data = withPayments(eventUsersData.data, paymentData);
   return {
     ...shown,
@@ -116,11 +117,13 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
     };
     const invoice = paid.get(userAccountId);
     if (invoice) return { ...unpaid, paid: invoice.paidTimestamp, paidInvoice: invoice };
+
     const coming = collected.get(userAccountId);
     if (coming) {
       const status = isDeferredInvoice(coming) ? 'DEFERRED' : 'PENDING';
       return { ...unpaid, paid: coming.createdTimestamp, paidInvoice: coming, status };
     }
+
     const due = owed.get(userAccountId);
     return due ? { ...unpaid, paid: 0, paidInvoice: due, unPaidInvoice: due } : unpaid;
   });

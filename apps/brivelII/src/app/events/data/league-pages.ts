@@ -78,6 +78,8 @@ function find(text: string, selector: string): Element {
 
 /** Without its links, which lead nowhere here. */
 function clean(element: Element, isHockey = true): string {
-  for (const link of element.querySelectorAll('a')) link.replaceWith(...link.childNodes);
+  for (const link of element.querySelectorAll('a')) {
+    link.replaceWith(...link.childNodes);
+  }
   return isHockey ? element.outerHTML.replaceAll('@lg', '-lg') : element.outerHTML;
 }

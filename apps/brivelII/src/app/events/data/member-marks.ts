@@ -21,7 +21,9 @@ interface Seen {
 
 export function marksOf({ contact, acknowledgedSelection }: EventUser, seen: Seen): MemberMark[] {
   const known = new Set<MemberMark>(contact ? personMarksOf(contact) : []);
-  if (!seen.selectedTeam) known.delete('unpublished');
+  if (!seen.selectedTeam) {
+    known.delete('unpublished');
+  }
   const has: Partial<Record<MemberMark, boolean>> = {
     participation: seen.asksConsent && contact?.brivelSettings?.ehParticipation,
     checkedIn: seen.isCheckedIn,

@@ -17,9 +17,12 @@ export function mergeEvents(
     const fresh = arriving.get(event.eventFixtureId);
     // Whoever looks at it in a team's calendar hasn't got it back in their own.
     if (knownOnly && isWithheld(event)) return event;
+
     arriving.delete(event.eventFixtureId);
     const replacing = fresh ? inPlaceOf(event, fresh) : event;
-    if (replacing !== event) changed.push(replacing);
+    if (replacing !== event) {
+      changed.push(replacing);
+    }
     return replacing;
   });
   const others = [...arriving.values()];
@@ -33,6 +36,7 @@ export function mergeEvents(
  */
 export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixture>): EventFixture {
   if (fresh === event || fresh.editedDate < event.editedDate) return event;
+
   // What is pushed to everybody names nobody's place.
   const { eventUserStatus = event.eventUserStatus } = fresh;
   const merged: Stored<EventFixture> = { ...fresh, eventUserStatus };
@@ -40,10 +44,15 @@ export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixtur
   if (event.weatherNearGame && !fresh.weatherNearGame && isThereAndThen(event, fresh)) {
     merged.weatherNearGame = event.weatherNearGame;
   }
-  if (event.rowId !== undefined) merged.rowId = event.rowId;
-  if (event.meta !== undefined) merged.meta = event.meta;
+  if (event.rowId !== undefined) {
+    merged.rowId = event.rowId;
+  }
+  if (event.meta !== undefined) {
+    merged.meta = event.meta;
+  }
   const { eventUsersData } = event;
   if (!eventUsersData || fresh.eventUsersData) return merged;
+
   const data = withUser(eventUsersData.data, eventUserStatus);
   return { ...merged, eventUsersData: { ...eventUsersData, data } };
 }

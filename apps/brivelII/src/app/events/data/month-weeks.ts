@@ -54,8 +54,11 @@ export function byDay<Event extends { startDate: number }>(
       [start, end, day] = [date.toMillis(), date.plus({ days: 1 }).toMillis(), date.toISODate() ?? ''];
     }
     const known = days.get(day);
-    if (known) known.push(event);
-    else days.set(day, [event]);
+    if (known) {
+      known.push(event);
+    } else {
+      days.set(day, [event]);
+    }
   }
   return days;
 }

@@ -159,6 +159,7 @@ export class OpenEventActionsService {
   async checkSeasonDates(event: EventFixture): Promise<void> {
     const season = await this.products.getCurrentClubSeason();
     if (!season || season.startTimestamp >= event.startDate) return this.contacLabelSwapsIds.set([]);
+
     const teams = this.view.eventContactLabels();
     const current = this.view.contactLabels() ?? [];
     const swaps = teams.flatMap(({ archiveSeasonId, newSeasonId }) =>
@@ -174,8 +175,10 @@ export class OpenEventActionsService {
     const contactLabelIds = this.contacLabelSwapsIds();
     if (!(await this.alerts.confirm('event.archived.title', 'event.archived.text', 'event.archived.update')))
       return;
+
     const change = { eventFixtureId, localId: Date.now(), contactLabelIds, sendPrompts: false };
     if (!(await this.events.saveEvent(change))) return;
+
     this.contacLabelSwapsIds.set([]);
     await this.batches.updateEventContactLabels();
   }
@@ -189,7 +192,9 @@ export class OpenEventActionsService {
 
   async message(event: EventFixture): Promise<void> {
     const invited = await this.view.invited();
-    if (invited) await this.messages.messageInvited(event, invited);
+    if (invited) {
+      await this.messages.messageInvited(event, invited);
+    }
   }
 
   /**
@@ -210,8 +215,9 @@ export class OpenEventActionsService {
     const saving = this.events.saveEvent(change, { isResult: true });
     const saved = saving.then((event) => event && this.tellOtherScore(event, result));
     const answer = await resultUnlessOffline(saved, () => this.loader.isConnected(), PATIENCE_WITH_RESULT);
-    if (answer === 'waits')
+    if (answer === 'waits') {
       void this.toasts.presentToastWithOptions('events.result.waits', '', undefined, 6000);
+    }
     return !!answer;
   }
 
@@ -219,7 +225,9 @@ export class OpenEventActionsService {
   private tellOtherScore(event: EventFixture, result: MatchResult): EventFixture {
     const score = `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`;
     const told = this.language.text('events.result.later', { score });
-    if (!isDeepEqual(scoresOf(event), scoresOf(result))) void this.toasts.presentToastWithOptions(told);
+    if (!isDeepEqual(scoresOf(event), scoresOf(result))) {
+      void this.toasts.presentToastWithOptions(told);
+    }
     return event;
   }
 
@@ -257,6 +265,7 @@ export class OpenEventActionsService {
     const { feedPosts } = await firstValueFrom(this.newsfeed.watchNewsFeed());
     const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
     if (isPosted) return this.toasts.presentToast('event.share.postedAlready');
+
     const wants = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
     if (wants) {
       await this.modals.open(
@@ -281,9 +290,11 @@ export class OpenEventActionsService {
     if (!isPublicEvent(event)) return this.toasts.presentToast('event.shareDraft');
     // Otherwise the dialog would open whenever the network comes back.
     if ((await this.offlineCheck.checkNow()).offline) return;
+
     const published = await this.publish(event);
     const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
     if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');
+
     const { club } = this.view.currentClub();
     const isPage = htmlUrl.includes('events/event') && /^https?:/.test(toExternalUrl(htmlUrl) ?? '');
     const url = isPage ? htmlUrl : `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;

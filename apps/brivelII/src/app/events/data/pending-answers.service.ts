@@ -75,14 +75,18 @@ export class PendingAnswersService {
       ([left = [], kept, own = []]) => {
         const others = kept.filter(({ uuid }) => !this.awaited.has(uuid));
         const pending = [...left, ...others.flatMap((row) => this.read(row)), ...own];
-        if (pending.length || this.all.value.size) this.all.next(byEvent(pending));
+        if (pending.length || this.all.value.size) {
+          this.all.next(byEvent(pending));
+        }
       },
     );
     persistedQueue.pipe(pairwise()).subscribe(([before, now]) => {
       const waiting = new Set(now.map(({ uuid }) => uuid));
       const settled = before.filter(({ uuid }) => !waiting.has(uuid) && !this.awaited.has(uuid));
       const left = settled.flatMap((row) => this.read(row)).map(withoutNotes);
-      if (left.length) unheard.next([...(unheard.value ?? []), ...left]);
+      if (left.length) {
+        unheard.next([...(unheard.value ?? []), ...left]);
+      }
     });
   }
 
@@ -114,7 +118,9 @@ export class PendingAnswersService {
       return await send(uuid);
     } catch (error) {
       // It goes out all the same, but nobody here will hear of it.
-      if (error instanceof RequestError && ['club', 'late'].includes(error.reason)) this.awaited.delete(uuid);
+      if (error instanceof RequestError && ['club', 'late'].includes(error.reason)) {
+        this.awaited.delete(uuid);
+      }
       throw error;
     } finally {
       this.sent.next(this.sent.value?.filter((other) => other.uuid !== uuid));
@@ -128,6 +134,7 @@ export class PendingAnswersService {
   inUsers(eventFixtureId: number, users: EventUser[]): EventUser[] {
     const pending = this.all.value.get(eventFixtureId);
     if (!pending) return users;
+
     const known = new Set(users.map(({ userAccountId }) => userAccountId));
     const joining = pending.flatMap(({ joins, targetUserAccountId: id }) => (joins && id ? id : []));
     const newcomers = [...new Set(joining)].filter((id) => !known.has(id));
@@ -139,6 +146,7 @@ export class PendingAnswersService {
   inEvent(event: EventFixture): EventFixture {
     const pending = this.all.value.get(event.eventFixtureId);
     if (!pending) return event;
+
     const { eventUserStatus, eventUsersData } = event;
     const shown = pending.reduce(
       (changed, { result }) => (result ? { ...withChange(changed, result), resultUnsent: true } : changed),
@@ -149,7 +157,9 @@ export class PendingAnswersService {
       const { userAccountId } = this.account.getCurrentUser();
       shown.eventUserStatus = withChanges({ ...eventUserStatus, userAccountId }, pending);
     }
-    if (eventUsersData) shown.eventUsersData = this.inBlock(event.eventFixtureId, eventUsersData);
+    if (eventUsersData) {
+      shown.eventUsersData = this.inBlock(event.eventFixtureId, eventUsersData);
+    }
     return shown;
   }
 
@@ -163,6 +173,7 @@ export class PendingAnswersService {
       return isResultChange(result) ? [{ uuid, eventFixtureId: result.eventFixtureId, result }] : [];
     }
     if (!isAnswer(method)) return [];
+
     const fields = wsSendData as unknown as Request<AnswerMethod>;
     const { eventFixtureId, targetUserAccountId } = fields;
     const joins = method === 'addEventFixtureUser';
@@ -177,6 +188,7 @@ export class PendingAnswersService {
 /** Once the server has them, what happened in the match would stand there twice. */
 function withoutNotes(pending: Pending): Pending {
   if (!pending.result) return pending;
+
   const { updateFields = {}, before } = pending.result;
   const { homeScore, awayScore, homeFixture } = updateFields;
   const score = { homeScore, awayScore, homeFixture };

@@ -26,7 +26,9 @@ export function changesOf(
 ): PlatformChange[] {
   const changes: PlatformChange[] = [];
   const [day, previous] = [dates.fromFormat(date, 'dd/MM/yyyy'), dates.fromMillis(startDate).startOf('day')];
-  if (day.isValid && +day !== +previous) changes.push({ type: 'date', previous: +previous, update: +day });
+  if (day.isValid && +day !== +previous) {
+    changes.push({ type: 'date', previous: +previous, update: +day });
+  }
   const known = matchTime > 0 ? dates.fromMillis(matchTime).toFormat('HH:mm') : undefined;
   const update = time.trim();
   if (dates.fromFormat(update, 'HH:mm').isValid && update !== known) {
@@ -66,6 +68,7 @@ export function atTime(event: EventFixture, time: string, dates: DateTimeService
   const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
   if (event.matchTime > 0) return startingAt(event, matchTime, dates);
   if (!(event.meetTime > 0)) return { matchTime };
+
   const { meetTime } = withTimesOnStartDay(event, dates, true);
   return { matchTime, meetTime };
 }

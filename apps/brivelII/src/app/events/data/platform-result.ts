@@ -41,6 +41,7 @@ function inFootball({ homeScore = '', awayScore = '', scoreText = '' }: FullTime
 function inCricket(card: CricketScorecard, { homeScore: known, homeFixture }: EventFixture) {
   const { home_team_id, away_team_id, innings, result_description: text } = card;
   if (!innings.length) return { homeScore: '', awayScore: '', text };
+
   const [home = {}, away = {}] = [home_team_id, away_team_id].map((id): CricketScore => {
     const own = innings.filter(({ team_batting_id }) => String(team_batting_id) === String(id));
     const last = own.at(-1);
@@ -90,6 +91,7 @@ function winnerOf({
   const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');
   const winner = plain(/^(.*?)\bwon\b/i.exec(result_description)?.[1] ?? '');
   if (!winner) return undefined;
+
   const isIt = (club: string, team: string) => [club, club + team].some((name) => plain(name) === winner);
   const sides = [isIt(home_club_name, home_team_name), isIt(away_club_name, away_team_name)];
   if (sides[0] === sides[1]) return undefined;

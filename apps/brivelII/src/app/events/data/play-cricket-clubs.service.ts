@@ -25,7 +25,9 @@ export class PlayCricketClubsService {
 
   private take(text: string): void {
     try {
-      if (text) this.clubs.next(JSON.parse(text) as PlayCricketClub[]);
+      if (text) {
+        this.clubs.next(JSON.parse(text) as PlayCricketClub[]);
+      }
     } catch {
       console.warn('The list of cricket clubs can’t be read');
     }

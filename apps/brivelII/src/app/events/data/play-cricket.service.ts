@@ -106,8 +106,11 @@ export class PlayCricketService {
     if (this.checking.has(eventFixtureId)) return;
     this.checking.add(eventFixtureId);
     try {
-      if (event.platformData?.platformName === 'playCricket') await this.playCricketCheck(page, event, force);
-      else await this.fullTimeCheck(page, event, club, user, noRefresh, force);
+      if (event.platformData?.platformName === 'playCricket') {
+        await this.playCricketCheck(page, event, force);
+      } else {
+        await this.fullTimeCheck(page, event, club, user, noRefresh, force);
+      }
     } finally {
       this.checking.delete(eventFixtureId);
     }
@@ -128,7 +131,9 @@ export class PlayCricketService {
       if (force) {
         // What couldn't be read a moment ago can't be now.
         const detail = checked !== event && (await this.getFAFixtureDetail(checked));
-        if (detail) await this.updateAndSaveEvent(detail, checked);
+        if (detail) {
+          await this.updateAndSaveEvent(detail, checked);
+        }
       } else if (this.isScoreDue(checked) && !noRefresh) {
         await page.doRefresh?.();
       }
@@ -157,9 +162,13 @@ export class PlayCricketService {
       if (!(await this.ask(change, event, showTitle))) continue;
       const { type, update } = change;
       const now = { ...event, ...accepted };
-      if (type === 'date') accepted = { ...accepted, ...onDay(now, Number(update), this.dates) };
-      else if (type === 'time') accepted = { ...accepted, ...atTime(now, String(update), this.dates) };
-      else accepted = { ...accepted, ...(await this.chooseVenue(now, String(update), page)) };
+      if (type === 'date') {
+        accepted = { ...accepted, ...onDay(now, Number(update), this.dates) };
+      } else if (type === 'time') {
+        accepted = { ...accepted, ...atTime(now, String(update), this.dates) };
+      } else {
+        accepted = { ...accepted, ...(await this.chooseVenue(now, String(update), page)) };
+      }
     }
     return accepted;
   }
@@ -238,7 +247,9 @@ export class PlayCricketService {
     const cards = new Map<number, CricketScorecard>();
     const read = async ({ eventFixtureId }: EventFixture) => {
       const card = await this.getScorecardJSON(eventFixtureId, club);
-      if (card) cards.set(eventFixtureId, card);
+      if (card) {
+        cards.set(eventFixtureId, card);
+      }
     };
     await Promise.all(fixtures.map(read));
     const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && hasScorecard(event));
@@ -247,11 +258,15 @@ export class PlayCricketService {
     const fetch = async (event: EventFixture) => {
       const card = await this.fetchScorecard(event);
       answers++;
-      if (card?.result_description) cards.set(event.eventFixtureId, card);
+      if (card?.result_description) {
+        cards.set(event.eventFixtureId, card);
+      }
     };
     // The platform answers each club only so often at once.
     const fetchAll = async () => {
-      while (open.length) await Promise.all(open.splice(0, AT_ONCE).map(fetch));
+      while (open.length) {
+        await Promise.all(open.splice(0, AT_ONCE).map(fetch));
+      }
       return true;
     };
     // Nobody waits for one that hangs.
@@ -292,7 +307,9 @@ export class PlayCricketService {
     const { cards } = known ?? (await this.scorecardsOf(fixtures, club));
     for (const fixture of fixtures) {
       const card = cards.get(fixture.eventFixtureId);
-      if (card) countMatch(card, fixture, tallies);
+      if (card) {
+        countMatch(card, fixture, tallies);
+      }
     }
     return rows.map(({ member, tally }) => ({ ...member, stats: tally.result(true) }));
   }
@@ -303,11 +320,13 @@ export class PlayCricketService {
     event: EventFixture,
   ): Promise<void> {
     if (!this.eventRights.manages(event)) return;
+
     // The person may have been asked about changes for a while, and others have written notes.
     const known = this.events.find(event.eventFixtureId) ?? event;
     const result = newResult(known, fetched);
     const wasJustChecked = !isOlder(event, HOUR / 60);
     if (!Object.keys(result).length && wasJustChecked) return;
+
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     const names = Object.keys(result);
     await this.save(event, { ...result, platformData }, false, undefined, wholesOf(known, names));
@@ -339,6 +358,7 @@ export class PlayCricketService {
     page.checkedPlatform.set(true);
     const detail = await this.getFAFixtureDetail(event);
     if (!detail) return event;
+
     const { match_date: date, match_time: time, scoreText } = detail;
     const changes = changesOf(event, { date, time }, this.dates);
     return this.takeOver(page, event, changes, force, { name: 'FullTime', says: offWords(scoreText) });
@@ -347,9 +367,11 @@ export class PlayCricketService {
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
     const isDue = page.isManager() && (this.isDateDue(event) || this.isScoreDue(event));
     if (!force && !isDue) return;
+
     page.checkedPlatform.set(true);
     const scorecard = await this.getScoredcardAPI(event);
     if (!scorecard) return;
+
     const { match_date: date, ground_name: ground, result_description } = scorecard;
     const changes = changesOf(event, { date, ground }, this.dates);
     const platform = { name: 'Play Cricket', says: offWords(result_description) };
@@ -392,13 +414,16 @@ export class PlayCricketService {
         );
         return;
       }
+
       const text = hasChanged ? 'event.platform.updated' : 'event.platform.same';
       void this.toasts.presentToast(this.language.text(text, { platform }));
     };
     // The result is looked up meanwhile.
     const loader = { message: 'event.platform.updating', spinner: 'bubbles' } as const;
     (hasChanged ? this.loader.withLoader(save, undefined, loader) : save()).catch((error) => {
-      if (!(error instanceof TimeOutError)) console.error('The match was not updated', error);
+      if (!(error instanceof TimeOutError)) {
+        console.error('The match was not updated', error);
+      }
     });
     return next;
   }

@@ -68,6 +68,7 @@ export class PlayerRewardsService {
     const scheme = rewardsOf(this.view.currentClub());
     const users = this.view.summary()?.invited;
     if (this.loaded() || !hasBegun(scheme) || !users) return;
+
     const ids = users.filter(({ contact }) => hasApp(contact)).map(({ userAccountId }) => userAccountId);
     const answers = Promise.all([
       firstValueFrom(this.rewards.checkRewardsUsers(ids)),
@@ -75,13 +76,16 @@ export class PlayerRewardsService {
     ]);
     const found = await toastOnError(this.toasts, answers);
     if (!found) return;
+
     const [shoppers, { gbpClubAmount: clubTotal, rewardConversions }] = found;
     this.loaded.set({ ...rewardsOfPlayers(users, shoppers, rewardConversions), clubTotal });
   });
 
   togglePlayerInfo(isOn: boolean): void {
     this.playerInfo.set(isOn);
-    if (isOn) void this.load.run();
+    if (isOn) {
+      void this.load.run();
+    }
   }
 }
 

@@ -36,7 +36,9 @@ export class PlayersCareService {
       const more = playersInCare(event);
       // Who leads a whole section stands beside few of its teams.
       if (players.size + more.length > MOST_IN_CARE) break;
-      for (const player of more) players.add(player);
+      for (const player of more) {
+        players.add(player);
+      }
     }
     return [...players].join();
   });
@@ -51,7 +53,9 @@ export class PlayersCareService {
 
   private fetch(): void {
     const players = this.players();
-    if (players) void this.questions.keepAtHand(players.split(',').map(Number));
+    if (players) {
+      void this.questions.keepAtHand(players.split(',').map(Number));
+    }
   }
 
   /** Who looks after all of the club's events stands beside few of them. */

@@ -20,6 +20,7 @@ export function productSentence(
   const texts = stripeProductIds.flatMap((id) => {
     const product = products.find(({ stripeProductId }) => stripeProductId === id);
     if (!product) return [];
+
     const season = seasons.find(({ clubSeasonId }) => clubSeasonId === product.clubSeasonId);
     const isOld = !!season && season.archived > 0 && season.clubSeasonId !== currentSeason?.clubSeasonId;
     const prices = [

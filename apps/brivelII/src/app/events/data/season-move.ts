@@ -29,9 +29,11 @@ export function movesToSeason(
 
 function copyOf(label: ContactLabel | undefined, current: readonly ContactLabel[]): number | undefined {
   if (!label) return undefined;
+
   const known = (id: number | undefined) => current.find(({ contactLabelId }) => contactLabelId === id);
   const same = known(label.contactLabelId) ?? known(label.newSeasonId);
   if (same || label.newSeasonId) return same?.contactLabelId;
+
   // A girls' team may be called like the boys': only a name that stands alone tells.
   const [alike, another] = current.filter(({ name }) => name === label.name);
   return another ? undefined : alike?.contactLabelId;

@@ -59,6 +59,7 @@ export class SectionEventsService {
   readonly viewEvents = computed(() => {
     const window = this.window();
     if (!window || !this.eventRights.allLabels()) return undefined;
+
     const [teams, types] = [this.teams(), this.eventTypes()];
     const { from, to } = window;
     const shown = [...this.known().values()].filter(
@@ -111,6 +112,7 @@ export class SectionEventsService {
   async reach({ from, to }: EventWindow): Promise<number | false> {
     const window = this.window();
     if (window && from >= window.from && to <= window.to) return 0;
+
     const before = this.viewEvents()?.length ?? 0;
     const missing = !window
       ? { from, to }
@@ -135,9 +137,12 @@ export class SectionEventsService {
     const asked = this.events.getClubEvents(from, to, [...types], [...teams]);
     const found = await resultUnlessOffline(asked, () => this.loader.isConnected());
     if (!found || !isHere()) return false;
+
     this.isPartial.set(found === 'waits');
     // They come by themselves once there is a network.
-    if (found === 'waits') void asked.then((all) => all && isHere() && this.isPartial.set(false));
+    if (found === 'waits') {
+      void asked.then((all) => all && isHere() && this.isPartial.set(false));
+    }
     // Something else may have been loaded meanwhile.
     const others = anew ? undefined : this.window();
     this.window.set({

@@ -122,7 +122,11 @@ export class SelectionBoardService {
     const live = this.labels().filter((label) => isLive(label) && isInCurrentSeason(label));
     for (let before = 0; before < found.size;) {
       before = found.size;
-      for (const label of live) if (found.has(label.parentContactLabelId)) found.add(label.contactLabelId);
+      for (const label of live) {
+        if (found.has(label.parentContactLabelId)) {
+          found.add(label.contactLabelId);
+        }
+      }
     }
     return live.filter((label) => label.displayTeam && (!found.size || found.has(label.contactLabelId)));
   });
@@ -141,6 +145,7 @@ export class SelectionBoardService {
     await this.section.reach({ from: today.toMillis(), to: today.plus({ weeks: WEEKS }).toMillis() });
     // Others were chosen meanwhile.
     if (sections !== this.currentSections()) return;
+
     const days = this.viewClubEventDayBuckets() ?? [];
     const isMatchDay = ({ daysEvents }: DayBucket) =>
       daysEvents.some(({ event }) => event?.eventType === 'Fixture');
@@ -151,6 +156,7 @@ export class SelectionBoardService {
   async extend(direction: 1 | -1): Promise<{ end: number; found: number } | false> {
     const window = this.window();
     if (!window) return false;
+
     // The day that is looked at stays.
     this.chosenDay.set(this.day()?.theDayTimeStamp ?? 0);
     const end = this.dates
@@ -179,7 +185,9 @@ export class SelectionBoardService {
       await this.events.getEventFixturesUsers(events);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (day === this.chosenDay()) this.lacksInvited.set(true);
+      if (day === this.chosenDay()) {
+        this.lacksInvited.set(true);
+      }
     }
   }
 
@@ -198,7 +206,9 @@ export class SelectionBoardService {
             column.contactLabel?.contactLabelId === contactLabel.contactLabelId &&
             column.fakeFixture === fakeFixture,
         );
-        if (same) filter.set(same.id, visible);
+        if (same) {
+          filter.set(same.id, visible);
+        }
       }
     }
     this.filter.set(filter);
@@ -208,8 +218,10 @@ export class SelectionBoardService {
   rowsOf(column: SelectionColumn): SelectionRow[] | undefined {
     this.eventRights.members();
     if (!this.isBookReady()) return undefined;
+
     const rows = column.event ? this.invitees(column.event) : this.squad(column);
     if (!rows) return undefined;
+
     const checked = this.checked();
     return sortSelectionManagerData(
       rows.map((row) => {
@@ -267,14 +279,18 @@ export class SelectionBoardService {
     const contacts = new Map<number, Contact>();
     for (const column of columns) {
       for (const { eventUser } of this.rowsOf(column) ?? []) {
-        if (eventUser.contact) contacts.set(eventUser.userAccountId, eventUser.contact);
+        if (eventUser.contact) {
+          contacts.set(eventUser.userAccountId, eventUser.contact);
+        }
       }
     }
     if (!contacts.size) return false;
+
     const [first] = this.currentSections();
     const filter = first && { contactLabelIds: [first.contactLabelId] };
     const checked = await this.memberships.checkTeamListMemberships([...contacts.values()], filter);
     if (!checked[0]?.checkedMembership) return false;
+
     this.checked.set(new Map(checked.map((one) => [one.userAccountId, one.checkedMembership])));
     return true;
   }

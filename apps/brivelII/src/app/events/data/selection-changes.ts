@@ -28,6 +28,7 @@ export function addPending(
   const lists: (SelectionChange[] | undefined)[] = Object.values(set);
   const added = lists.flatMap((changes) => changes?.map(({ update }) => update) ?? []);
   if (!added.length) return [...pending];
+
   const isSame = (one: PendingContactUpdates) => one.contact.userAccountId === contact.userAccountId;
   const before = pending.find(isSame)?.updates ?? [];
   const isReplaced = (update: SelectionUpdate) =>

@@ -45,7 +45,9 @@ export class SelectionSavingService {
 
   /** Has the others' devices load the events that were changed. */
   tellOthers(eventFixtureIds: Iterable<number>): void {
-    for (const id of new Set(eventFixtureIds)) this.events.pushEventUpdate(id);
+    for (const id of new Set(eventFixtureIds)) {
+      this.events.pushEventUpdate(id);
+    }
   }
 
   /** One step after the other, up to one that is refused. Nothing to do is fine, too. */

@@ -81,6 +81,7 @@ export class StoredEventsService {
       .filter(({ startDate }) => startDate >= from && startDate < until)
       .map(withImageAddress);
     if (!coming.length || !this.first.observed) return false;
+
     const { merged } = mergeEvents(coming, this.early.value ?? []);
     this.eums.updateClubEventMap(merged);
     this.first.next(inCalendarOrder(merged));
@@ -91,6 +92,7 @@ export class StoredEventsService {
   async load(): Promise<void> {
     const rows = await this.store.getCollectionData(StoreCollection.EVENT_FIXTURES);
     if (!rows.length && !(await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime))) return;
+
     const { merged, changed } = this.withEarly(rows);
     this.publish(merged);
     this.eums.updateClubEventMap(this.list);
@@ -106,15 +108,19 @@ export class StoredEventsService {
       waiting.next([...(waiting.value ?? []), ...arriving]);
       return;
     }
+
     this.files
       .rmOldFiles(arriving, this.list, ['imageUrl'], 'eventFixtureId')
       .catch((error) => console.warn('An old picture stays', error));
     const { merged, changed, aside } = mergeEvents(this.list, arriving, knownOnly);
     const rowOf = this.rowsOf(changed);
     const { kept, gone, trimmed } = this.clear(merged, persist);
-    if (changed.length || gone.length || trimmed.length) this.publish(kept);
+    if (changed.length || gone.length || trimmed.length) {
+      this.publish(kept);
+    }
     this.eums.updateClubEventMap([...changed, ...aside]);
     if (!persist) return;
+
     const stays = new Set(kept);
     await this.write([...changed.filter((event) => stays.has(event)).map(rowOf), ...trimmed], gone);
   }
@@ -129,7 +135,11 @@ export class StoredEventsService {
   /** These, fresh from the server, are the whole calendar: what isn't among them is gone. */
   async replace(all: readonly EventFixture[]): Promise<void> {
     // Nobody has them yet, and copies of thousands would hold up the screen.
-    for (const event of all) if (lacksImage(event)) event.imageUrl = '';
+    for (const event of all) {
+      if (lacksImage(event)) {
+        event.imageUrl = '';
+      }
+    }
     const ids = new Set(all.map(({ eventFixtureId }) => eventFixtureId));
     const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
     const { merged, changed } = mergeEvents(this.list.filter(stays), all);
@@ -162,19 +172,26 @@ export class StoredEventsService {
   private clear(merged: EventFixture[], persist: boolean) {
     const now = Date.now();
     const due = persist && merged.length > FEW && now - this.lastCleared > BETWEEN_CLEARINGS;
-    if (persist) this.lastCleared = now;
+    if (persist) {
+      this.lastCleared = now;
+    }
     if (!due) return { kept: merged, gone: [], trimmed: [] };
+
     const gone: number[] = [];
     const kept: EventFixture[] = [];
     const trimmed: EventFixture[] = [];
     for (const event of merged) {
-      if (this.earlier.value?.has(event.eventFixtureId)) kept.push(event);
-      else if (event.startDate <= now - REACH) gone.push(event.eventFixtureId);
-      else if (event.startDate < now - INVITED_KEPT && isLeft(event, now)) {
+      if (this.earlier.value?.has(event.eventFixtureId)) {
+        kept.push(event);
+      } else if (event.startDate <= now - REACH) {
+        gone.push(event.eventFixtureId);
+      } else if (event.startDate < now - INVITED_KEPT && isLeft(event, now)) {
         const rest = { ...event, eventUsersData: undefined };
         kept.push(rest);
         trimmed.push(rest);
-      } else kept.push(event);
+      } else {
+        kept.push(event);
+      }
     }
     return { kept, gone, trimmed };
   }
@@ -192,10 +209,14 @@ export class StoredEventsService {
         const row = changed.slice(start, start + BATCH);
         await this.store.updateStore({ collectionName: StoreCollection.EVENT_FIXTURES, row });
       }
-      if (gone.length) await this.store.removeRows(StoreCollection.EVENT_FIXTURES, gone);
+      if (gone.length) {
+        await this.store.removeRows(StoreCollection.EVENT_FIXTURES, gone);
+      }
     } catch (error) {
       // The club was changed, which is done all the same, or the device is full, which the store tells.
-      if (!(error instanceof RequestError)) console.error('The calendar was not stored', error);
+      if (!(error instanceof RequestError)) {
+        console.error('The calendar was not stored', error);
+      }
     }
   }
 }

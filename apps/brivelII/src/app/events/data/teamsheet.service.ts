@@ -48,6 +48,7 @@ export class TeamsheetService {
   ): Promise<boolean> {
     const team = await this.stillIn(asked, event);
     if (!team.length) return false;
+
     const drafts = team.filter(isDraft);
     const said = new Map(asked.map((place) => [place.userAccountId, currentResponse(place)]));
     // Who has said "No" since stays in the draft, so that the person sees it.
@@ -67,9 +68,12 @@ export class TeamsheetService {
     const missing = this.language.text('events.detail.notSetLive', { names: names.join(', ') });
     if (left.length && left.length === drafts.length) {
       // Why the server refused others, the person was told.
-      if (left.some(hasDeclined)) void this.toasts.presentToastWithOptions(missing);
+      if (left.some(hasDeclined)) {
+        void this.toasts.presentToastWithOptions(missing);
+      }
       return false;
     }
+
     const selectedCount = team.length - left.length;
     const done = this.language.text('events.detail.playersSelected', { selectedCount });
     if (left.length) {
@@ -83,7 +87,9 @@ export class TeamsheetService {
       void this.toasts.presentToast(done, undefined, way);
     }
     // Those who are in the team have been told of it.
-    if (event.publishOptions?.draftEvent) await this.makeDraft(event, false);
+    if (event.publishOptions?.draftEvent) {
+      await this.makeDraft(event, false);
+    }
     return true;
   }
 

@@ -105,6 +105,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
   protected readonly sendMessage = new Task(async () => {
     const contact = this.selectedContact();
     if (!contact) return;
+
     const { eventFixtureId } = this.event();
     const text = (key: string, values?: object) =>
       this.language.text(`events.helper.${this.job()}.${key}`, { ...values });
@@ -120,6 +121,7 @@ export class AssignHelperComponent extends ModalScreen<void> {
     ].join('<br>');
     if (!(await this.forwarding.forwardIt([personRecipient(contact)], this.chats.newMessage(message))))
       return;
+
     void this.toasts.presentToast(this.language.text('events.helper.sent', { name: contact.firstName }));
     await this.close();
   });

@@ -132,11 +132,14 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const event = this.event();
     const rows = this.selectedTeam();
     if (!event || !rows || this.lacksPrices()) return;
+
     const { eventType, eventFixtureId } = event;
     if (!(await this.ask(`events.assignMatchFees.matchFeesCorrect.${eventType}`))) return;
+
     // Who turns back here charges nobody.
     const told = await this.told.ask(rows.map(({ eventUser }) => eventUser.contact ?? eventUser));
     if (!told) return;
+
     const confirmFeesJson = rows.flatMap(({ eventUser, matchFeeProduct }) =>
       matchFeeProduct
         ? [
@@ -160,10 +163,14 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       ? await this.invoices.confirmMatchFees(request)
       : await this.invoices.confirmTickets(request);
     if (!isDone) return this.lookAgain();
+
     const list = this.chargedBefore(rows, isDone.stripeInvoices).join('\n');
     const key = this.isMatch() ? 'confirmed' : 'feesConfirmed';
-    if (list) await this.tell('events.assignMatchFees.chargedBefore', list);
-    else void this.toasts.presentToast(`events.assignMatchFees.${key}`);
+    if (list) {
+      await this.tell('events.assignMatchFees.chargedBefore', list);
+    } else {
+      void this.toasts.presentToast(`events.assignMatchFees.${key}`);
+    }
     await this.events.mergeEvents([{ ...event, feesConfirmed: Date.now() }], { knownOnly: true });
     await this.close();
   });
@@ -202,8 +209,12 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       product: 'events.assignMatchFees.changeProduct',
       concession: 'events.assignMatchFees.changeConcession',
     });
-    if (way === 'product') await this.changeProduct(row);
-    if (way === 'concession') await this.setConcession(row);
+    if (way === 'product') {
+      await this.changeProduct(row);
+    }
+    if (way === 'concession') {
+      await this.setConcession(row);
+    }
   }
 
   private async changeProduct(row: FeeRow): Promise<void> {
@@ -213,7 +224,9 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       undefined,
       products.map((value) => ({ label: value.title, value, checked: value === this.productOf(row) })),
     );
-    if (chosen) this.setPrice(row, chosen);
+    if (chosen) {
+      this.setPrice(row, chosen);
+    }
   }
 
   /** The one of which the person pays the full price or less. */
@@ -239,6 +252,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private async setConcession(row: FeeRow): Promise<void> {
     const product = this.productOf(row);
     if (!product?.concessionaryProducts.length) return this.noConcessions();
+
     const lower = product.concessionaryProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
     const prices: Price[] = [product, ...lower];
     const matchFeeProduct = await this.sheets.choose(
@@ -248,7 +262,9 @@ export class AssignMatchFeesPage extends FormScreen<void> {
         value,
       })),
     );
-    if (matchFeeProduct) this.setPrice(row, matchFeeProduct);
+    if (matchFeeProduct) {
+      this.setPrice(row, matchFeeProduct);
+    }
   }
 
   protected async remove({ eventUser }: FeeRow): Promise<void> {
@@ -268,6 +284,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private async setUpView(): Promise<boolean> {
     const event = this.event();
     if (!event?.eventUsersData) return false;
+
     const { addressBookId } = this.clubs.getCurrentClub();
     const isMatch = event.eventType === 'Fixture';
     const targets = this.targetUserAccountIds();
@@ -280,6 +297,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const ids = people.map(({ userAccountId }) => userAccountId);
     const passes = isMatch ? new Set() : await this.fees.passHolders(event, ids);
     if (!passes) return false;
+
     // What is chosen only now, the event doesn't sell.
     const sold = new Set(event.stripeProductIds);
     const isSold = isMatch || this.products().every(({ stripeProductId }) => sold.has(stripeProductId));
@@ -299,9 +317,15 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     }
     const rows = charged.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
     this.selectedTeam.set(rows.sort(this.eventUtils.sortListData));
-    if (rows.length) void this.predict.run();
-    if (isMatch) void this.checkMemberships(rows);
-    if (targets.length && rows.length) void this.fees.howTo(event);
+    if (rows.length) {
+      void this.predict.run();
+    }
+    if (isMatch) {
+      void this.checkMemberships(rows);
+    }
+    if (targets.length && rows.length) {
+      void this.fees.howTo(event);
+    }
     return true;
   }
 
@@ -315,6 +339,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     }
     // Where a ticket is needed, members can't say yes before they have one.
     if (targets.length) return summary.invited.filter(isNamed);
+
     const isBefore = !summary.attendance.length && isUpcoming(event);
     return isBefore ? summary.available : summary.attendance;
   }
@@ -345,6 +370,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const ids = this.products().map(({ stripeProductId }) => stripeProductId);
     const latest = ids.length > 0 && (await this.cps.getStripeProduct(ids, true));
     if (!latest) return;
+
     this.products.update((all) =>
       all.map((one) => latest.find(({ stripeProductId }) => stripeProductId === one.stripeProductId) ?? one),
     );

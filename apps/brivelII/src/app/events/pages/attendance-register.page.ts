@@ -218,10 +218,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const rows = shown();
     const checksIn = (this.isMatch() || doManagerKestro()) && isMarked && !isSignOuts();
     if (checksIn && !(await this.confirmCheckIns())) return;
+
     markAll.call(this.register, rows, isMarked);
     // In a match the button is off from now on: whoever uses the keyboard goes on from what it did.
     setTimeout(() => {
-      if (this.isMatch() && this.isAllMarked()) this.count()?.nativeElement.focus();
+      if (this.isMatch() && this.isAllMarked()) {
+        this.count()?.nativeElement.focus();
+      }
     }, 100);
   });
 
@@ -241,32 +244,46 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       () => this.register.all().length === this.register.ids().length && this.register.ids().length,
     );
     effect(() => {
-      if (found()) untracked(() => void this.register.load());
+      if (found()) {
+        untracked(() => void this.register.load());
+      }
     });
     const isGone = computed(() => !!this.register.all().length && !this.register.all().some(isExistingEvent));
     effect(() => {
-      if (isGone()) untracked(() => void this.leaveDeleted());
+      if (isGone()) {
+        untracked(() => void this.leaveDeleted());
+      }
     });
     const place = computed(() => (this.isKestroLocation() || this.isMatch()) && this.only()?.eventFixtureId);
     effect(() => {
-      if (place()) untracked(() => void this.register.getCheckInData());
+      if (place()) {
+        untracked(() => void this.register.getCheckInData());
+      }
     });
     effect(() => {
       const eventFixtureId = this.ticketed();
-      if (eventFixtureId) untracked(() => void this.paymentCheck(eventFixtureId));
+      if (eventFixtureId) {
+        untracked(() => void this.paymentCheck(eventFixtureId));
+      }
     });
   }
 
   /** Somebody deleted the event meanwhile: nobody can be marked any more. */
   private async leaveDeleted(): Promise<void> {
     void this.toasts.presentToast('event.deleted');
-    if (this.inOverlay) await this.close();
-    else await this.navigation.navigateBack('/app/events');
+    if (this.inOverlay) {
+      await this.close();
+    } else {
+      await this.navigation.navigateBack('/app/events');
+    }
   }
 
   protected toggle(row: RegisterRow): void {
-    if (this.isMatch() && row.isPresent) void this.toasts.presentToast('events.attendance.staysCheckedIn');
-    else void this.register.toggleAttendance(row);
+    if (this.isMatch() && row.isPresent) {
+      void this.toasts.presentToast('events.attendance.staysCheckedIn');
+    } else {
+      void this.register.toggleAttendance(row);
+    }
   }
 
   protected showMore({ target }: InfiniteScrollCustomEvent): void {
@@ -278,7 +295,9 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const isSignOuts = section === 'signOuts';
     if (isSignOuts === this.register.isSignOuts()) return;
     this.register.isSignOuts.set(isSignOuts);
-    if (isSignOuts && (await this.assignsTickets())) this.register.isSignOuts.set(false);
+    if (isSignOuts && (await this.assignsTickets())) {
+      this.register.isSignOuts.set(false);
+    }
   }
 
   /** Who came without a ticket can be given one. False when that wasn't done. */
@@ -286,6 +305,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     const people = this.withoutTicket();
     const eventFixtureId = this.ticketed();
     if (!people.length || !eventFixtureId) return false;
+
     const isSure = await this.alerts.confirm(
       'events.attendance.missingTickets',
       this.language.text('events.attendance.missingTicketMesssage', { noOfTickets: people.length }),
@@ -293,6 +313,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       'events.attendance.notNow',
     );
     if (!isSure) return false;
+
     await this.fees.charge(eventFixtureId, { people });
     await this.events.checkPaymentData({ eventFixtureId }, true);
     return true;
@@ -315,14 +336,21 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       name: option('name', !isByAnswer),
       order: option(lastFirst() ? 'firstNameFirst' : 'lastNameFirst'),
     });
-    if (way === 'answer') currentSort.set('availabilityName');
-    if (way === 'name') currentSort.set('lastNameFirstName');
-    if (way === 'order') lastFirst.update((isFirst) => !isFirst);
+    if (way === 'answer') {
+      currentSort.set('availabilityName');
+    }
+    if (way === 'name') {
+      currentSort.set('lastNameFirstName');
+    }
+    if (way === 'order') {
+      lastFirst.update((isFirst) => !isFirst);
+    }
   }
 
   protected async options(): Promise<void> {
     const event = this.only();
     if (!event) return;
+
     const text = (key: string) => this.language.text(`events.attendance.${key}`);
     const hasCheckIns = this.isKestroLocation() && !this.isMatch();
     const way = await this.sheets.ask(undefined, {
@@ -335,14 +363,24 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
           }
         : undefined,
     });
-    if (way === 'add') await this.addParticipants(event);
-    if (way === 'use') await this.setAttendanceFromCheckIns();
-    if (way === 'auto') await this.toggleManagerKestro();
+    if (way === 'add') {
+      await this.addParticipants(event);
+    }
+    if (way === 'use') {
+      await this.setAttendanceFromCheckIns();
+    }
+    if (way === 'auto') {
+      await this.toggleManagerKestro();
+    }
   }
 
   protected override async canLeave(): Promise<boolean> {
     // Other screens show the new counts.
-    if (this.register.changes) for (const id of this.register.ids()) void this.events.getInviteData(id, true);
+    if (this.register.changes) {
+      for (const id of this.register.ids()) {
+        void this.events.getInviteData(id, true);
+      }
+    }
     await this.assignsTickets();
     return true;
   }
@@ -391,7 +429,9 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
         'events.attendance.managerCheckInText',
         'events.detail.reset.continue',
       ));
-    if (isWanted) doManagerKestro.update((isOn) => !isOn);
+    if (isWanted) {
+      doManagerKestro.update((isOn) => !isOn);
+    }
   }
 
   private confirmCheckIns(): Promise<boolean> {
@@ -412,6 +452,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     if (!register.kestroData() || !register.isReady() || !this.isBookWhole()) {
       return void this.alerts.tell(title, 'events.attendance.notReady');
     }
+
     const here = register.rows().filter((row) => this.isCheckedIn(row));
     const [count, extra] = [here.length, this.extras().length];
     const [first, second] = [
@@ -423,9 +464,13 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       extras: extra ? 'events.attendance.reviewExtras' : undefined,
       set: count ? 'events.attendance.setFromCheckIns' : undefined,
     });
-    if (way === 'extras') await this.reviewExtras();
+    if (way === 'extras') {
+      await this.reviewExtras();
+    }
     // Also while the sign-outs are open.
-    if (way === 'set') register.markAll(here, true, false);
+    if (way === 'set') {
+      register.markAll(here, true, false);
+    }
   }
 
   private async reviewExtras(): Promise<void> {
@@ -442,14 +487,19 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: number[] }>();
-    if (role === 'all') await this.processExtras(extras);
-    if (role === 'some') await this.processExtras(extras.filter((_, place) => data?.values?.includes(place)));
+    if (role === 'all') {
+      await this.processExtras(extras);
+    }
+    if (role === 'some') {
+      await this.processExtras(extras.filter((_, place) => data?.values?.includes(place)));
+    }
   }
 
   /** Members join the event; strangers can't. */
   private async processExtras(extras: CheckInReportRow[]): Promise<void> {
     const event = this.only();
     if (!event) return;
+
     const known = extras.flatMap(({ userAccountId }) =>
       userAccountId ? (this.addressBook.getContactSync(userAccountId) ?? []) : [],
     );
@@ -471,7 +521,9 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       excludedContacts,
     });
     const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
-    if (added?.length) await this.add(event, added);
+    if (added?.length) {
+      await this.add(event, added);
+    }
   }
 
   private async add(event: EventFixture, contacts: Contact[]): Promise<void> {
@@ -484,9 +536,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     void this.toasts.presentToast('events.attendance.paymentInfo');
     await this.settlement.gotAutoPay(this.club());
     if (!(await this.events.checkPaymentData({ eventFixtureId }, true))) return;
+
     void this.toasts.presentToast('events.attendance.paymentLoaded');
     // Somebody may be paying at the gate.
     if (!this.withoutTicket().length) return;
+
     const again = () => void this.events.checkPaymentData({ eventFixtureId }, true);
     this.secondLook = setTimeout(again, SECOND_LOOK);
   }

@@ -53,11 +53,14 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
     const before = this.before();
     const latest = await this.competitions.latest(before);
     if (!latest) return;
+
     const changed = mergeChanges(before, this.competition(), latest);
     const saved = await this.competitions.saveCompetition(
       cleanCompetition(changed, this.contactLabel()?.contactLabelId),
     );
-    if (saved) await this.close(saved);
+    if (saved) {
+      await this.close(saved);
+    }
   });
 
   protected readonly remove = new Task(async () => {
@@ -67,7 +70,9 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
       'events.addEditCompetition.deleteText',
       'events.addEditCompetition.delete',
     );
-    if (isSure && (await this.competitions.deleteCompetition(competitionId))) await this.close();
+    if (isSure && (await this.competitions.deleteCompetition(competitionId))) {
+      await this.close();
+    }
   });
 
   protected change(fields: Partial<Competition>): void {

@@ -66,10 +66,12 @@ export class CricketScorecardComponent extends ModalScreen<void> {
   protected async updateScorecard(): Promise<void> {
     const question = ['events.scorecard.update', 'events.scorecard.updateText'] as const;
     if (!(await this.alerts.confirm(...question, 'event.Yes', 'event.No'))) return;
+
     const fresh = await this.loader.withLoader(() => this.leagues.getScoredcardAPI(this.event()), undefined, {
       message: 'events.scorecard.fetching',
     });
     if (!fresh) return this.toasts.presentToast('events.scorecard.failed');
+
     this.scorecardData.set(fresh);
     this.refreshed.set(true);
     await this.leagues.updateAndSaveEvent(fresh, this.event());

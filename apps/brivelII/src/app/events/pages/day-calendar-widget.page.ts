@@ -38,9 +38,14 @@ export class DayCalendarWidgetPage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     const [club = '', id, key = ''] = location.hash.slice(1).split('/').map(decodeURIComponent);
-    if (key) await this.guests.initWidgetUser(Number(id), key, club);
+    if (key) {
+      await this.guests.initWidgetUser(Number(id), key, club);
+    }
     const opened = this.clubs.currentClub.pipe(filter((current) => !!club && current.club === club));
-    if (await firstValueFrom(race(opened, timer(key ? PATIENCE : 0)))) this.isReady.set(true);
-    else await this.navigation.navigateRoot('/not-authed');
+    if (await firstValueFrom(race(opened, timer(key ? PATIENCE : 0)))) {
+      this.isReady.set(true);
+    } else {
+      await this.navigation.navigateRoot('/not-authed');
+    }
   }
 }

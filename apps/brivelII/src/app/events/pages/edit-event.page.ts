@@ -263,9 +263,11 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     if (!event || !this.isComplete(event)) return;
     if ((await this.offlineCheck.checkNow()).offline) return this.unsaved.set(true);
+
     // Whoever gives it another day mostly means that it takes place then.
     const isMoved = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
     if (isMoved && (await this.changes.askToRestore(event, true))) return this.bringBack(event);
+
     const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
     const others = await this.changes.chooseBatch(event, this.edits(), undefined, this.beforeSeries);
     if (!others) return;
@@ -298,7 +300,9 @@ export class EditEventComponent extends FormScreen<void> {
     afterRenderEffect(() => {
       const question = this.lastQuestion()?.nativeElement;
       // The footer around it is drawn a moment later.
-      if (question) setTimeout(() => question.focus(), 150);
+      if (question) {
+        setTimeout(() => question.focus(), 150);
+      }
     });
     const opened = effect(() => {
       const event = this.base();
@@ -375,6 +379,7 @@ export class EditEventComponent extends FormScreen<void> {
   protected async selectDates(): Promise<void> {
     const event = this.event();
     if (!event) return;
+
     const isSeries = this.isNew() && event.eventType === 'Training';
     const chosen = await this.pickers.selectDates(
       isSeries ? (event.dates ?? [event.startDate]) : event.startDate,
@@ -389,10 +394,12 @@ export class EditEventComponent extends FormScreen<void> {
   protected async selectTeamsGroups(): Promise<void> {
     const event = this.event();
     if (!event) return;
+
     const { eventType, contactLabelIds } = event;
     const user = this.eventRights.currentUser();
     const chosen = await this.teamChooser.chooseTeam(user, 'event', { eventType, contactLabelIds }, true);
     if (!chosen) return;
+
     const ids = chosen.map(({ contactLabelId }) => contactLabelId);
     const isSocial = eventType === 'Social';
     this.change({
@@ -406,7 +413,9 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     if (!event || event.locationAddress) return;
     const chosen = await this.pickers.selectLocation(undefined, event);
-    if (chosen) this.change({ locationAddress: cleanVenue(chosen.venue) });
+    if (chosen) {
+      this.change({ locationAddress: cleanVenue(chosen.venue) });
+    }
   }
 
   protected async selectComp(): Promise<void> {
@@ -414,7 +423,9 @@ export class EditEventComponent extends FormScreen<void> {
       this.competitions() ?? [],
       this.eventContactLabels()[0],
     );
-    if (competitionId !== undefined) this.change({ competitionId });
+    if (competitionId !== undefined) {
+      this.change({ competitionId });
+    }
   }
 
   protected async selectProduct(): Promise<void> {
@@ -422,7 +433,9 @@ export class EditEventComponent extends FormScreen<void> {
     if (!event) return;
     const kind = this.isMatch() ? ProductType.MatchFee : ProductType.Ticket;
     const chosen = await this.fees.openChooseProduct(kind, event);
-    if (chosen) this.sell(chosen.stripeProductIds);
+    if (chosen) {
+      this.sell(chosen.stripeProductIds);
+    }
   }
 
   /** Without something to buy, nobody has to pay first. */
@@ -461,6 +474,7 @@ export class EditEventComponent extends FormScreen<void> {
     field: 'spacesAvailable' | 'limitedSpaces',
   ): Promise<void> {
     if (!this.onDevice || !value) return;
+
     tap.preventDefault();
     tap.stopPropagation();
     const chosen = await this.modals.open(pickNumber, { value }, bottomSheet);
@@ -482,7 +496,9 @@ export class EditEventComponent extends FormScreen<void> {
   protected async settings(): Promise<void> {
     const event = this.event();
     const changed = event && (await this.pickers.advancedSettings(event));
-    if (changed) this.change(settingEdits(event, changed));
+    if (changed) {
+      this.change(settingEdits(event, changed));
+    }
   }
 
   protected async getImage(): Promise<void> {
@@ -493,8 +509,11 @@ export class EditEventComponent extends FormScreen<void> {
       ...([undefined, 0, title, 600, 300, 'editNewEvent', false, false] as const),
       ...([undefined, undefined, undefined, canRemove] as const),
     );
-    if (result === 'removeImage') this.change({ imageUrl: '', imageData: undefined });
-    else if (result?.imageData) this.change({ imageData: `data:image/png;base64,${result.imageData}` });
+    if (result === 'removeImage') {
+      this.change({ imageUrl: '', imageData: undefined });
+    } else if (result?.imageData) {
+      this.change({ imageData: `data:image/png;base64,${result.imageData}` });
+    }
   }
 
   protected async editPlatformData(): Promise<void> {
@@ -506,7 +525,9 @@ export class EditEventComponent extends FormScreen<void> {
       field,
       'events.editEvent.platform.update',
     );
-    if (fixtureId !== undefined) this.change({ platformData: { ...platformData, fixtureId } });
+    if (fixtureId !== undefined) {
+      this.change({ platformData: { ...platformData, fixtureId } });
+    }
   }
 
   protected readonly hasChanges = () => Object.keys(this.edits()).length > 0;
@@ -528,23 +549,35 @@ export class EditEventComponent extends FormScreen<void> {
       void this.teamChooser.onlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
     }
     const moved = movedTo(event, event.startDate, this.dates);
-    if (Object.keys(moved).length > 1) this.change({ matchTime, meetTime, endDate, ...moved });
-    if (event.stripeProductIds?.length) void this.fees.initProducts(false, event.stripeProductIds);
+    if (Object.keys(moved).length > 1) {
+      this.change({ matchTime, meetTime, endDate, ...moved });
+    }
+    if (event.stripeProductIds?.length) {
+      void this.fees.initProducts(false, event.stripeProductIds);
+    }
     void this.keyboard.showAccessoryBar(true);
-    if (this.sendReminders()) setTimeout(() => void this.doSave(true, true), 500);
+    if (this.sendReminders()) {
+      setTimeout(() => void this.doSave(true, true), 500);
+    }
   }
 
   private hearOfOthers(before: EventFixture | undefined, event: EventFixture): void {
     if (!isExistingEvent(event)) {
-      if (!this.ending.running()) void this.toasts.presentToast('events.editEvent.goneMeanwhile');
+      if (!this.ending.running()) {
+        void this.toasts.presentToast('events.editEvent.goneMeanwhile');
+      }
       return void this.close();
     }
-    if (before) this.edits.update((edits) => rebased(edits, before, event));
+    if (before) {
+      this.edits.update((edits) => rebased(edits, before, event));
+    }
     if (!before || this.isBusy()) return;
     const names = differences(before, event).map((name) =>
       this.language.text(`events.editEvent.field.${name}`),
     );
-    if (names.length) this.othersChanged.update((known) => [...new Set([...known, ...names])]);
+    if (names.length) {
+      this.othersChanged.update((known) => [...new Set([...known, ...names])]);
+    }
   }
 
   /** Then what changes is the person's own doing. */
@@ -556,6 +589,7 @@ export class EditEventComponent extends FormScreen<void> {
     const missing = missingIn(event, this.base() ?? event, this.requiresPayment());
     this.missing.set(missing);
     if (!missing) return true;
+
     void this.toasts.presentToast(
       `events.editEvent.missing.${missing === 'price' ? event.eventType : missing}`,
     );
@@ -568,30 +602,42 @@ export class EditEventComponent extends FormScreen<void> {
   private async doSave(sendPrompts: boolean, onlyNonResponders = false): Promise<void> {
     const event = this.event();
     if (!event) return;
+
     const text = sendPrompts ? this.notificationText().trim() : '';
     const telling = { sendPrompts, onlyNonResponders, notificationText: text };
     const isSaved = await this.changes.save(event, Object.keys(this.edits()), telling, (dates) => {
       const [first] = dates;
-      if (first) this.change({ ...movedTo(this.event() ?? event, first, this.dates), dates });
+      if (first) {
+        this.change({ ...movedTo(this.event() ?? event, first, this.dates), dates });
+      }
       // They have all been made after all.
-      else if (!this.isBusy()) void this.close();
+      else if (!this.isBusy()) {
+        void this.close();
+      }
     });
     if (isSaved === 'settings') return this.settings();
+
     this.unsaved.set(!isSaved);
-    if (isSaved) await this.close();
+    if (isSaved) {
+      await this.close();
+    }
   }
 
   private async updateAll(event: EventFixture, others: EventFixture[]): Promise<void> {
     this.beforeSeries ??= this.base();
-    if (await this.changes.updateAll(event, this.edits(), others, this.beforeSeries)) await this.close();
+    if (await this.changes.updateAll(event, this.edits(), others, this.beforeSeries)) {
+      await this.close();
+    }
   }
 
   private async cancelEvent(): Promise<void> {
     const event = this.event();
     if (!event) return;
+
     const { eventType } = event;
     const reason = await this.askReason(eventType);
     if (reason === undefined) return;
+
     // Who turns away believes that it is off: this stays until they have read it.
     while (!(await this.callOff(event, reason))) {
       const isAgain = await this.alerts.confirm(
@@ -603,7 +649,9 @@ export class EditEventComponent extends FormScreen<void> {
       if (!isAgain) return;
     }
     void this.toasts.presentToast(`events.editEvent.${eventType}Cancelled`);
-    if (await this.keepChanges()) await this.close();
+    if (await this.keepChanges()) {
+      await this.close();
+    }
     await this.fees.tellPaid(event);
   }
 
@@ -646,7 +694,9 @@ export class EditEventComponent extends FormScreen<void> {
   private async unCancelEvent(): Promise<void> {
     const event = this.event();
     if (!event || (this.eventChanges() && !this.isComplete(event))) return;
-    if (await this.changes.askToRestore(event, event.eventType !== 'Fixture')) await this.bringBack(event);
+    if (await this.changes.askToRestore(event, event.eventType !== 'Fixture')) {
+      await this.bringBack(event);
+    }
   }
 
   private async bringBack(event: EventFixture): Promise<void> {
@@ -673,7 +723,9 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     this.deleting.set(true);
     try {
-      if (event && (await this.changes.remove(event))) await this.close();
+      if (event && (await this.changes.remove(event))) {
+        await this.close();
+      }
     } finally {
       this.deleting.set(false);
     }

@@ -109,15 +109,20 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     if (!saved) {
       return void this.toasts.presentRefusal(refusal, 'events.editEvent.editNewlocation.errorSavingVenue');
     }
+
     void this.toasts.presentToast('events.editEvent.editNewlocation.venueSaved');
     await this.close({ venue: saved });
   });
 
   ngOnInit(): void {
-    if (this.hasPosition()) this.keepPosition();
-    else if (!this.isNew()) void this.findPosition();
+    if (this.hasPosition()) {
+      this.keepPosition();
+    } else if (!this.isNew()) {
+      void this.findPosition();
+    }
     const suggested = this.suggestNewLocation();
     if (!suggested) return;
+
     this.fill({ venueName: suggested.value ?? '' });
     const { lat, long } = suggested.srcData ?? {};
     if (Number(lat) && Number(long)) {
@@ -128,7 +133,9 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
         longitude: Number(long),
       });
       this.keepPosition();
-    } else void this.lookUp();
+    } else {
+      void this.lookUp();
+    }
   }
 
   protected change(fields: Partial<EventVenue>): void {
@@ -167,6 +174,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   protected async lookUp(isForced = false): Promise<void> {
     // The map knows less than who wrote down where it is.
     if ((this.doneLookup() || this.hasAddress()) && !isForced) return this.showOveride.set(true);
+
     this.doneLookup.set(true);
     this.showOveride.set(false);
     const { venueName, country = '' } = this.venue();
@@ -179,6 +187,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     const place = await this.geocoding.find({ address: `${venueName},${country}` });
     // What somebody typed meanwhile is right.
     if (!place || typed() !== before) return;
+
     this.fill({ ...addressOf(place), ...positionOf(place) });
     this.keepPosition();
   }
@@ -192,6 +201,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     const position = place && positionOf(place);
     // Of another address that was typed meanwhile it would be the wrong place.
     if (!position || this.hasPosition() || typed() !== before) return;
+
     this.fill(position);
     this.keepPosition();
   }
@@ -204,7 +214,9 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
 
   protected reCenter(): void {
     const position = this.backupLocation();
-    if (position) this.change(position);
+    if (position) {
+      this.change(position);
+    }
   }
 
   private keepPosition(): void {

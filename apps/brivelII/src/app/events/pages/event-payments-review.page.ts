@@ -212,12 +212,15 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     effect(() => {
       const [id, { club }] = [this.id(), this.club()];
-      if (id > 0 && club) untracked(() => void this.setUpView());
+      if (id > 0 && club) {
+        untracked(() => void this.setUpView());
+      }
     });
     effect(() => {
       const rows = this.rows();
-      if (rows.length && this.members() && this.event())
+      if (rows.length && this.members() && this.event()) {
         untracked(() => void this.checkMissingPeopleInEvent());
+      }
     });
   }
 
@@ -226,6 +229,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const { offline } = await this.offlineCheck.checkNow();
     this.showOffline.set(offline);
     if (offline) return;
+
     // After a failure it is loading again.
     this.summary.update((known) => known || undefined);
     const [event, summaries, usesAutoPay] = await Promise.all([
@@ -234,8 +238,11 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
       this.autoPay.checkClubAutoPay(club),
     ]);
     if (id !== this.id() || club.club !== this.club().club) return;
+
     this.usingAutoPay.set(usesAutoPay);
-    if (event) this.event.set(event);
+    if (event) {
+      this.event.set(event);
+    }
     const [summary] = summaries || [];
     if (!summary) return this.summary.update((known) => known ?? false);
     if (!summary.owingInvoices.length && !summary.paidInvoices.length) return this.leaveEmpty();
@@ -269,13 +276,17 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected async showUserInvoiceOptions({ invoice, contact }: PaymentReviewRow): Promise<void> {
     const done = await this.menu.open({ ...invoice, contact });
     // That may have been the last one.
-    if (done?.action === 'deleted') await this.setUpView(true);
+    if (done?.action === 'deleted') {
+      await this.setUpView(true);
+    }
   }
 
   private async refresh(): Promise<void> {
     const id = this.id();
     const [summary] = (await this.invoices.getEventInvoiceSummary(id, true)) || [];
-    if (summary && id === this.id()) this.summary.set(summary);
+    if (summary && id === this.id()) {
+      this.summary.set(summary);
+    }
   }
 
   protected startChat({ userAccountId }: Contact): Promise<void> {
@@ -320,6 +331,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected async reviewByTeam(): Promise<void> {
     const event = this.event();
     if (!event) return;
+
     const known = event.eventUsersData;
     if (!known || known.lastUpdated < Date.now() - MINUTE) {
       void this.toasts.presentToast('teamPayments.review.loadingPeople');
@@ -335,7 +347,9 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (this.inPaymentsCenter()) return this.closeReview();
     if (await this.stack?.canGoBack()) return void (await this.stack?.pop());
     // By its address there is no page before it.
-    if (!(await tryGoBack(this.router, this.navigation))) await this.navigation.navigateRoot('/app/events');
+    if (!(await tryGoBack(this.router, this.navigation))) {
+      await this.navigation.navigateRoot('/app/events');
+    }
   }
 
   private async leaveEmpty(): Promise<void> {
@@ -356,15 +370,19 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const event = this.event();
     // Only managers are told who is invited.
     if (!event || !this.eventRights.manages(event) || this.hasLookedForMissing) return;
+
     this.hasLookedForMissing = true;
     // On a new device the members come seconds after the event.
     await Promise.all([this.addressBook.whole(), this.events.getInviteData(event.eventFixtureId)]);
     const invited = this.peopleOf(event);
     // Without them nothing can be said yet.
-    if (!invited.length) this.hasLookedForMissing = false;
+    if (!invited.length) {
+      this.hasLookedForMissing = false;
+    }
     const people = invited.length ? missingPeople(this.rows(), invited, this.find) : [];
     const isHere = () => event.eventFixtureId === this.event()?.eventFixtureId;
     if (!people.length || (await this.alerts.getTop()) || !isHere()) return;
+
     const chosen = await this.alerts.chooseSome(
       'Missing Users',
       'The following people have paid for this event but are no longer linked to it. Re-link them to the event to see them in the list.',

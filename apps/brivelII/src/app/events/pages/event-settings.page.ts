@@ -124,7 +124,9 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
 
   private applyDeadline(): void {
     const availabilityDeadline = this.enableDeadline() ? toDeadline(this.deadline()) : -1;
-    if (availabilityDeadline !== undefined) this.respond({ availabilityDeadline });
+    if (availabilityDeadline !== undefined) {
+      this.respond({ availabilityDeadline });
+    }
     this.hasChanges.set(true);
   }
 }

@@ -135,7 +135,9 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     super();
     // A save whose answer got lost was done all the same.
     effect(() => {
-      if (this.unsaved() && isDeepEqual(resultOf(this.known()), resultOf(this.draft()))) void this.close();
+      if (this.unsaved() && isDeepEqual(resultOf(this.known()), resultOf(this.draft()))) {
+        void this.close();
+      }
     });
   }
 
@@ -192,7 +194,9 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 
   protected readonly done = new Task(async () => {
-    if (this.draft().homeFixture === 'Unknown') await this.askForSide();
+    if (this.draft().homeFixture === 'Unknown') {
+      await this.askForSide();
+    }
     await this.keep();
   });
 
@@ -209,6 +213,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
       'events.result.removeNow',
     );
     if (!isSure) return;
+
     const before = resultOf(this.known());
     const fields = { homeScore: '', awayScore: '' };
     this.edits.set({ fields, before, added: [], removed: before.statistics ?? [] });
@@ -220,8 +225,11 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     this.unsaved.set(false);
     const saving = this.save()?.(result, resultOf(this.known()));
     // From now on the event shows it by itself.
-    if (saving) this.edits.set(noEdits);
+    if (saving) {
+      this.edits.set(noEdits);
+    }
     if ((await saving) ?? true) return this.close(result);
+
     this.edits.set(edits);
     this.unsaved.set(true);
   }
@@ -250,7 +258,9 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
       { Home: 'event.Home', Away: 'event.Away', cancel: 'events.result.homeAway.notNow' },
       { backdropDismiss: false },
     );
-    if (homeFixture) this.change(withHomeOrAway(this.draft(), homeFixture));
+    if (homeFixture) {
+      this.change(withHomeOrAway(this.draft(), homeFixture));
+    }
   }
 }
 

@@ -325,8 +325,10 @@ export class ImportFixturesPage {
     });
     const unknown = columns.findIndex(({ field }) => !field);
     if (unknown >= 0) return of('column', unknown);
+
     const ownTeam = columns.findIndex(({ matchValue }) => matchValue === '');
     if (ownTeam >= 0) return of('ownTeam', ownTeam);
+
     for (const row of this.own()) {
       const at = row.event ? -1 : row.cells.findIndex(({ valid }) => !valid);
       const cell = row.cells[at];
@@ -347,7 +349,9 @@ export class ImportFixturesPage {
 
   protected readonly chooseSource = new Task(async () => {
     const found = await this.questions.chooseSource();
-    if (found) await this.gotData(found);
+    if (found) {
+      await this.gotData(found);
+    }
   });
 
   protected needHelp(): Promise<void> {
@@ -371,6 +375,7 @@ export class ImportFixturesPage {
     // Without them, each venue of the list would be made anew. The person was told.
     const venues = await this.events.getEventFixtureAddresses();
     if (!venues) return;
+
     this.venues.set(venues);
     this.srcNameRef.set(srcNameRef);
     this.previewed.set(undefined);
@@ -385,9 +390,12 @@ export class ImportFixturesPage {
       this.currentDateFormat.set('dd/MM/yy');
       return this.checkValid(this.importService.processFullTimeColumns(rows));
     }
+
     this.table.set({ columns: [], fixsData: asRows(rows) });
     const at = headingsAt(this.fixsData());
-    if (at >= 0) await this.makeRowHeader(at);
+    if (at >= 0) {
+      await this.makeRowHeader(at);
+    }
   }
 
   /** Every match of the import begins as this one. */
@@ -407,12 +415,15 @@ export class ImportFixturesPage {
   protected async makeRowHeader(at: number): Promise<void> {
     const question = this.text('headerText', { row: at + 1 });
     if (!(await this.alerts.confirm('fixtures.header', question, 'Ok'))) return;
+
     this.changes.set(true);
     const table = withHeader(this.table(), at);
     const day = table.columns.findIndex(({ field }) => field === 'startDate');
     const days = table.fixsData.map(({ cells }) => cells[day]?.value ?? '');
     const format = fittingFormat(days, this.reading());
-    if (format) this.currentDateFormat.set(format);
+    if (format) {
+      this.currentDateFormat.set(format);
+    }
     this.checkValid(table);
   }
 
@@ -431,7 +442,9 @@ export class ImportFixturesPage {
     const checked = checkValid(table, this.reading(), known);
     this.table.set(checked.table);
     const [name] = checked.unread;
-    if (name) void this.toasts.presentToast(this.text('unread', { name }));
+    if (name) {
+      void this.toasts.presentToast(this.text('unread', { name }));
+    }
   }
 
   protected async changeDateFormat(): Promise<void> {
@@ -443,22 +456,30 @@ export class ImportFixturesPage {
 
   protected async changeTimezone(): Promise<void> {
     const zone = await this.questions.timezone(this.currentTimezone());
-    if (zone) this.currentTimezone.set(zone);
+    if (zone) {
+      this.currentTimezone.set(zone);
+    }
   }
 
   protected async changeColumn(at: number): Promise<void> {
     const column = this.columns()[at];
     if (!column) return;
+
     const isTeam = column.field === 'homeTeam' || column.field === 'awayTeam';
     const choice = isTeam ? await this.questions.columnInfo(column) : 'label';
-    if (choice === 'info') await this.setInfo(at);
-    if (choice === 'label') await this.setColumn(at);
+    if (choice === 'info') {
+      await this.setInfo(at);
+    }
+    if (choice === 'label') {
+      await this.setColumn(at);
+    }
   }
 
   private async setColumn(at: number): Promise<void> {
     const column = this.columns()[at];
     const choice = column && (await this.questions.column(column));
     if (!choice) return;
+
     if (choice.field === 'platformData') {
       const platform = await this.questions.getPlatformName();
       if (!platform) return;
@@ -480,6 +501,7 @@ export class ImportFixturesPage {
     const likely = this.importService.mostFrequent([...names]);
     const chosen = await this.questions.ownTeam([...new Set(names)].sort(), likely);
     if (!chosen) return;
+
     const say = (place: string) => this.text(`places.${place}`);
     let table = withOwnTeam(this.table(), at, chosen, say);
     // It has the same name as a guest, unless somebody said otherwise.
@@ -498,7 +520,9 @@ export class ImportFixturesPage {
     }
     if (cell.field === 'venue/LocationAddress') return this.pickVenue(cell, at);
     const value = await this.questions.correct(this.columns()[at]?.originalLabel ?? '', cell.value);
-    if (value) this.checkValid(withValue(this.table(), at, row.key, value));
+    if (value) {
+      this.checkValid(withValue(this.table(), at, row.key, value));
+    }
   }
 
   protected canMatch({ field, valid }: ImportCell, at: number): boolean {
@@ -521,6 +545,7 @@ export class ImportFixturesPage {
     const suggestion = { ...cell, value: cell.value.trim() };
     const chosen = await this.pickers.selectLocation(undefined, this.baseEvent(), { suggestion });
     if (!chosen) return;
+
     const { venue } = chosen;
     this.venues.update((venues) => [
       ...venues.filter(({ addressId }) => addressId !== venue.addressId),
@@ -533,10 +558,12 @@ export class ImportFixturesPage {
   private async compEdit(cell: ImportCell, at: number, known = this.team()): Promise<void> {
     const team = known ?? (await this.chooseTeam());
     if (!team) return;
+
     await this.competitions.getAllComps();
     const ofTeam = await this.competitions.competitionsForTeam(team.contactLabelId);
     const competitionId = await this.pickers.selectCompetition(ofTeam, team, cell);
     if (competitionId === undefined) return;
+
     const matched = competitionId > 0 && this.competitions.getCompetitionById(competitionId);
     if (matched || competitionId === -1) {
       const friendly = this.language.text('events.newEvent.multipleFixtures.friendly');
@@ -548,7 +575,9 @@ export class ImportFixturesPage {
   /** Of all rows that name no other. */
   protected async chooseTeam(): Promise<ContactLabel | undefined> {
     const team = await this.askForTeam();
-    if (team) this.team.set(team);
+    if (team) {
+      this.team.set(team);
+    }
     return team;
   }
 
@@ -566,6 +595,7 @@ export class ImportFixturesPage {
       const row = this.fixsData()[at];
       if (!row || at === 0) return;
       if (this.explainedMissingData) return this.show(row);
+
       this.explainedMissingData = true;
       await this.alerts.tell('fixtures.matchAll', 'fixtures.matchAllText');
     }, BEFORE_NEXT);
@@ -583,18 +613,27 @@ export class ImportFixturesPage {
     if (step === 'column') return this.setColumn(at);
     if (step === 'ownTeam') return this.setInfo(at);
     if (step === 'team') return void (await this.chooseTeam());
+
     const cell = row?.cells[at];
     if (!row || !cell) return;
+
     this.show(row);
     await this.match(cell, at, row);
   }
 
   protected async openOptions(row: ImportRow, tap: Event): Promise<void> {
     const choice = await this.modals.open(saveFixtureOptions, { saved: !!row.event }, { at: tap });
-    if (choice === 'save') await this.save.run([row]);
-    if (choice === 'saveAll') await this.save.run(this.from(row));
-    if (choice === 'preview') this.previewed.set(row.key);
+    if (choice === 'save') {
+      await this.save.run([row]);
+    }
+    if (choice === 'saveAll') {
+      await this.save.run(this.from(row));
+    }
+    if (choice === 'preview') {
+      this.previewed.set(row.key);
+    }
     if (choice !== 'delete') return;
+
     const isOther = ({ key }: ImportRow) => key !== row.key;
     this.table.update(({ fixsData, columns }) => ({ columns, fixsData: fixsData.filter(isOther) }));
     this.endWhenDone();
@@ -612,21 +651,29 @@ export class ImportFixturesPage {
     const [first] = rows;
     if (!ready.length) {
       void this.toasts.presentToast('fixtures.notReady');
-      if (first && !first.event) this.show(first);
+      if (first && !first.event) {
+        this.show(first);
+      }
       return;
     }
+
     const isMissing = ready.some((row) => !teamOf(row, this.columns(), this.team()));
     if (isMissing && !(await this.chooseTeam())) return;
+
     const settings = this.settings();
     if (!settings) return;
+
     const drafts = this.draftsOf(ready, settings);
     if (!drafts.length) return;
+
     const events = drafts.map(({ event }) => event);
     const calendar = await this.calendarIn(reachOf(events));
     if (!calendar) return;
+
     const known = new KnownMatches(calendar, this.listed(), this.reading());
     const twins = await this.askAboutTwins(events, calendar);
     if (!twins) return;
+
     // A match that stands in the table twice is made once.
     const fresh: { key: string; event: EventFixture; rows: ImportRow[] }[] = [];
     const moves = new Map<ImportRow, Change>();
@@ -639,13 +686,18 @@ export class ImportFixturesPage {
       if (linked && updateFields) {
         const { eventFixtureId } = linked;
         moves.set(row, { eventFixtureId, updateFields, sendPrompts: this.sendPrompts() });
-      } else if (there) this.mark([row], there);
-      else if (twin) twin.rows.push(row);
-      else fresh.push({ key, event, rows: [row] });
+      } else if (there) {
+        this.mark([row], there);
+      } else if (twin) {
+        twin.rows.push(row);
+      } else {
+        fresh.push({ key, event, rows: [row] });
+      }
     }
     const [of, moved] = [fresh.length, moves.size];
     const twice = drafts.length - of - moved;
     if (!of && !moved) return this.done('allThere', { count: twice });
+
     if (of > 1 || twice || moved) {
       const questions = [
         of ? this.text('saveText', { count: of, twice }) : '',
@@ -660,7 +712,9 @@ export class ImportFixturesPage {
         ...moves.values(),
       ]);
       if (!isDone) return;
-      for (const [row, { eventFixtureId }] of moves) this.mark([row], this.events.find(eventFixtureId));
+      for (const [row, { eventFixtureId }] of moves) {
+        this.mark([row], this.events.find(eventFixtureId));
+      }
       if (!of) return this.done('moved', { count: moved });
     }
     const rowsOf = new Map(fresh.map(({ event, rows }) => [event, rows]));
@@ -670,18 +724,25 @@ export class ImportFixturesPage {
       this.sendPrompts(),
       (saved, event) => {
         this.mark(rowsOf.get(event) ?? [], saved || undefined);
-        if (saved) count++;
+        if (saved) {
+          count++;
+        }
       },
     );
     if (result === 'settings') return this.changeSettings();
     // Why it ended before was said already.
-    if (count === of) this.done('saved', { count });
-    else if (count) this.done('savedSome', { count, of });
+    if (count === of) {
+      this.done('saved', { count });
+    } else if (count) {
+      this.done('savedSome', { count, of });
+    }
   });
 
   /** What is left stands in the calendar already. */
   private endWhenDone(): void {
-    if (this.own().every(({ event }) => event)) this.changes.set(false);
+    if (this.own().every(({ event }) => event)) {
+      this.changes.set(false);
+    }
   }
 
   private done(key: string, values: Record<string, number>): void {
@@ -710,6 +771,7 @@ export class ImportFixturesPage {
     const own = new Map([...twins].filter(([event]) => events.includes(event)));
     const none = new Map<EventFixture, EventFixture>();
     if (!own.size) return { moved: none, kept: none };
+
     const lines = [...own].map(
       ([event, twin]) => `${event.opponent}: ${this.termsOf(twin, event)} → ${this.termsOf(event, twin)}`,
     );
@@ -747,7 +809,9 @@ export class ImportFixturesPage {
   protected async chooseFees(): Promise<void> {
     const event = this.baseEvent();
     const chosen = event && (await this.fees.openChooseProduct(ProductType.MatchFee, event));
-    if (chosen) this.changeBase(chosen);
+    if (chosen) {
+      this.changeBase(chosen);
+    }
   }
 
   protected typeMeeting(text: unknown): void {
@@ -762,7 +826,9 @@ export class ImportFixturesPage {
   protected async changeSettings(): Promise<void> {
     const baseEvent = this.baseEvent();
     const changed = baseEvent && (await this.pickers.advancedSettings(baseEvent));
-    if (changed) this.baseEvent.set(changed);
+    if (changed) {
+      this.baseEvent.set(changed);
+    }
   }
 
   protected openSaved({ eventFixtureId }: EventFixture): void {

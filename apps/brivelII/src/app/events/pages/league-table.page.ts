@@ -47,6 +47,8 @@ export class LeagueTableComponent extends ModalScreen<void> {
 
   protected show(section: unknown): void {
     this.section.set(section === 'fixtures' ? 'fixtures' : 'league');
-    if (section === 'fixtures' && !this.games()) void this.loadFixtures.run();
+    if (section === 'fixtures' && !this.games()) {
+      void this.loadFixtures.run();
+    }
   }
 }

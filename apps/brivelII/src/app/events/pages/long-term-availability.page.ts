@@ -98,6 +98,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly teamMembers = computed(() => {
     const event = this.event();
     if (!event || this.loading()) return [];
+
     const [contacts, ticked] = [this.contacts() ?? [], this.preliminarySelection()];
     const members = membersByDate(contacts, this.theDates(), this.invited(), event, ticked);
     const byId = new Map(members.map((member) => [member.contact.userAccountId, member]));
@@ -190,9 +191,13 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
       const start = end;
       end += this.widthOf(at);
       const last = cells.at(-1);
-      if (at === this.thisDate() || this.inSight.has(start, end - start)) cells.push({ at });
-      else if (last?.span) last.span++;
-      else cells.push({ at, span: 1 });
+      if (at === this.thisDate() || this.inSight.has(start, end - start)) {
+        cells.push({ at });
+      } else if (last?.span) {
+        last.span++;
+      } else {
+        cells.push({ at, span: 1 });
+      }
     }
     return cells;
   });
@@ -200,13 +205,17 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
 
   protected readonly confirming = new Task(async () => {
     const change = draftChange(this.teamMembers(), (member) => this.placeNow(member), this.checked());
-    if (await this.callBack()?.(change)) await this.close();
+    if (await this.callBack()?.(change)) {
+      await this.close();
+    }
   });
 
   constructor() {
     super();
     effect(() => {
-      if (this.event()) untracked(() => void this.start());
+      if (this.event()) {
+        untracked(() => void this.start());
+      }
     });
     // What matters is in sight, wherever it stands among the dates.
     const isFilled = computed(() => this.teamMembers().length > 0);
@@ -221,7 +230,9 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected async start(): Promise<void> {
     this.season.set((await this.products.getCurrentClubSeason()) || false);
     await this.getStats();
-    if (this.selectMode() && !this.isLost() && !this.selecting()) this.startMultiSelect();
+    if (this.selectMode() && !this.isLost() && !this.selecting()) {
+      this.startMultiSelect();
+    }
   }
 
   protected loadToStart(): Promise<void> {
@@ -237,6 +248,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   private async getStats(): Promise<void> {
     const event = this.event();
     if (!event) return;
+
     const look = ++this.looks;
     this.loading.set(true);
     const { start, end } = this.range();
@@ -249,6 +261,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const invited = found && (await this.events.getEventFixturesUsers(ids).catch(() => false as const));
     // Meanwhile the person asked for more weeks.
     if (look !== this.looks) return;
+
     this.isLost.set(!invited);
     if (invited) {
       this.theDates.set(dates);
@@ -274,7 +287,9 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
 
   protected toggleSelect({ contact: { userAccountId } }: TeamMember): void {
     const ticked = new Set(this.checked());
-    if (!ticked.delete(userAccountId)) ticked.add(userAccountId);
+    if (!ticked.delete(userAccountId)) {
+      ticked.add(userAccountId);
+    }
     this.checked.set(ticked);
     this.isTicked.set(true);
   }

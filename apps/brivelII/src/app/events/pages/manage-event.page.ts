@@ -266,8 +266,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly payments = new Task(async () => {
     const event = this.view.event();
     if (!event) return;
+
     const summaries = await this.invoices.getEventInvoiceSummary(event.eventFixtureId);
     if (!summaries) return;
+
     const [{ owingInvoices, paidInvoices } = { owingInvoices: [], paidInvoices: [] }] = summaries;
     if (owingInvoices.length + paidInvoices.length) return this.reviewFees(event);
     void this.alerts.tell('events.detail.noPayments', 'events.detail.noPaymentsDetail');
@@ -281,12 +283,16 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   protected readonly confirming = new Task(async () => {
     const event = this.view.event();
-    if (event) await this.pickers.confirmTeam(event.eventFixtureId);
+    if (event) {
+      await this.pickers.confirmTeam(event.eventFixtureId);
+    }
   });
 
   constructor() {
     super();
-    if (!this.inOverlay && !this.stack) this.view.address.set(this.router.url);
+    if (!this.inOverlay && !this.stack) {
+      this.view.address.set(this.router.url);
+    }
     effect(() => {
       this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0);
     });
@@ -322,12 +328,16 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'events.detail.managingAvailability',
         'events.detail.captainsAndManagersOnly',
       );
-    } else void this.toasts.presentToast('events.detail.manageSelection');
+    } else {
+      void this.toasts.presentToast('events.detail.manageSelection');
+    }
   }
 
   protected async setSortBy(): Promise<void> {
     const choices: SortChoice[] = ['statusName', 'statusResponse'];
-    if (this.view.event()?.stripeProductIds?.length) choices.push('statusPaid');
+    if (this.view.event()?.stripeProductIds?.length) {
+      choices.push('statusPaid');
+    }
     const chosen = await this.sheets.choose(
       'events.detail.sort.title',
       choices.map((value) => ({
@@ -336,7 +346,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         checked: value === this.view.sortBy(),
       })),
     );
-    if (chosen) this.view.sortBy.set(chosen);
+    if (chosen) {
+      this.view.sortBy.set(chosen);
+    }
   }
 
   /** Ticks a row, or offers what can be done with the person. */
@@ -347,8 +359,10 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       return;
     }
     if (!this.view.isManager()) return this.pickers.viewContact(eventUser.userAccountId, 'eventDetail');
+
     const event = this.view.event();
     if (!event) return;
+
     const actions = this.actionsFor(row, event).map(([key, value, role]) => ({
       label: `events.detail.options.${key}`,
       value,
@@ -419,6 +433,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private async sendEventMessage({ eventUser }: InviteeRow, kind: MemberMessage): Promise<void> {
     const event = this.view.event();
     if (!event) return;
+
     const { eventFixtureId, eventType, startDate } = event;
     const text = this.language.text(`events.detail.eventMessage.${kind}${eventType}`, {
       startDateFormatted: this.dates.toFormat(startDate, 'cccc d LLLL'),
@@ -439,6 +454,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const event = this.view.event();
     const role = event && (await this.pickers.editEventRoleMenu(eventUser, event));
     if (!role) return;
+
     const { userAccountId, eventUserId, eventFixtureId } = eventUser;
     const isCleared = role.userType === 'clearEventRole';
     const fields = isCleared ? { userType: '', player: !this.hasInvitedChild(userAccountId) } : role;
@@ -446,7 +462,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       ...fields,
       eventUserId,
     });
-    if (saved) this.selection.debounceChanges();
+    if (saved) {
+      this.selection.debounceChanges();
+    }
   }
 
   private hasInvitedChild(userAccountId: number): boolean {
@@ -459,6 +477,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected async options(tap: Event): Promise<void> {
     const event = this.view.event();
     if (!event) return;
+
     const { EventDetailOptionsMenuComponent } =
       await import('../components/event-detail-options-menu.component');
     const popover = await this.popovers.create({
@@ -489,7 +508,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       resetInvites: () => this.resetInvites(event),
       clearAvailability: () => this.eventUtils.clearAvailability(event),
     };
-    if (data) await does[data]?.();
+    if (data) {
+      await does[data]?.();
+    }
   }
 
   /** Writes to the team, or beside the answers to who is invited. */
@@ -505,7 +526,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   private async download(event: EventFixture): Promise<void> {
     const invited = await this.view.invited();
-    if (invited) await this.messages.inviteDataDownload(event, invited, 'invited');
+    if (invited) {
+      await this.messages.inviteDataDownload(event, invited, 'invited');
+    }
   }
 
   private async reviewFees({ eventFixtureId, contactLabelIds }: EventFixture): Promise<void> {
@@ -515,6 +538,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected async addParticipants(): Promise<void> {
     const event = this.view.event();
     if (!event) return;
+
     const excludedContacts = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
     const picked = await this.pickers.addParticipants({
       action: 'inviteToEvent',
@@ -523,6 +547,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     });
     const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
     if (!added?.length) return;
+
     const inviting = () => this.pickers.addContactsOneByOne(added, event);
     await this.loader.withLoader(inviting, 60_000, { offline: true });
     this.selection.debounceChanges();
@@ -575,6 +600,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       'events.detail.reset.continue',
     );
     if (!ask) return;
+
     const which = await this.alerts.ask(header, `events.detail.reset.which${eventType}`, {
       this: 'events.detail.reset.this',
       all: 'events.detail.reset.all',
@@ -597,7 +623,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const before = this.router.url;
     // The event lies in the same calendar.
     await this.navigation.navigateBack(before.replace(/\/details(?=(-md)?\/)/, '/open'));
-    if (this.router.url === before) await this.navigation.navigateBack('/app/events');
+    if (this.router.url === before) {
+      await this.navigation.navigateBack('/app/events');
+    }
   }
 }
 

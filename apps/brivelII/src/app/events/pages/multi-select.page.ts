@@ -76,7 +76,9 @@ export class MultiSelectComponent {
   }
 
   protected clear(): void {
-    for (const inviteUser of this.people()) this.unselect(inviteUser);
+    for (const inviteUser of this.people()) {
+      this.unselect(inviteUser);
+    }
   }
 
   protected unselect(inviteUser: SelectedInvitee): void {
@@ -84,7 +86,9 @@ export class MultiSelectComponent {
   }
 
   protected setAction(action: unknown): void {
-    if (action === 'addTo' || action === 'moveTo') this.action.set(action);
+    if (action === 'addTo' || action === 'moveTo') {
+      this.action.set(action);
+    }
   }
 
   protected explainAction(tap: Event): void {

@@ -74,19 +74,26 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
     const left = (dates: number[]) => {
       this.change({ dates });
       // They have all been made after all.
-      if (!dates.length) void this.close();
+      if (!dates.length) {
+        void this.close();
+      }
     };
     const event = { ...this.edited(), startDate };
     const made = await this.batches.createMultiple(event, 'late', left);
-    if (made === 'settings') await this.settings();
+    if (made === 'settings') {
+      await this.settings();
+    }
     if (made !== 'complete') return;
+
     this.eventUtils.showNew(event);
     await this.close();
   });
 
   protected async selectDates(): Promise<void> {
     const chosen = await this.pickers.selectDates(this.dates(), true);
-    if (chosen?.dates) this.change({ dates: chosen.dates });
+    if (chosen?.dates) {
+      this.change({ dates: chosen.dates });
+    }
   }
 
   protected async selectComp(): Promise<void> {
@@ -95,12 +102,16 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
       competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
     );
     const competitionId = await this.pickers.selectCompetition(ofTeam ?? [], this.theTeam());
-    if (competitionId !== undefined) this.change({ competitionId });
+    if (competitionId !== undefined) {
+      this.change({ competitionId });
+    }
   }
 
   protected async settings(): Promise<void> {
     const changed = await this.pickers.advancedSettings(this.edited());
-    if (changed) this.change(changed);
+    if (changed) {
+      this.change(changed);
+    }
   }
 
   private change(fields: Partial<EventFixture>): void {

@@ -325,34 +325,47 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     });
     effect(() => {
       const isWithin = this.inOverlay || this.stack || this.justDayCal() || this.fromImport();
-      if (!isWithin && this.notPuppet) this.view.address.set(address);
+      if (!isWithin && this.notPuppet) {
+        this.view.address.set(address);
+      }
     });
     effect(() => void this.kestroCheckIn()?.checkLogins());
     effect(() => {
-      if (this.isInView() && this.view.isGone()) void this.toasts.presentToast('event.deleted');
+      if (this.isInView() && this.view.isGone()) {
+        void this.toasts.presentToast('event.deleted');
+      }
     });
     effect(() => {
       // Some of the news about it may come later than the event.
       this.newsIsHere();
       const { eventFixtureId } = (this.isInView() && this.view.event()) || {};
-      if (eventFixtureId)
+      if (eventFixtureId) {
         untracked(() => void this.notifications.markEventNotificationAsRead(eventFixtureId));
+      }
     });
     effect(() => {
       const event = this.linked() && untracked(this.view.event);
-      if (event) untracked(() => void this.checkPlatform(event));
+      if (event) {
+        untracked(() => void this.checkPlatform(event));
+      }
     });
     // Within another page nobody else says that it is there.
     afterNextRender(() => this.fromImport() && void this.ionViewDidEnter());
-    if (!this.notPuppet) this.findTeam();
+    if (!this.notPuppet) {
+      this.findTeam();
+    }
     effect(() => {
       const players = this.inMyCare();
-      if (players) untracked(() => void this.keepAnswers(players.split(',').map(Number)));
+      if (players) {
+        untracked(() => void this.keepAnswers(players.split(',').map(Number)));
+      }
     });
     const teams = computed(() => this.view.isManager() && this.view.eventContactLabels().some(isArchived));
     effect(() => {
       const event = teams() && untracked(this.view.event);
-      if (event) untracked(() => void this.actions.checkSeasonDates(event));
+      if (event) {
+        untracked(() => void this.actions.checkSeasonDates(event));
+      }
     });
   }
 
@@ -363,6 +376,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       await this.initPuppet();
       return;
     }
+
     this.actions.checkedPlatform.set(false);
     this.visits.update((count) => count + 1);
     this.isInView.set(true);
@@ -371,6 +385,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const target = this.shareEvent()?.nativeElement as HTMLElement | undefined;
     const { address } = this.view.currentUser();
     if (!target?.isConnected || !address) return;
+
     const anchor = { target } as unknown as Event;
     await this.tips.check('publishEvent', anchor, address.createdTimestamp, this.view.isManager());
   }
@@ -387,7 +402,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const file = await import('@app/registration/data/club-registration-options.service').catch(
       () => undefined,
     );
-    if (file) await this.injector.get(file.ClubRegistrationOptionsService).keepAtHand(players);
+    if (file) {
+      await this.injector.get(file.ClubRegistrationOptionsService).keepAtHand(players);
+    }
   }
 
   /** The server draws the event in the name of a member, whom the address names. */
@@ -403,6 +420,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const once = effect(() => {
       const invited = this.view.event()?.eventUsersData?.data;
       if (!invited || !this.view.eventContactLabels().length) return;
+
       once.destroy();
       const team = invited.filter(isSelected);
       const named = Promise.all(team.map((user) => this.addressBook.getMissingContact(user.userAccountId)));
@@ -414,6 +432,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { event, eventContactLabels, theSport, eventCompetition, selectedTeam } = this.view;
     const shown = event();
     if (!shown) return;
+
     const [teams, club] = [eventContactLabels(), this.view.currentClub()];
     const picture = calcBackgroundImage(shown, teams.length === 1 ? teams[0] : undefined, club);
     const team = selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
@@ -443,10 +462,14 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     this.products.reload();
     this.tickets()?.lookAgain();
     const refreshing = async () => {
-      if (id && (await this.events.getEventFixture(id))) await this.view.tapToLoad.run(true);
+      if (id && (await this.events.getEventFixture(id))) {
+        await this.view.tapToLoad.run(true);
+      }
     };
     const answer = await resultUnlessOffline(refreshing(), () => this.loader.isConnected());
-    if (answer === 'waits') void this.toasts.presentToast('events.notSynced');
+    if (answer === 'waits') {
+      void this.toasts.presentToast('events.notSynced');
+    }
     await refresher?.target.complete();
     void this.kestroCheckIn()?.checkLogins();
   }
@@ -457,8 +480,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       editEvent: async () => {
         this.isInView.set(false);
         await this.actions.editEvent(event);
-        if (this.view.isGone()) await this.onCancel();
-        else this.isInView.set(true);
+        if (this.view.isGone()) {
+          await this.onCancel();
+        } else {
+          this.isInView.set(true);
+        }
       },
       duplicate: () => this.actions.editEvent(event, true),
       manageEvent: () => this.manageEvent(),
@@ -467,7 +493,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       playCricket: () => this.checkPlatform(event, true),
       fullTime: () => this.checkPlatform(event, true),
     };
-    if (choice) await does[choice]?.();
+    if (choice) {
+      await does[choice]?.();
+    }
   }
 
   /** Compares the match with its league's platform: now, or when it is time to. */
@@ -489,6 +517,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       await this.modals.open(manageEventPage, { eventFixtureId }, { ...sidePanel, backdropDismiss: false });
       return;
     }
+
     const { url } = this.router;
     // It stays beside the calendar of a section or a member, and on a phone on the tab where the event was opened.
     const beside = /^\/app\/(\w+\/s\/)?events\//.test(url) && url.replace(/\/open(?=(-md)?\/)/, '/details');
@@ -528,8 +557,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       { back: 'Back', backdropDismiss: false },
     );
     if (cancelledMessage === undefined) return;
-    if (cancelledMessage) await this.actions.saveCancelledMessage(event, cancelledMessage);
-    else await this.refuseEmptyMessage();
+    if (cancelledMessage) {
+      await this.actions.saveCancelledMessage(event, cancelledMessage);
+    } else {
+      await this.refuseEmptyMessage();
+    }
   }
 
   private async refuseEmptyMessage(): Promise<void> {
@@ -558,15 +590,20 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       return;
     }
     if (this.inOverlay) return this.close();
+
     const { team, chat } = this.query();
     if (team || chat) {
       const chats = this.isMobile ? 'open' : 'open-md';
       await this.navigation.navigateBack(team ? `/app/club/team/${team}` : `/app/chats/${chats}/${chat}`);
       return;
     }
+
     const before = this.router.url;
-    if (this.isMobile) await this.navigation.pop().catch(() => undefined);
+    if (this.isMobile) {
+      await this.navigation.pop().catch(() => undefined);
+    }
     if (this.router.url !== before) return;
+
     const tab = /^\/app\/\w+(?=\/s\/)/.exec(before)?.[0];
     await this.navigation.navigateBack(tab ?? besideWhat(before) ?? '/app/events');
   }

@@ -72,11 +72,15 @@ export class SaveReviewComponent extends ModalScreen<{
   }
 
   protected async exit(): Promise<void> {
-    if (this.changesDone() || (await this.agreesToDiscard())) await this.close({ result: 'exit' });
+    if (this.changesDone() || (await this.agreesToDiscard())) {
+      await this.close({ result: 'exit' });
+    }
   }
 
   protected async discard(): Promise<void> {
-    if (await this.agreesToDiscard()) await this.close({ result: 'reload' });
+    if (await this.agreesToDiscard()) {
+      await this.close({ result: 'reload' });
+    }
   }
 
   protected sentence({ action, fromDraft, eventTitle, newPosition = '' }: SelectionUpdate): string {

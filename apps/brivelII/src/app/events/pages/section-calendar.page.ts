@@ -85,7 +85,9 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   }
 
   protected setLayout(layout: unknown): void {
-    if (layout === 'standard' || layout === 'grid') this.chosenLayout.set(layout);
+    if (layout === 'standard' || layout === 'grid') {
+      this.chosenLayout.set(layout);
+    }
   }
 
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
@@ -104,8 +106,12 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
       hideRefresh: true,
     };
     const choice = await this.modals.open(calendarOptions, offered, { at: tap });
-    if (choice === 'selectionManager') await this.navigation.navigateForward('/app/manage/selectionManager');
-    if (choice === 'changeCalendar') await this.changeCalendar(tap);
+    if (choice === 'selectionManager') {
+      await this.navigation.navigateForward('/app/manage/selectionManager');
+    }
+    if (choice === 'changeCalendar') {
+      await this.changeCalendar(tap);
+    }
   }
 
   private async changeCalendar(anchor: Event): Promise<void> {

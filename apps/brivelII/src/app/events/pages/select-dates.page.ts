@@ -81,7 +81,9 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
         month.scrollIntoView();
         shown.disconnect();
       });
-      if (month) shown.observe(month);
+      if (month) {
+        shown.observe(month);
+      }
     });
   }
 
@@ -91,10 +93,13 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
     const from = cells.indexOf(event.target as HTMLElement);
     const step = { ArrowUp: -7, ArrowDown: 7, ArrowLeft: -1, ArrowRight: 1 }[event.key];
     if (!step || from < 0) return;
+
     event.preventDefault();
     const passed = Math.abs(step) === 1 && !cells[from]?.matches('.every') ? 'span, .every' : 'span';
     let to = from + step;
-    while (cells[to]?.matches(passed)) to += step;
+    while (cells[to]?.matches(passed)) {
+      to += step;
+    }
     cells[to]?.focus();
   }
 
@@ -103,6 +108,7 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
       this.changes.set(true);
       return this.theDates.set([millis]);
     }
+
     const before = this.kept(millis);
     const others = before.filter((day) => day !== millis);
     const isNew = others.length === before.length;

@@ -60,6 +60,7 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
       !(await this.alerts.confirm(venue.venueName, text, 'events.editEvent.selectLocation.delete'))
     )
       return;
+
     const saved = await this.events.saveAddress(venue, { deleted: isDeleted ? -1 : Date.now() });
     if (!saved) return;
     this.venues.update((all) => all && all.map((one) => (one.addressId === saved.addressId ? saved : one)));
@@ -78,7 +79,10 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
   }
 
   protected async selectVenue(venue: EventVenue): Promise<void> {
-    if (this.editing()) await this.edit(venue);
-    else if (!this.isDeleted(venue)) await this.close({ venue });
+    if (this.editing()) {
+      await this.edit(venue);
+    } else if (!this.isDeleted(venue)) {
+      await this.close({ venue });
+    }
   }
 }

@@ -71,17 +71,22 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
 
   protected drag({ clientY, buttons }: PointerEvent): void {
     const isMoved = this.height() !== undefined || Math.abs(clientY - this.from) > TAP;
-    if (buttons && isMoved) this.height.set(clamp(1 - clientY / innerHeight));
+    if (buttons && isMoved) {
+      this.height.set(clamp(1 - clientY / innerHeight));
+    }
   }
 
   protected release(): void {
     const height = this.height();
     this.height.set(undefined);
     if (height === undefined) return;
+
     const stops = Object.entries(STOPS) as [PaneStop, number][];
     const away = ([, place]: [PaneStop, number]) => Math.abs(place - height);
     const [nearest] = stops.sort((a, b) => away(a) - away(b));
-    if (nearest) this.stop.set(nearest[0]);
+    if (nearest) {
+      this.stop.set(nearest[0]);
+    }
     // It was no tap.
     ignoreRelease();
   }

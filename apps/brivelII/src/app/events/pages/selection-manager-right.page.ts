@@ -113,13 +113,17 @@ export class SelectionManagerRightComponent {
     this.timer = setTimeout(() => {
       const filter = this.filter()?.nativeElement;
       // Over the page to which somebody has gone on meanwhile it would be in the way.
-      if (filter && isElementVisible(filter) && !this.router.currentNavigation()) filter.click();
+      if (filter && isElementVisible(filter) && !this.router.currentNavigation()) {
+        filter.click();
+      }
     }, BEFORE_FILTER);
   }
 
   protected async checkFilter(tap: Event): Promise<void> {
     const data = await this.filters.choose(this.matches(), tap);
-    if (data) this.paneMessages.rightBarMessages.next({ action: 'applyFilter', data });
+    if (data) {
+      this.paneMessages.rightBarMessages.next({ action: 'applyFilter', data });
+    }
   }
 
   protected openTutorial(): void {

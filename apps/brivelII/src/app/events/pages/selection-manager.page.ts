@@ -137,7 +137,9 @@ export class SelectionManagerPage {
     });
     effect(() => {
       const sections = this.currentSections();
-      if (sections) untracked(() => void this.load(sections));
+      if (sections) {
+        untracked(() => void this.load(sections));
+      }
     });
     afterRenderEffect(() => {
       this.board.currentIndex();
@@ -186,13 +188,17 @@ export class SelectionManagerPage {
 
   protected readonly extending = new Task(async (direction: 1 | -1) => {
     if (this.refuses(direction > 0 ? 'later' : 'earlier')) return;
+
     const answer = await this.board.extend(direction);
     if (!answer) return;
     if (answer.found > 0) {
       const strip = this.strip()?.nativeElement;
-      if (direction > 0) strip?.scrollTo({ left: strip.clientWidth, behavior: 'smooth' });
+      if (direction > 0) {
+        strip?.scrollTo({ left: strip.clientWidth, behavior: 'smooth' });
+      }
       return this.scheduleMemberships();
     }
+
     const date = this.dates.toFormat(answer.end, 'dd/MM/yyyy');
     const key = `selectionManager.${direction > 0 ? 'noneLater' : 'noneEarlier'}`;
     await this.toasts.presentToast(this.language.text(key, { date }));
@@ -201,7 +207,9 @@ export class SelectionManagerPage {
   protected async selectDay(index: number): Promise<void> {
     if (this.refuses('day') || !(await this.mayDropMoves())) return;
     const day = this.board.viewClubEventDayBuckets()?.[index];
-    if (day) this.board.selectDay(day.theDayTimeStamp);
+    if (day) {
+      this.board.selectDay(day.theDayTimeStamp);
+    }
     this.checkSelectedInviteUsers();
   }
 
@@ -226,7 +234,9 @@ export class SelectionManagerPage {
 
   /** Shows who is marked in the pane. */
   private checkSelectedInviteUsers(): void {
-    if (!this.board.selectedInviteUsers().length) this.editSelection.set(false);
+    if (!this.board.selectedInviteUsers().length) {
+      this.editSelection.set(false);
+    }
     this.following = this.following.then(() => this.follow()).catch(console.error);
   }
 
@@ -239,9 +249,13 @@ export class SelectionManagerPage {
       this.paneMessages.selectionManagerMsg.next({ action: 'listUpdated', selectedInviteUsers });
       return;
     }
-    if (await pane.canGoBack()) await pane.popToRoot({ animated: false });
-    if (selectedInviteUsers.length > 1) await pane.push(MultiSelectComponent, { selectedInviteUsers });
-    else if (only) {
+
+    if (await pane.canGoBack()) {
+      await pane.popToRoot({ animated: false });
+    }
+    if (selectedInviteUsers.length > 1) {
+      await pane.push(MultiSelectComponent, { selectedInviteUsers });
+    } else if (only) {
       const { contact, selections, invited } = only;
       await pane.push(await contactDetail(), {
         contactId: contact.userAccountId,
@@ -250,7 +264,9 @@ export class SelectionManagerPage {
         selection: { selections, invited },
       });
     }
-    if (!this.editSelection()) this.paneMoves.emit(only ? 'size_medium' : 'size_small');
+    if (!this.editSelection()) {
+      this.paneMoves.emit(only ? 'size_medium' : 'size_small');
+    }
   }
 
   private hear(message: RightBarMessage): void {
@@ -298,6 +314,7 @@ export class SelectionManagerPage {
   /** Says to the page in the pane where those who are marked shall go. */
   protected move(action: Move, { event }: SelectionColumn): void {
     if (!event) return;
+
     const marked = this.board.selectedInviteUsers();
     const [only] = marked.length === 1 ? marked : [];
     const inviteUser = event.eventUsersData?.data.find(
@@ -309,7 +326,9 @@ export class SelectionManagerPage {
 
   protected async chooseMatches(tap: Event): Promise<void> {
     const data = await this.filters.choose(this.board.matches(), tap);
-    if (data) this.applyFilter(data);
+    if (data) {
+      this.applyFilter(data);
+    }
   }
 
   private applyFilter(data: MatchFilterEntry[]): void {
@@ -320,7 +339,9 @@ export class SelectionManagerPage {
   protected toggleOpen({ id }: SelectionColumn): void {
     this.closed.update((before) => {
       const closed = new Set(before);
-      if (!closed.delete(id)) closed.add(id);
+      if (!closed.delete(id)) {
+        closed.add(id);
+      }
       return closed;
     });
   }
@@ -340,8 +361,10 @@ export class SelectionManagerPage {
     if (readOnly || !event || !contact) {
       return this.toasts.presentToast('selectionManager.cantEdit');
     }
+
     const newPosition = (await this.modals.open(editPosition, { currentValue }, { at: tap }))?.trim();
     if (!newPosition) return;
+
     const now = Date.now();
     const update = {
       userAccountId: contact.userAccountId,
@@ -358,11 +381,13 @@ export class SelectionManagerPage {
 
   protected async setLive({ event, id }: SelectionColumn): Promise<void> {
     if (!event) return;
+
     // Who has no name yet isn't in the column, and would stay in the draft.
     await this.everybody.all();
     const team = this.teamOf(id);
     const how = await this.teamsheets.askToSetLive(event, team);
     if (!how) return;
+
     const work = () => this.teamsheets.setTeamsheetList(how === 'notify', team, event);
     await this.loader.withLoader(work);
     this.clearSelection();
@@ -372,9 +397,11 @@ export class SelectionManagerPage {
 
   protected async draftPopover(tap: Event, { event }: SelectionColumn): Promise<void> {
     if (!event) return;
+
     const alreadyDraft = !!event.publishOptions?.draftEvent;
     const choice = await this.modals.open(draftEventPopover, { alreadyDraft }, { at: tap });
     if (!choice) return;
+
     const question = `selectionManager.draft.${choice.makeDraft ? 'make' : 'undo'}`;
     if (!(await this.alerts.confirm('selectionManager.draft.confirm', question, 'events.detail.yes'))) return;
     await this.loader.withLoader(() => this.teamsheets.makeDraft(event, choice.makeDraft));
@@ -394,6 +421,7 @@ export class SelectionManagerPage {
     // What was saved before the person turned back waits no more.
     this.board.pendingUpdates.set(result ? [] : (left ?? pendingUpdates));
     if (!result) return;
+
     this.clearSelection();
     if (result === 'exit') {
       this.paneMessages.selectionManagerHasNotPending = true;
@@ -415,7 +443,9 @@ export class SelectionManagerPage {
     this.timer = setTimeout(async () => {
       if (await this.board.checkMemberships()) {
         void this.toasts.presentBelow('selectionManager.membershipsLoaded');
-      } else if (!isLast) this.scheduleMemberships(MEMBERSHIPS_AGAIN, true);
+      } else if (!isLast) {
+        this.scheduleMemberships(MEMBERSHIPS_AGAIN, true);
+      }
     }, after);
   }
 }

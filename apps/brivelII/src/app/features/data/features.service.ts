@@ -102,8 +102,10 @@ export class FeaturesService {
   /** Once, and one request at a time. */
   private fill<T>(held: BehaviorSubject<T[]>, read: () => Promise<T[] | false | undefined>): Promise<void> {
     if (held.value.length) return Promise.resolve();
+
     const asked = this.loading.get(held);
     if (asked) return asked;
+
     const running: Promise<void> = read()
       .catch(() => false as const)
       .then(async (found) => {
@@ -114,7 +116,9 @@ export class FeaturesService {
           const others = before.filter((one) => one !== held);
           return found === false ? [...others, held] : others;
         });
-        if (found) held.next(found);
+        if (found) {
+          held.next(found);
+        }
       });
     this.loading.set(held, running);
     return running;

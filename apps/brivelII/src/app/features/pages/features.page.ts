@@ -110,11 +110,13 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   protected async openFeature(key: string, tab = 0): Promise<void> {
     const now = performance.now();
     if (now - this.lastOpened < BURST) return;
+
     this.lastOpened = now;
     if (key === 'muchMore') {
       this.generalUtils.openTab(`${Environment.oldWebApp}/bweb/features/index.jsp`);
       return;
     }
+
     const path = [
       ...(this.signedIn() ? ['app'] : []),
       'features',
@@ -140,7 +142,9 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
 
   private async load(): Promise<void> {
     // The page beside the list comes first.
-    if (this.childOpen()) await wait(1000);
+    if (this.childOpen()) {
+      await wait(1000);
+    }
     await this.fs.load();
     const pages = await firstValueFrom(this.fs.getInfoPages());
     const categories = await Promise.all(

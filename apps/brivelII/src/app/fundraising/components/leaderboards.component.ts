@@ -100,7 +100,9 @@ export class LeaderboardsComponent {
     void this.service.getPayments();
     effect(() => {
       const { userAccountId } = this.currentUser();
-      if (!untracked(this.member)) void this.findMember(userAccountId);
+      if (!untracked(this.member)) {
+        void this.findMember(userAccountId);
+      }
     });
     // They may have joined in another window.
     inject(AppStateService)
@@ -112,7 +114,9 @@ export class LeaderboardsComponent {
   private async findMember(userAccountId: number): Promise<void> {
     const member = await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined);
     // Without an answer nobody is invited, or what was known before stays.
-    if (member) this.member.set(member);
+    if (member) {
+      this.member.set(member);
+    }
   }
 
   protected readonly state = computed(() => {

@@ -139,7 +139,9 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
 
   protected segmentChanged(value: unknown): void {
     const chosen = this.segments().find((one) => one === value);
-    if (chosen) this.selectedSegment.set(chosen);
+    if (chosen) {
+      this.selectedSegment.set(chosen);
+    }
   }
 
   protected open(month: PayoutMonth): void {
@@ -150,8 +152,9 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
 
   protected async togglePayoutDetails(payOutStatus: PayoutStatus, payMonth?: PayoutMonth): Promise<void> {
     this.payOutStatus.set(payOutStatus);
-    if (!this.isMobile) this.payoutMonthDetails.set(payMonth);
-    else if (payMonth) {
+    if (!this.isMobile) {
+      this.payoutMonthDetails.set(payMonth);
+    } else if (payMonth) {
       await this.modals.open(payoutDetails, { payOutStatus, payMonth }, { mode: 'ios', canDismiss: true });
     }
   }

@@ -193,22 +193,30 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
 
   protected segmentChanged(value: unknown): void {
     const chosen = this.segments().find((one) => one === value);
-    if (chosen) this.segment.set(chosen);
+    if (chosen) {
+      this.segment.set(chosen);
+    }
   }
 
   protected tick({ userAccountId }: Contact, isOn: boolean): void {
     this.ticks().update((known) => {
       const ticked = new Set(known);
-      if (isOn) ticked.add(userAccountId);
-      else ticked.delete(userAccountId);
+      if (isOn) {
+        ticked.add(userAccountId);
+      } else {
+        ticked.delete(userAccountId);
+      }
       return ticked;
     });
   }
 
   /** None, when all are ticked already. */
   protected selectAll(): void {
-    if (this.selectedCount() === this.rewardsUsers().notUsingMembers.length) this.ticks().set(new Set());
-    else this.tickAll();
+    if (this.selectedCount() === this.rewardsUsers().notUsingMembers.length) {
+      this.ticks().set(new Set());
+    } else {
+      this.tickAll();
+    }
   }
 
   private tickAll(): void {

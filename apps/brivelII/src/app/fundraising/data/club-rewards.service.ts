@@ -44,12 +44,14 @@ export class ClubRewardsService {
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
     const members = await this.members.getMembers();
     if (!members) return false;
+
     const answers = Promise.all([
       firstValueFrom(this.rewards.checkRewardsUsers(members.map(({ userAccountId }) => userAccountId))),
       firstValueFrom(this.rewards.getManagerSummary(0)),
     ]);
     const found = await toastOnError(this.toasts, answers);
     if (!found) return false;
+
     const [shoppers, summary] = found;
     const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY;
     const tooEarly = summary.rewardConversions.filter(

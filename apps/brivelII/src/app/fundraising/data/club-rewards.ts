@@ -128,8 +128,11 @@ function group<Row, Key>(rows: readonly Row[], keyOf: (row: Row) => Key): Map<Ke
   for (const row of rows) {
     const key = keyOf(row);
     const known = groups.get(key);
-    if (known) known.push(row);
-    else groups.set(key, [row]);
+    if (known) {
+      known.push(row);
+    } else {
+      groups.set(key, [row]);
+    }
   }
   return groups;
 }

@@ -80,7 +80,11 @@ export class ForecastService {
   private async sendFile(uploadFile: File, fields: Record<string, string>): Promise<void> {
     const parts = new FormData();
     parts.append('uploadFile', uploadFile);
-    for (const [name, value] of Object.entries(fields)) if (value) parts.append(name, value);
+    for (const [name, value] of Object.entries(fields)) {
+      if (value) {
+        parts.append(name, value);
+      }
+    }
     const answer = await firstValueFrom(this.http.postFileText('/CP/Forecast.do?dec=none', parts));
     if (answer.trim() === 'error') throw new Error('The forecast was refused');
   }

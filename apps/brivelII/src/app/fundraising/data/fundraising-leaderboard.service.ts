@@ -63,7 +63,9 @@ export class FundraisingLeaderboardService {
         this.paymentData.next({});
         this.isKnown.set(undefined);
       }
-      if (club.club && labels?.length) this.latest = { club, labels };
+      if (club.club && labels?.length) {
+        this.latest = { club, labels };
+      }
       this.takeOver(force);
     });
   }
@@ -77,9 +79,11 @@ export class FundraisingLeaderboardService {
   private takeOver(force: boolean): void {
     const { club, labels = [] } = this.latest ?? {};
     if (!club) return;
+
     const isKnown = club.club === this.currentClub?.club;
     if (isKnown ? isFor(club, aimOf(this.currentClub)) : labels === this.contactLabels) return;
     if (labels[0]?.addressBookId !== this.currentUser?.addressBookId) return;
+
     this.currentClub = club;
     this.contactLabels = labels;
     this.lastPaymentObj = undefined;
@@ -92,6 +96,7 @@ export class FundraisingLeaderboardService {
     if (!rewardsOf(club)) return this.show({});
     if (this.lastPaymentObj?.club === club.club) return this.show(this.lastPaymentObj.paymentsObj);
     if (this.guarded.has(club.club)) return;
+
     this.guarded.add(club.club);
     setTimeout(() => this.guarded.delete(club.club), GUARD);
 
@@ -102,12 +107,18 @@ export class FundraisingLeaderboardService {
       if (!isMissing(failure)) return this.fail(club);
     }
     if (club !== this.currentClub) return;
+
     const data = parse(text);
-    if (data?.leaderboard) this.show(data.leaderboard);
+    if (data?.leaderboard) {
+      this.show(data.leaderboard);
+    }
     const isRecent = (data?.timestamp ?? 0) >= Date.now() - THREE_DAYS;
     const isOld = !data?.leaderboard || !isRecent || !isFor(club, data);
-    if ((this.rights().clubAdmin && isOld) || (data && force)) await this.buildPaymentsObj();
-    else if (!data?.leaderboard) this.keep(club, {});
+    if ((this.rights().clubAdmin && isOld) || (data && force)) {
+      await this.buildPaymentsObj();
+    } else if (!data?.leaderboard) {
+      this.keep(club, {});
+    }
   }
 
   /** After a failure. */
@@ -128,6 +139,7 @@ export class FundraisingLeaderboardService {
   private async buildPaymentsObj(): Promise<void> {
     const [club, labels, user] = [this.currentClub, this.contactLabels, this.currentUser];
     if (!club || !labels || !user) return;
+
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
     const [members, summary] = await Promise.all([
       this.members.getMembers(),
@@ -135,6 +147,7 @@ export class FundraisingLeaderboardService {
     ]);
     if (!members || !summary) return this.fail(club);
     if (club !== this.currentClub) return;
+
     const weeks = this.initialiseWeeklyPayments();
     const months = this.initializeMonthlyPayments();
     const payments = leaderboard(summary.rewardConversions, members, labels, target, weeks, months);
@@ -157,7 +170,9 @@ export class FundraisingLeaderboardService {
 
   /** What is shown already stays. */
   private fail(club: ClubRecord): void {
-    if (club === this.currentClub) this.isKnown.update((isKnown) => isKnown ?? false);
+    if (club === this.currentClub) {
+      this.isKnown.update((isKnown) => isKnown ?? false);
+    }
   }
 }
 

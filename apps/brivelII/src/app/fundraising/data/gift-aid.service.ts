@@ -29,7 +29,9 @@ export class GiftAidService {
       if (!charityId || getWarranted?.warranted === false) return;
       const donorId = await this.modals.open(giftAidDeclaration, { user: this.account.getCurrentUser() });
       if (donorId) {
-        for (const gift of donations) this.api.makeDonation(charityId, donorId, gift.stripeInvoiceId);
+        for (const gift of donations) {
+          this.api.makeDonation(charityId, donorId, gift.stripeInvoiceId);
+        }
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

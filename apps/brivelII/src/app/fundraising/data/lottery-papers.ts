@@ -33,7 +33,9 @@ export async function makePoster(
   page.drawSvgPath(FRAME, { color: rgb(251 / 256, 252 / 256, 253 / 256) });
   page.drawSvgPath(FRAME, { borderColor: rgb(0, 0, 0), borderWidth: 1 });
   const qr = await embed(paper, code, 'parentElement');
-  if (qr) draw(page, qr, 212, 334, 170);
+  if (qr) {
+    draw(page, qr, 212, 334, 170);
+  }
   // White can't be read on a pale club's card.
   const isPale = !!bgColor && lightOrDark(bgColor) === 'light';
   const color = isPale ? rgb(0, 0, 0) : rgb(1, 1, 1);
@@ -48,7 +50,9 @@ export async function makeDirectDebitForm(
 ): Promise<Uint8Array> {
   const { paper, page, font } = await open(template);
   const image = await embed(paper, crest, 'embedPng');
-  if (image) draw(page, image, 72, 1856, 131);
+  if (image) {
+    draw(page, image, 72, 1856, 131);
+  }
   // Two lines stand beside the crest.
   const [name, maxWidth] = [toPrintableText(title, font), 474];
   const size = fittingFontSize(name, font, { size: 52, maxWidth, lines: 2 });

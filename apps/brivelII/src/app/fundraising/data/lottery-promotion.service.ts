@@ -72,6 +72,7 @@ export class LotteryPromotionService {
       await this.loader.withLoader(async () => {
         const answer = await fetch(`${Environment.staticDir}${PAPERS}/${template}`);
         if (!answer.ok) throw new TypeError(`${template} answers ${answer.status}`);
+
         const crest = await this.crestOf(club);
         const own = { title: club.title, bgColor: club.branding?.bgColor, ...(crest && { crest }) };
         const paper = await make(await answer.arrayBuffer(), own);
@@ -120,6 +121,7 @@ export class LotteryPromotionService {
       return members && page ? { members, page } : undefined;
     });
     if (!ready) return undefined;
+
     const { members } = ready;
     // What is shown is what goes out.
     const page = kind === 'marketing' ? bodyOf(ready.page) : ready.page;
@@ -130,10 +132,12 @@ export class LotteryPromotionService {
     const look = { cssClass: 'fullHeightDesktop width640' };
     const answer = await this.modals.open(mailPreview, inputs, look);
     if (!answer) return undefined;
+
     const isTest = answer === 'test';
     const to = isTest ? [user.userAccountId] : withGuardians(chosen, members, club.addressBookId);
     const isSent = await this.actuallySendNow(to, subject, page);
     if (!isSent || isTest) return undefined;
+
     const saved = await this.attributes.record({
       attributeId: last?.attributeId ?? -1,
       userAccountId: 0,
@@ -161,6 +165,7 @@ export class LotteryPromotionService {
         })
       );
     }
+
     const lottery = lotteryOf(club);
     if (!lottery) return false;
     try {
@@ -199,10 +204,13 @@ export class LotteryPromotionService {
     const banner = isMissing ? await this.loader.withLoader(() => this.banner.make(club, user)) : {};
     if (!banner) return false;
     if (!(await this.settings.saveLottery(club.club, { emailFooterLive, ...banner }))) return false;
+
     // What the club has chosen about its sponsors stays.
     if (emailFooterLive && club.sitesData?.sponsorsInEmail === undefined) {
       const folder = this.generalUtils.getDirectoryFromId(club.dravoVoucherId);
-      if (folder) await this.siteSettings.saveSiteSponsorsInEmail(folder);
+      if (folder) {
+        await this.siteSettings.saveSiteSponsorsInEmail(folder);
+      }
     }
     await this.publishSponsors(user, club);
     return true;

@@ -21,7 +21,9 @@ it('makes papers also without a crest, a code or a name that the font can write'
     await makePoster(await template(), { ...club, crest: new ArrayBuffer(4) }, 'no picture'),
     await makeDirectDebitForm(await template(), club),
   ];
-  for (const paper of papers) expect((await PDFDocument.load(paper)).getPageCount()).toBe(1);
+  for (const paper of papers) {
+    expect((await PDFDocument.load(paper)).getPageCount()).toBe(1);
+  }
 });
 
 it('writes to adults who want mail, and to guardians who do', () => {

@@ -22,10 +22,13 @@ export class RewardsPromptsService {
   /** True once it went out. */
   async send(text: string, promptIds: number[], club: ClubRecord): Promise<boolean> {
     if (!promptIds.length) return this.tell('noRecipients');
+
     const question = this.language.text('rewardsAdmin.prompt.confirm', { count: promptIds.length });
     if (!(await this.alerts.confirm('rewardsAdmin.prompt.header', withName(question), SEND))) return false;
+
     const message = text.replace(/\s/g, ' ').trim();
     if (!message) return this.tell('noMessage');
+
     const push = { message, icon: club.groupIcon, targetUrl: 'brivel:rewards', silent: false };
     return this.loader.withLoader(() => this.members.sendDirectMessage(push, promptIds));
   }

@@ -39,7 +39,9 @@ export class RewardsUserIdService {
   /** Keeps the member's id unless there is one, whoever's it is. */
   async checkRewardsUserId(userAccountId: number, dravoVoucherId: number): Promise<void> {
     try {
-      if (!(await this.getKindredUserId())) await this.setKindredUserId(userAccountId, dravoVoucherId);
+      if (!(await this.getKindredUserId())) {
+        await this.setKindredUserId(userAccountId, dravoVoucherId);
+      }
     } catch (error) {
       console.warn(error);
     }

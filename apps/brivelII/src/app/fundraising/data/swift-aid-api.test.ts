@@ -14,7 +14,9 @@ it('reports each donation under an id of its own, and claims only where real mon
     ],
   });
   const agency = TestBed.inject(SwiftAidApiService);
-  for (let donation = 0; donation < 3; donation++) agency.makeDonation('AB123', 'donor-1', 5);
+  for (let donation = 0; donation < 3; donation++) {
+    agency.makeDonation('AB123', 'donor-1', 5);
+  }
   await agency.getDonor('a@club.example', '');
   const sent = request.mock.calls.map(([, fields]) => fields);
   expect(new Set(sent.slice(0, 3).map(({ donationId }) => donationId)).size).toBe(3);

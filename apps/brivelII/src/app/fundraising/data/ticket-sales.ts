@@ -74,7 +74,9 @@ export function bookedUnheard(
   const unheard = [...buyers];
   const takesOne = ({ userAccountId }: Sale) => {
     const at = unheard.indexOf(userAccountId);
-    if (at >= 0) unheard.splice(at, 1);
+    if (at >= 0) {
+      unheard.splice(at, 1);
+    }
     return at >= 0;
   };
   sales.filter(({ booked }) => booked === date).forEach(takesOne);

@@ -102,7 +102,9 @@ export class ClubSignUpComponent {
 
   ionViewWillEnter(): void {
     // Who looked at another tab goes on typing.
-    if (!this.isKnown()) void this.load.run();
+    if (!this.isKnown()) {
+      void this.load.run();
+    }
   }
 
   protected readonly load = new Task(async () => {

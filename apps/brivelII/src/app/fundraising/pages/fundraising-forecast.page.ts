@@ -93,8 +93,11 @@ export class FundraisingForecastPage {
 
   /** The sport is asked last: what is missing shows now. Who chooses another one says which. */
   protected validatePart1(): void {
-    if (this.forecastForm.value.sport === 'Other') setTimeout(() => void this.otherSport()?.setFocus(), 300);
-    else if (!this.forecastForm.valid) this.forecastForm.markAllAsTouched();
+    if (this.forecastForm.value.sport === 'Other') {
+      setTimeout(() => void this.otherSport()?.setFocus(), 300);
+    } else if (!this.forecastForm.valid) {
+      this.forecastForm.markAllAsTouched();
+    }
   }
 
   private calculate(): void {
@@ -117,7 +120,9 @@ export class FundraisingForecastPage {
   }
 
   private stop(): void {
-    for (const timer of this.timers) clearTimeout(timer);
+    for (const timer of this.timers) {
+      clearTimeout(timer);
+    }
     this.timers = [];
   }
 
@@ -125,13 +130,15 @@ export class FundraisingForecastPage {
   private async scroll(): Promise<void> {
     const side = this.side().nativeElement;
     const isBeside = getComputedStyle(side).overflowY === 'auto';
-    if (isBeside) side.scrollTo({ top: this.download()?.nativeElement.offsetTop ?? 0, behavior: 'smooth' });
-    else
+    if (isBeside) {
+      side.scrollTo({ top: this.download()?.nativeElement.offsetTop ?? 0, behavior: 'smooth' });
+    } else {
       await this.content().scrollByPoint(
         0,
         this.result()?.nativeElement.getBoundingClientRect().top ?? 0,
         300,
       );
+    }
   }
 
   protected readonly submitDownload = new Task(async () => {

@@ -120,7 +120,9 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
   /** Who declared it before only has to say that it holds for this donation, too. */
   private finishActive(): void {
     const isDone = this.page() === 'activeAuth' && this.didDonationConfirm() && this.areConfirmed();
-    if (isDone) void this.close(this.donorId);
+    if (isDone) {
+      void this.close(this.donorId);
+    }
   }
 
   protected readonly isReady = computed(() => this.isFilled() && this.areConfirmed());
@@ -129,7 +131,10 @@ export class GiftAidDeclarationComponent extends ModalScreen<string> implements 
     const donor = this.donorCreate();
     this.donorId ||= (await this.api.createDonor(donor)).donorId;
     const { activeAuth } = await this.api.setDonorActiveAuth(donor, this.donorId);
-    if (activeAuth) await this.close(this.donorId);
-    else this.noGiftAid.set(true);
+    if (activeAuth) {
+      await this.close(this.donorId);
+    } else {
+      this.noGiftAid.set(true);
+    }
   });
 }

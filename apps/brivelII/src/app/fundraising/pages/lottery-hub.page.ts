@@ -138,14 +138,18 @@ export class LotteryHubComponent extends LinkedModalScreen {
   protected async sendEmail(kind: LotteryMail): Promise<void> {
     const last = this.lastSent()[kind];
     const sent = await this.promotion.sendEmail(kind, this.currentUser(), this.club(), last);
-    if (sent) this.sentNow.update((known) => ({ ...known, [kind]: sent }));
+    if (sent) {
+      this.sentNow.update((known) => ({ ...known, [kind]: sent }));
+    }
   }
 
   /** Turns back when it couldn't be saved. */
   protected readonly changing = new Task(async (isOn: boolean) => {
     this.includeEmailBanner.set(isOn);
     const isSaved = await this.promotion.includeBanner(isOn, this.currentUser(), this.club());
-    if (!isSaved) this.includeEmailBanner.set(!isOn);
+    if (!isSaved) {
+      this.includeEmailBanner.set(!isOn);
+    }
   });
 
   protected readonly previewEmail = new Task(() =>
@@ -155,7 +159,9 @@ export class LotteryHubComponent extends LinkedModalScreen {
   protected readonly sponsorsInEmail = computed(() => !!this.club().sitesData?.sponsorsInEmail);
   protected readonly publishSponsors = new Task(async () => {
     const done = await this.promotion.publishSponsors(this.currentUser(), this.club());
-    if (done) void this.toasts.presentToast('fundraising.promote.updated');
+    if (done) {
+      void this.toasts.presentToast('fundraising.promote.updated');
+    }
   });
 
   protected share(): void {

@@ -178,7 +178,9 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     const field = event.target as HTMLInputElement;
     const file = field.files?.[0];
     // The same file can be chosen again.
-    if (file) await this.reading.run(file);
+    if (file) {
+      await this.reading.run(file);
+    }
     field.value = '';
   }
 
@@ -187,10 +189,13 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     const [first] = (await this.spreadsheets.read(file)) ?? [];
     const sales = salesOf(first?.rows ?? []);
     this.status.set(sales.length ? this.language.text('lotteryUpload.found', { count: sales.length }) : '');
-    if (first && !sales.length) void this.toasts.presentToast('shared.unreadableFile');
+    if (first && !sales.length) {
+      void this.toasts.presentToast('shared.unreadableFile');
+    }
     const members = sales.length > 0 && (await this.membersService.getMembers());
     this.status.set('');
     if (!members) return;
+
     this.members.set(members);
     this.namesList.set(validateNames(sales, members));
     this.currentSegment.set('names');
@@ -229,18 +234,26 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
       { dates: [], multiple: false, proposed: false },
       bottomSheet,
     );
-    if (chosen?.date) await this.insertLotteryTransactions(chosen.date);
+    if (chosen?.date) {
+      await this.insertLotteryTransactions(chosen.date);
+    }
   });
 
   /** Only what isn't booked yet, so that it can be tried again. */
   private async insertLotteryTransactions(date: number): Promise<void> {
     const buyers = await this.buyersOn(date);
     if (!buyers) return this.toasts.presentToast('lotteryUpload.unknown');
+
     const unheard = bookedUnheard(this.namesList(), date, buyers);
     const all = this.namesList().filter(({ booked }) => !booked);
     const sales = await this.ask(all, unheard);
     if (!sales) return;
-    if (sales.length < all.length) for (const sale of unheard) this.complete(sale, date);
+
+    if (sales.length < all.length) {
+      for (const sale of unheard) {
+        this.complete(sale, date);
+      }
+    }
     const { dravoVoucherId } = this.currentClub();
     const places = placesOnDay(sales, buyers);
     await this.progress.each('lotteryUpload.creating', sales, async (sale) => {
@@ -249,8 +262,11 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
         ...([date, userAccountId, dravoVoucherId, SHARE, undefined, 'Approved', LOTTERY] as const),
         places.get(sale),
       );
-      if (done) this.complete(sale, date);
-      else void this.toasts.presentToast('lotteryUpload.problem');
+      if (done) {
+        this.complete(sale, date);
+      } else {
+        void this.toasts.presentToast('lotteryUpload.problem');
+      }
       await wait(PAUSE);
     });
   }
@@ -262,6 +278,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     if (!unheard.length) {
       return (await this.alerts.confirm(header, text, 'lotteryUpload.continue')) ? all : undefined;
     }
+
     const known = this.language.text('lotteryUpload.again', { count: unheard.length });
     const others = all.filter((sale) => !unheard.includes(sale));
     const way = await this.alerts.ask(header, `${text}. ${known}`, {

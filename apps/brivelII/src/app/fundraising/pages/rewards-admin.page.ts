@@ -129,7 +129,9 @@ export class RewardsAdminPage {
   protected readonly load = new Task(async () => {
     const club = this.currentClub();
     const figures = await this.settings.load(club, this.isLottery);
-    if (figures && club.club === this.currentClub().club) this.figures.set(figures);
+    if (figures && club.club === this.currentClub().club) {
+      this.figures.set(figures);
+    }
   });
 
   ionViewDidEnter(): void {
@@ -148,6 +150,7 @@ export class RewardsAdminPage {
     const isWriting = this.step() === 'settings' || this.step() === 'prompt';
     // Who looked at another page goes on with what they were writing.
     if (isWriting && !asksForSettings && club.club === this.entered) return;
+
     this.entered = club.club;
     this.figures.set(undefined);
     this.ticks.set(new Set());
@@ -159,16 +162,25 @@ export class RewardsAdminPage {
       await this.navigation.navigateBack('/app/fundraising');
       return;
     }
+
     const scheme = rewardsOf(club);
     this.fill(club);
     this.stepBack.set(undefined);
     if (this.isLottery) return this.showPayouts();
+
     // There the club's figures stand above each step.
-    if (!this.isMobile()) void this.load.run();
-    if (asksForSettings) this.openSettings();
-    else if (!scheme?.live) this.step.set('intro');
-    else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) this.showPayouts();
-    else this.askMembers();
+    if (!this.isMobile()) {
+      void this.load.run();
+    }
+    if (asksForSettings) {
+      this.openSettings();
+    } else if (!scheme?.live) {
+      this.step.set('intro');
+    } else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) {
+      this.showPayouts();
+    } else {
+      this.askMembers();
+    }
   }
 
   /** Once each time the person was sent here for them. */
@@ -220,6 +232,7 @@ export class RewardsAdminPage {
       boostStartDate: hasBoost ? Date.now() : -1,
     }));
     if (!isSaved) return;
+
     // Otherwise the settings open again when the page is reloaded.
     await this.router.navigate([], {
       queryParams: { settings: null },
@@ -227,8 +240,11 @@ export class RewardsAdminPage {
       replaceUrl: true,
     });
     if (withoutBoost) return;
-    if (switchOff) await this.navigation.navigateBack('/app/fundraising');
-    else this.askMembers();
+    if (switchOff) {
+      await this.navigation.navigateBack('/app/fundraising');
+    } else {
+      this.askMembers();
+    }
   }
 
   protected async switchOffBrivelRewards(): Promise<void> {
@@ -250,9 +266,12 @@ export class RewardsAdminPage {
 
   protected readonly saveNotificationText = new Task(async () => {
     const club = this.currentClub();
-    if (!this.promptIds()) await this.load.run();
+    if (!this.promptIds()) {
+      await this.load.run();
+    }
     const promptIds = this.promptIds();
     if (!promptIds || !(await this.prompts.send(this.promptText(), promptIds, club))) return;
+
     await this.prompts.showSent();
     void this.toasts.presentToast('rewardsAdmin.prompt.sent');
     void this.prompts.keepTime(club, 'lastNotifiedMembers');
@@ -274,6 +293,7 @@ export class RewardsAdminPage {
   protected async showAllUsers(segment: UsersSegment = 'active_users', selectAndSend = false): Promise<void> {
     const rewardsUsers = this.rewardsUsers();
     if (!rewardsUsers) return;
+
     this.showUsersSegment.set(segment);
     this.selectAndSend.set(selectAndSend);
     if (!this.isMobile()) {
@@ -282,14 +302,16 @@ export class RewardsAdminPage {
       setTimeout(() => this.side.set('users'));
       return;
     }
+
     const inputs = { selectedSegment: segment, rewardsUsers, ticks: this.ticks, selectAndSend };
     await this.modals.open(rewardsUsersList, { ...inputs, currentClub: this.currentClub() }, this.card());
   }
 
   protected async seeAllPayouts(): Promise<void> {
     const figures = this.figures();
-    if (!this.isMobile()) this.side.set('payouts');
-    else if (figures) {
+    if (!this.isMobile()) {
+      this.side.set('payouts');
+    } else if (figures) {
       const { payoutMonths, payoutLottery, completeMonths } = figures;
       const months = {
         payoutMonths,
@@ -303,8 +325,11 @@ export class RewardsAdminPage {
   }
 
   protected async seeAllRetailers(): Promise<void> {
-    if (this.isMobile()) await this.modals.open(popularRetailers, {}, this.card());
-    else this.side.set('retailers');
+    if (this.isMobile()) {
+      await this.modals.open(popularRetailers, {}, this.card());
+    } else {
+      this.side.set('retailers');
+    }
   }
 
   protected backEvent(): void {

@@ -59,6 +59,7 @@ export class RewardsPromptModalComponent extends ModalScreen<boolean> {
 
   protected readonly sending = new Task(async () => {
     if (!(await this.prompts.send(this.promptText(), this.promptIds(), this.currentClub()))) return;
+
     const text = this.language.text('rewardsAdmin.prompt.notificationsSent');
     const alert = await this.alerts.create({
       message: markup`<ion-icon name="checkmark-circle"></ion-icon><br>${text}`,

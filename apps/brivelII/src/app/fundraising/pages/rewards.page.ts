@@ -109,14 +109,18 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   async ngOnInit(): Promise<void> {
     if (!this.fromActivate()) return;
     await wait(3000);
-    if (this.state() !== 'active') await this.load.run();
+    if (this.state() !== 'active') {
+      await this.load.run();
+    }
   }
 
   protected async installPop(event: Event): Promise<void> {
     const popover = await this.popovers.create({ component: RewardsInstallPopoverComponent, event });
     await popover.present();
     const { data } = await popover.onDidDismiss<boolean>();
-    if (data) await this.activateBrivelRewards();
+    if (data) {
+      await this.activateBrivelRewards();
+    }
   }
 
   protected async activateBrivelRewards(): Promise<void> {
@@ -125,9 +129,12 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
     await this.ids.checkRewardsUserId(userAccountId, dravoVoucherId);
     await this.ids.checkRewardsUserAttribute(userAccountId, dravoVoucherId);
     if (this.device.name === 'android') {
-      if (await this.modals.open(androidRewards, {})) await this.ids.openAccessibilitySettings();
+      if (await this.modals.open(androidRewards, {})) {
+        await this.ids.openAccessibilitySettings();
+      }
       return;
     }
+
     const { activate } = Environment.rewards;
     await this.browser.openUrl(`${activate}?user=${this.ids.getCvId(userAccountId, dravoVoucherId)}`);
   }

@@ -32,7 +32,9 @@ export class ChangeClubButtonComponent {
 
   protected async changeClub(event: Event): Promise<void> {
     event.stopPropagation();
-    if (this.notSeenSwitchPrompt()) this.userActions.record('seenSwitchClubPrompt');
+    if (this.notSeenSwitchPrompt()) {
+      this.userActions.record('seenSwitchClubPrompt');
+    }
     await this.menu.close();
     await this.modals.open(changeClub, {});
   }

@@ -138,7 +138,9 @@ export class DashboardComponent {
       if (this.waits() || !this.currentClub().club || !this.newsfeed().length) return;
       let [isLeft, end] = [false, () => {}];
       void page.getScrollElement().then((scroller) => {
-        if (!isLeft) end = keepNews(page, scroller);
+        if (!isLeft) {
+          end = keepNews(page, scroller);
+        }
       });
       onCleanup(() => {
         isLeft = true;
@@ -164,8 +166,11 @@ export class DashboardComponent {
   /** Who dismissed the offer never sees it again; who took it, not now. */
   protected async updateRewards(answer: 'clicked' | 'dismissed'): Promise<void> {
     this.showRewards.set(false);
-    if (answer === 'clicked') await this.rewards.open();
-    else this.userActions.record('dismissedBrivelRewardsAdvert');
+    if (answer === 'clicked') {
+      await this.rewards.open();
+    } else {
+      this.userActions.record('dismissedBrivelRewardsAdvert');
+    }
   }
 
   private load(panels: Panel[], turn = Promise.resolve()) {

@@ -100,13 +100,18 @@ export class MobileSlidesComponent {
   }
 
   protected segmentChanged(index: unknown): void {
-    if (index === CLUB) void this.navigation.navigateRoot('/app/club');
-    else this.slides.setMobileSlide(Number(index));
+    if (index === CLUB) {
+      void this.navigation.navigateRoot('/app/club');
+    } else {
+      this.slides.setMobileSlide(Number(index));
+    }
   }
 
   /** The person swiped. */
   private follow(track: HTMLElement): void {
-    if (track.clientWidth) this.slides.setMobileSlide(Math.round(track.scrollLeft / track.clientWidth));
+    if (track.clientWidth) {
+      this.slides.setMobileSlide(Math.round(track.scrollLeft / track.clientWidth));
+    }
   }
 
   private slideTo(index: number): void {

@@ -69,6 +69,7 @@ export class OffLineBannerComponent {
   protected readonly outage = computed(() => {
     const warning = this.restartWarning();
     if (this.status() !== 'scheduled' || !warning) return undefined;
+
     const end = warning.startTime + warning.duration * 60_000;
     const day = `${this.dates.toFormat(warning.startTime, 'd')} ${this.dates.toFormat(warning.startTime, 'LLL')}`;
     const times = [warning.startTime, end].map((time) => this.dates.toFormat(time, 'HH:mm'));
@@ -76,8 +77,11 @@ export class OffLineBannerComponent {
   });
 
   protected readonly retry = new Task(async () => {
-    if (this.status() === 'missing') this.basics.retry.next();
-    else await firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
+    if (this.status() === 'missing') {
+      this.basics.retry.next();
+    } else {
+      await firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
+    }
   });
 
   constructor() {
@@ -94,7 +98,9 @@ export class OffLineBannerComponent {
 
   protected dismiss(): void {
     this.lowMemoryWarning.set(false);
-    if (this.status() === 'scheduled') this.banner.notedOutage.next(this.restartWarning()?.startTime);
+    if (this.status() === 'scheduled') {
+      this.banner.notedOutage.next(this.restartWarning()?.startTime);
+    }
   }
 
   protected async endVisit(): Promise<void> {

@@ -22,7 +22,9 @@ export class ProgressBannersComponent {
 
   constructor() {
     effect(() => {
-      if (!this.media()) this.hidden.set(false);
+      if (!this.media()) {
+        this.hidden.set(false);
+      }
     });
   }
 }

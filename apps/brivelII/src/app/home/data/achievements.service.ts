@@ -49,7 +49,9 @@ export class AchievementsService {
     // An account may have come from elsewhere, or long ago.
     inject(ClubService).currentClub.subscribe(({ stripeConnectedAccountId = 0, goCardlessAccountId = 0 }) => {
       const hasAccount = stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
-      if (hasAccount) this.userActions.recordOnce('hasConnectedPaymentAccount');
+      if (hasAccount) {
+        this.userActions.recordOnce('hasConnectedPaymentAccount');
+      }
     });
   }
 

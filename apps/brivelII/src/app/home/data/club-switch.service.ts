@@ -26,6 +26,7 @@ export class ClubSwitchService {
     // A page may hold who has something unsaved there.
     const leaves = await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
     if (leaves === false) return;
+
     this.handOver.clubSwitchName = club.club;
     this.handOver.switchClubEventID =
       typeof target === 'object' && 'eventFixtureId' in target ? target.eventFixtureId : 0;

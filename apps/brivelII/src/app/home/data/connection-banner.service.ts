@@ -109,7 +109,9 @@ export class ConnectionBannerService {
 
   constructor() {
     this.wss.socketConnected.pipe(pairwise()).subscribe(([before]) => {
-      if (before === 'isOpenWs') this.lostIn.set(this.wss.currentClubCode, Date.now());
+      if (before === 'isOpenWs') {
+        this.lostIn.set(this.wss.currentClubCode, Date.now());
+      }
     });
   }
 

@@ -15,7 +15,9 @@ export class DashboardService {
     );
     const ends = await Promise.allSettled(jobs.map((job) => job(this.injector)));
     for (const end of ends) {
-      if (end.status === 'rejected' && !(end.reason instanceof RequestError)) console.error(end.reason);
+      if (end.status === 'rejected' && !(end.reason instanceof RequestError)) {
+        console.error(end.reason);
+      }
     }
   }
 }

@@ -17,8 +17,10 @@ export class DayOneService {
   async open(): Promise<void> {
     const pressesItself = this.slots.find(({ home }) => home?.pressesItself)?.home?.pressesItself;
     if (!pressesItself) return;
+
     await wait(5000);
     if (!(await pressesItself(this.injector))) return;
+
     for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
       await top.onDidDismiss();
       await wait(2000);
@@ -26,6 +28,7 @@ export class DayOneService {
     const button = document.getElementById('quickLinksBut');
     // Who has gone on to another page meanwhile, or has begun something, is shown them the next time.
     if (!button || !isElementVisible(button) || isUserBusy()) return;
+
     this.userActions.record('openedQuickLinksDayOne');
     button.click();
   }

@@ -96,6 +96,7 @@ export class DeepLinkService {
     // The app reads such a link only while it starts.
     if (parseRegistrationLink(path)) return location.assign(path);
     if (!(await this.enterClubOf(path))) return;
+
     this.teams.teamData = undefined;
     await this.router.navigateByUrl(path);
   }

@@ -75,6 +75,7 @@ export function withoutTeam(user: CurrentUser, labels: ContactLabel[] | undefine
   if (!hasTeams || !user.address || user.isSupportUser || isWaiting(user) || isOfficer(user)) {
     return undefined;
   }
+
   const own = new Set(user.addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId));
   const mine = live.filter(({ contactLabelId }) => own.has(contactLabelId));
   if (mine.some(({ displayTeam, displayManagement }) => displayTeam || displayManagement)) return undefined;

@@ -52,9 +52,13 @@ export class GotoPageService {
   async open(link: PageLink): Promise<void> {
     const action = this.actionOf(link);
     const path = this.pathOf(link);
-    if (action) await action(link.funcData);
-    else if (path) await this.navigation.navigateForward(path);
-    else console.warn('This link leads nowhere', link);
+    if (action) {
+      await action(link.funcData);
+    } else if (path) {
+      await this.navigation.navigateForward(path);
+    } else {
+      console.warn('This link leads nowhere', link);
+    }
   }
 
   private actionOf({ funcName, funcNameDesktop }: PageLink): Action | undefined {

@@ -47,7 +47,9 @@ export class HomeChecksService {
     this.running = true;
     try {
       await this.checkUserProfile(user, club);
-      if (!this.season.isPutOff(user, club)) await this.season.ask(user, club);
+      if (!this.season.isPutOff(user, club)) {
+        await this.season.ask(user, club);
+      }
       await this.playCricket.run(user, club);
     } catch (error) {
       // Without a connection they are asked another time.
@@ -62,20 +64,25 @@ export class HomeChecksService {
     // Who waits for the club's yes is asked once they are in, and our support staff are members of none.
     const isNoMember = justRegistered || isWaiting(user) || user.isSupportUser;
     if (isNoMember || this.haveCalledCheckedProfile || this.onWelcome()) return;
+
     this.haveCalledCheckedProfile = true;
     // They count for the first start of home only: the next club may have something to ask.
     this.account.fromReinit = false;
     this.account.didReload = false;
     if (fromReinit && !didReload) return;
+
     const isContactAccount = !!user.address?.contactAccount;
     if (user.hasCheckedProfile && !isContactAccount) return;
     if (didReload) return this.account.updateContactIsMe(user, false, true);
 
-    if (this.isNative) this.userActions.record('phoneVerified');
+    if (this.isNative) {
+      this.userActions.record('phoneVerified');
+    }
     // What asks them is much to load: they see their club first.
     await this.firstView.shown;
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
+
     const completed = await firstDefinedValue(this.userActions.hasAction('hasCompletedProfile'));
     if (!completed || isContactAccount) {
       await this.afterOtherQuestions(lacksGuardian(user, club.addressBookId));
@@ -84,6 +91,7 @@ export class HomeChecksService {
       this.haveCalledCheckedProfile = false;
       return;
     }
+
     if (!completed || isContactAccount) {
       await this.modals.open(completeProfile, {}, { cssClass: 'new-check-profile', backdropDismiss: false });
     }
@@ -95,9 +103,13 @@ export class HomeChecksService {
     const isInactive = (user.address?.inactive ?? -1) > 1;
     if (!isInactive && !club.registrationSettings?.['registrationCompulsory']) return;
     const isDue = desk ? await desk.checkRegistrationRequired(user.userAccountId, club) : false;
-    if (isDue) await desk?.openRegistrationForm();
+    if (isDue) {
+      await desk?.openRegistrationForm();
+    }
     // While nobody can say what they have to answer first, they stay as they are.
-    else if (isInactive && isDue === false) await this.activate(user.userAccountId);
+    else if (isInactive && isDue === false) {
+      await this.activate(user.userAccountId);
+    }
   }
 
   private async activate(targetUserAccountId: number): Promise<void> {

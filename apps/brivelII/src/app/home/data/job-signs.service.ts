@@ -54,7 +54,9 @@ export class JobSignsService {
   );
 
   async openUploads(): Promise<void> {
-    for (const { openUploads } of this.slots) await openUploads?.(this.injector);
+    for (const { openUploads } of this.slots) {
+      await openUploads?.(this.injector);
+    }
   }
 
   private follow<T>(

@@ -10,6 +10,7 @@ const REACTION = 400;
 export function keepNews(page: HTMLElement, scroller: HTMLElement): () => void {
   const news = page.lastElementChild as HTMLElement | null;
   if (!news) return () => undefined;
+
   const place = () => news.getBoundingClientRect().top;
   let top: number | undefined;
   let own = 0;
@@ -41,7 +42,11 @@ export function keepNews(page: HTMLElement, scroller: HTMLElement): () => void {
     top = place();
   });
   const watch = () => {
-    for (const part of page.children) if (part !== news) sizes.observe(part);
+    for (const part of page.children) {
+      if (part !== news) {
+        sizes.observe(part);
+      }
+    }
   };
   const parts = new MutationObserver(watch);
   const ends = new AbortController();
@@ -57,7 +62,9 @@ export function keepNews(page: HTMLElement, scroller: HTMLElement): () => void {
   watch();
   parts.observe(page, { childList: true });
   scroller.addEventListener('scroll', onScroll, listener);
-  for (const name of ['pointerdown', 'keydown']) page.addEventListener(name, onTouch, listener);
+  for (const name of ['pointerdown', 'keydown']) {
+    page.addEventListener(name, onTouch, listener);
+  }
   return () => {
     sizes.disconnect();
     parts.disconnect();

@@ -10,7 +10,10 @@ export function keepPlace(pages: HTMLElement): ResizeObserver {
     const moved = pages.offsetTop - (top ?? pages.offsetTop);
     top = pages.offsetTop;
     if (!moved) return;
-    for (const list of pages.querySelectorAll<HTMLElement>('.ion-content-scroll-host')) scroll(list, moved);
+
+    for (const list of pages.querySelectorAll<HTMLElement>('.ion-content-scroll-host')) {
+      scroll(list, moved);
+    }
     for (const content of pages.querySelectorAll('ion-content')) {
       void content.getScrollElement().then((element) => scroll(element, moved));
     }
@@ -26,5 +29,7 @@ function scroll(element: HTMLElement, by: number): void {
   // At the top, the way to the menu and the search would go out of sight.
   if (by > 0 && !element.scrollTop) return;
   // What is written from below keeps its place by itself.
-  if (getComputedStyle(element).flexDirection !== 'column-reverse') element.scrollTop += by;
+  if (getComputedStyle(element).flexDirection !== 'column-reverse') {
+    element.scrollTop += by;
+  }
 }

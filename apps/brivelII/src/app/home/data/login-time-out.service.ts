@@ -28,8 +28,11 @@ export class LoginTimeOutService {
   async end({ isKnown }: { isKnown: boolean }): Promise<void> {
     console.warn('failed 666 to setup on loggedInTimeout');
     this.analytics.emitEvent('loginError', 'loggedInTimeout', String(new Date().getUTCDate()));
-    if (isKnown) this.waitsLong.set(true);
-    else await this.logOut.leave(false);
+    if (isKnown) {
+      this.waitsLong.set(true);
+    } else {
+      await this.logOut.leave(false);
+    }
   }
 
   /** For who doesn't want to wait. */

@@ -38,16 +38,21 @@ export class PlayCricketCheckService {
 
   async run(user: CurrentUser, club: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || !whomToAsk(club, true)) return;
+
     // In the first seconds the club may not have told yet who runs it.
     const canSetUpClub = await this.rights.hasAnyRight('canSetUpClub');
     if (!whomToAsk(club, canSetUpClub)) return;
+
     // Somebody may have answered for the club on another device, or just before this start.
     const latest = await this.account.getLatestDravoVoucher(club.club);
     const whom = latest && whomToAsk(latest, canSetUpClub);
     if (whom === 'club' && (await this.isBeingSetUp())) return;
+
     await this.modals.whenAllOpened();
     // With another question on the screen it waits for the next time.
-    if (whom && !(await this.modalController.getTop())) await this.ecbAdmin(whom === 'member', user, latest);
+    if (whom && !(await this.modalController.getTop())) {
+      await this.ecbAdmin(whom === 'member', user, latest);
+    }
   }
 
   /** That comes first, and its own question may still be on its way. */
@@ -58,17 +63,20 @@ export class PlayCricketCheckService {
 
   private async ecbAdmin(isUser: boolean, currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
     if (this.ecbAdminDone || this.folders.getFolderCodeId()) return;
+
     this.ecbAdminDone = true;
     const { addressBookId } = currentClub;
     // What the board sends them is advertising.
     if (isUser && !isAdultMember({ ...currentUser, addressBookId })) return;
     if (isUser && (isWaiting(currentUser) || (await this.hasAnswered(currentClub)))) return;
+
     const answer = await this.modals.open(
       playCricketOptIn,
       { isUser, currentClub, currentUser },
       { cssClass: 'small-modal', backdropDismiss: false },
     );
     if (answer !== 'yes') return;
+
     // Who answered for the club is a member, too.
     this.ecbAdminDone = false;
     await wait(500);

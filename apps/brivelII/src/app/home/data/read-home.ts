@@ -30,7 +30,9 @@ export async function readHome(app: Injector): Promise<void> {
     for (const { home } of app.get(AREA_SLOTS)) {
       // Home says itself what it couldn't load.
       home?.readEvents?.(app).catch(() => undefined);
-      if (home?.events) loaded.set(home.events, await home.events());
+      if (home?.events) {
+        loaded.set(home.events, await home.events());
+      }
     }
     await firstValueFrom(store.clubIsLoaded.pipe(filter(Boolean)));
     // With the children, who can't be asked for ahead.

@@ -33,25 +33,32 @@ export class SeasonQuestionService {
    */
   async ask(currentUser: CurrentUser, currentClub: ClubRecord): Promise<boolean> {
     if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return true;
+
     const known = await firstValueFrom(this.family.people);
     if (!withoutAnswer(known, currentClub).length) return true;
+
     // They may have answered on another device, or just before this start.
     const fresh = await Promise.all(known.map((one) => this.addressBook.readContact(one.userAccountId)));
     const people = fresh.filter((one) => !!one);
     if (!withoutAnswer(people, currentClub).length) return true;
+
     const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
     const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
     if (!season) return true;
+
     // The club may have taken the family out meanwhile.
     const isThere = this.clubs.getCurrentClub().club === currentClub.club;
     if (!isThere || (await this.modalController.getTop())) return false;
+
     const peopleNeedingOptIn = membersToAsk(people, currentClub);
     const isAnswered = await this.modals.open(
       seasonOptIn,
       { currentUser, currentClub, peopleNeedingOptIn, requireOptInSeason: season },
       { backdropDismiss: false },
     );
-    if (!isAnswered) this.putOff.add(`${currentUser.userAccountId} ${currentClub.requireOptInSeasonId}`);
+    if (!isAnswered) {
+      this.putOff.add(`${currentUser.userAccountId} ${currentClub.requireOptInSeasonId}`);
+    }
     return !!isAnswered;
   }
 }

@@ -9,7 +9,9 @@ export async function startShell(app: Injector): Promise<void> {
   app.get(KeyboardService);
   app.get(TextZoomService);
   app.get(LastPageService);
-  if (app.get(PlatformService).isNative) await followLinks(app);
+  if (app.get(PlatformService).isNative) {
+    await followLinks(app);
+  }
 }
 
 /** A browser opens links as pages. */

@@ -163,13 +163,19 @@ export class TabShellService {
   constructor() {
     this.account.clubService.currentClubChanges.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
       this.changedIn = this.currentTab();
-      for (const tab of everyTab) if (tab !== this.changedIn) this.ofClubBefore.add(tab);
+      for (const tab of everyTab) {
+        if (tab !== this.changedIn) {
+          this.ofClubBefore.add(tab);
+        }
+      }
     });
     this.turns.pipe(takeUntilDestroyed()).subscribe(() => {
       const tab = this.currentTab();
       if (tab === this.changedIn) return;
       // The app led on by itself, so what was open before is of the club before.
-      if (this.changedIn) this.ofClubBefore.add(this.changedIn);
+      if (this.changedIn) {
+        this.ofClubBefore.add(this.changedIn);
+      }
       this.changedIn = '';
       this.ofClubBefore.delete(tab);
     });

@@ -29,6 +29,7 @@ export class AchievementsComponent extends ModalScreen<void> {
 
   protected async options(event: Event, { type, link, help }: Achievement): Promise<void> {
     if (!optionsOf(type, this.isNative).some(Boolean)) return;
+
     const popover = await this.popovers.create({
       component: AchievementOptionsComponent,
       componentProps: { type },
@@ -37,8 +38,12 @@ export class AchievementsComponent extends ModalScreen<void> {
     await popover.present();
     const { data, role = '' } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
     if (!data) return;
+
     await this.close();
-    if (data === 'takeMe') await this.pageOpener.open(link);
-    else await this.tutorials.openTutorial(help, role);
+    if (data === 'takeMe') {
+      await this.pageOpener.open(link);
+    } else {
+      await this.tutorials.openTutorial(help, role);
+    }
   }
 }

@@ -67,8 +67,11 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
 
   ngOnInit(): void {
     const club = this.clubs().find(({ club }) => club === this.newClub());
-    if (club) void this.selectClub(club, 'home');
-    else void this.firstEvents();
+    if (club) {
+      void this.selectClub(club, 'home');
+    } else {
+      void this.firstEvents();
+    }
   }
 
   /** Without a connection the clubs stand there without their events. */
@@ -110,9 +113,11 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     if (eventType === 'Fixture' && isSelected(eventUser)) {
       return { mark: 'yes', icon: 'shirt', text: 'changeClub.selected' };
     }
+
     const answer = currentResponse(eventUser);
     if (answer === 'Yes') return { mark: 'yes', icon: 'checkmark', text: 'Yes' };
     if (answer === 'No') return { mark: 'no', icon: 'close', text: 'No' };
+
     const text = answer === 'Maybe' ? 'changeClub.maybe' : 'changeClub.noAnswer';
     return { mark: 'maybe', icon: 'help', text };
   }

@@ -65,6 +65,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   protected readonly save = new Task(async () => {
     const { address, userAccountId } = this.targetContact();
     if (!address) return;
+
     const [known, now] = [this.known(), Date.now()];
     const marksOf = (received: Record<string, boolean>) => {
       const stop = (kind: Stop, none = -1) => {
@@ -91,11 +92,15 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
     const saved = await withTimeout(saving, PATIENCE, 'late' as const);
     const failed = this.language.text('emailPreferences.failed');
     if (!saved) throw new RequestError(failed);
+
     // It waits on the device for a connection, and so does the news of it.
     if (saved === 'late') {
       void saving.then(async (arrived) => {
-        if (arrived) await this.addressBook.getMissingContact(userAccountId, true);
-        else await this.toasts.presentToast(failed);
+        if (arrived) {
+          await this.addressBook.getMissingContact(userAccountId, true);
+        } else {
+          await this.toasts.presentToast(failed);
+        }
       });
     }
     await this.close(saved !== 'late');
@@ -110,10 +115,14 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
       .at(-1);
     if (unheard) return this.known.set(unheard.addresses[address?.addressId ?? 0] ?? {});
     if (this.isAdmin()) return;
+
     const status = await this.mail.getSubscriptionStatus(true);
     if (!status) throw new RequestError(this.language.text('emailPreferences.notRead'));
+
     const stops = status.addresses[address?.addressId ?? 0];
-    if (stops && !this.changes()) this.known.set(stops);
+    if (stops && !this.changes()) {
+      this.known.set(stops);
+    }
   });
 
   ngOnInit(): void {

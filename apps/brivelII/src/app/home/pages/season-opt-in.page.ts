@@ -67,7 +67,9 @@ export class SeasonOptInModalComponent extends ModalScreen<boolean> {
       ),
     );
     // Who reads why it was refused keeps their answers for another try.
-    if (!saved.includes(false)) await this.close(true);
+    if (!saved.includes(false)) {
+      await this.close(true);
+    }
   });
 
   protected answerOf(userAccountId: number): OptIn {

@@ -83,10 +83,13 @@ export class BrivelMailService {
   async getEmailEventStats(email: ForwardedEmail | undefined): Promise<MailStatsEntry[] | undefined> {
     if (!email?.forwardedEmailId) return undefined;
     if (!email.targetSends) return this.statsScanner([email]);
+
     const { forwardedEmailId } = email;
     const answer = await this.quietly('getEmailEventStats', { forwardedEmailId });
     const items = answer?.emailEventStats?.map((row) => this.itemOf(row));
-    if (items && email.webhookSpamComplaints > 0) items.push(...(await this.complaintsOf(email)));
+    if (items && email.webhookSpamComplaints > 0) {
+      items.push(...(await this.complaintsOf(email)));
+    }
     return [{ forwardEmail: email, fromWs: 'getEmailEventStats', ...(items && { items }) }];
   }
 
@@ -102,15 +105,20 @@ export class BrivelMailService {
    */
   async statsScanner(emails: readonly ForwardedEmail[]): Promise<MailStatsEntry[] | undefined> {
     if (!emails.length) return undefined;
+
     const known: MailStatsEntry[] = [];
     const asked: ForwardedEmail[] = [];
     for (const email of emails) {
       const entry = this.scanned.get(email.brivelUuid ?? '');
       const isCurrent = (entry?.forwardEmail.statsLastScanned ?? 0) > Date.now() - CURRENT;
-      if (entry && isCurrent) known.push(entry);
-      else if (email.brivelUuid) asked.push(email);
+      if (entry && isCurrent) {
+        known.push(entry);
+      } else if (email.brivelUuid) {
+        asked.push(email);
+      }
     }
     if (!asked.length) return known;
+
     const brivelUuids = asked.flatMap(({ brivelUuid }) => brivelUuid ?? []);
     const answer = await this.quietly('statsScanner', { brivelUuids });
     return answer && [...known, ...this.sportEventsByBrivelId(answer.stats, asked)];

@@ -67,9 +67,13 @@ export function accessesOf({
       fixtureRole === 'clubFixtures'
         ? (['clubFixtures', 'clubFixturesReadOnly'] as const)
         : (['clubFixturesReadOnly', 'clubFixtures'] as const);
-    if (access[other]) access[other] = false;
+    if (access[other]) {
+      access[other] = false;
+    }
     access[given] = true;
-    if (manages) access.noTeamAdmin = false;
+    if (manages) {
+      access.noTeamAdmin = false;
+    }
   }
   return {
     ...(title.trim() && { title: title.trim() }),

@@ -46,7 +46,9 @@ export class DeveloperToolsService {
           role: 'go',
           handler: ({ microSiteUrl: typed }: LotteryFields) => {
             const isRight = !typed.trim() || !!toWebUrl(typed);
-            if (!isRight) void this.toasts.presentToast('clubAdverts.badLink');
+            if (!isRight) {
+              void this.toasts.presentToast('clubAdverts.badLink');
+            }
             return isRight;
           },
         },
@@ -55,6 +57,7 @@ export class DeveloperToolsService {
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values: LotteryFields }>();
     if (role !== 'go' || !data) return;
+
     const { values } = data;
     await this.settings.saveLottery(club, {
       live: values.live === 'true',

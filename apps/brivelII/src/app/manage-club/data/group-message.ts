@@ -15,8 +15,12 @@ export function cleanMessage(text: string): string {
     const { href } = element as HTMLAnchorElement;
     const isCentred =
       (element as HTMLElement).style.textAlign === 'center' || element.getAttribute('align') === 'center';
-    for (const name of element.getAttributeNames()) element.removeAttribute(name);
-    if (isCentred) element.setAttribute('align', 'center');
+    for (const name of element.getAttributeNames()) {
+      element.removeAttribute(name);
+    }
+    if (isCentred) {
+      element.setAttribute('align', 'center');
+    }
     if (element.tagName === 'A' && /^(https?|mailto|tel):/.test(href)) {
       element.setAttribute('href', href);
       element.setAttribute('target', '_blank');

@@ -54,6 +54,7 @@ export function dropPlace(
 ): LabelPlace | undefined {
   const dragged = rows[from];
   if (!dragged) return undefined;
+
   const family = new Set(rows.slice(from, endOf(rows, from)));
   const others = rows.filter((row) => row !== dragged);
   const above = others.slice(0, to).filter((row) => !family.has(row));
@@ -61,6 +62,7 @@ export function dropPlace(
   const last = above.at(-1);
   const top = mayStandOnTop(rows) ? 0 : Math.min(1, dragged.depth);
   if (!last && top) return undefined;
+
   // Between a group and what stands under it there is only one place.
   const [least, most] = [Math.max(top, next?.depth ?? top), last ? last.depth + 1 : 0];
   const depth = Math.min(most, Math.max(least, dragged.depth + sideways));

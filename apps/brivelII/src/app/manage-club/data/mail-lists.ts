@@ -15,7 +15,9 @@ export function recipientLists(
     const people = new Map<unknown, MailEventItem>();
     for (const item of items) {
       const person = item.userAccountId ?? item.obscuredUserName ?? item.id;
-      if (belongs(item) && !people.has(person)) people.set(person, item);
+      if (belongs(item) && !people.has(person)) {
+        people.set(person, item);
+      }
     }
     return [...people.values()];
   };

@@ -36,7 +36,9 @@ export class ManageService {
   /** For administrators, of the app or of the clubs' websites. What didn't come is asked for again the next time. */
   loadProductNews(sites = false): Observable<ProductNews[] | undefined> {
     const news = sites ? this.sitesProductNews : this.productNews;
-    if (!news.value) void this.loadNews(sites ? 'brivelSitesNews' : 'news', news);
+    if (!news.value) {
+      void this.loadNews(sites ? 'brivelSitesNews' : 'news', news);
+    }
     return news;
   }
 
@@ -56,11 +58,15 @@ export class ManageService {
     try {
       const overview = await this.wss.request('clubOverview', {}, { club });
       // One club's income must never stand under the name of another.
-      if (club === this.lastClub) this.clubOverviewData.next(overview);
+      if (club === this.lastClub) {
+        this.clubOverviewData.next(overview);
+      }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('No overview of the club', error.message);
-      if (club === this.lastClub && !this.clubOverviewData.value) this.clubOverviewData.next(false);
+      if (club === this.lastClub && !this.clubOverviewData.value) {
+        this.clubOverviewData.next(false);
+      }
     }
   }
 
@@ -78,9 +84,13 @@ export class ManageService {
       // There is none that can be read.
     }
     if (club !== this.lastClub) return;
-    if (overview) this.clubOverviewData.next(overview);
-    if (!overview || overview.cached < this.dates.fromMillis(Date.now()).startOf('day').toMillis())
+
+    if (overview) {
+      this.clubOverviewData.next(overview);
+    }
+    if (!overview || overview.cached < this.dates.fromMillis(Date.now()).startOf('day').toMillis()) {
       await this.loadNewData();
+    }
   }
 
   private async loadNews(file: string, news: BehaviorSubject<ProductNews[] | undefined>): Promise<void> {
@@ -88,7 +98,9 @@ export class ManageService {
     const address = `/bweb/adminNews/${file}.json?dt=${Date.now()}`;
     try {
       const text = await firstValueFrom(this.http.absoluteGetText(address));
-      if (text) news.next(JSON.parse(text) as ProductNews[]);
+      if (text) {
+        news.next(JSON.parse(text) as ProductNews[]);
+      }
     } catch (error) {
       console.warn('No news of the product', error);
     }

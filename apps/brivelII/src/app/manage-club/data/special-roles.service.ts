@@ -40,8 +40,10 @@ export class SpecialRolesService {
       return undefined;
     }
     if (changes && !promotes) return this.demote(contact, { isWebmaster, clubAccesses: accessesOf(choice) });
+
     const isLimited = !changes && canSetUpClub(contact) && !!role?.access?.noClubAdmin;
     if (isLimited && !(await this.mayLimit(contact, role.ref))) return undefined;
+
     const saved = await this.finishSave(contact, choice, isWebmaster);
     if (!saved) {
       await this.toasts.presentToast('clubTools.roles.wrong');
@@ -55,10 +57,12 @@ export class SpecialRolesService {
   async makeFullAdmin(userAccountId: number): Promise<Contact | undefined> {
     const contact = await this.latest(userAccountId);
     if (!contact) return undefined;
+
     const { clubAccesses = {}, isWebmaster = false } = contact.address;
     const choice: RoleChoice = { ...besidePost(clubAccesses), specialRole: 'brivelAdmin' };
     const saved = await this.finishSave(contact, choice, isWebmaster);
     if (saved) return this.makeAdmin(contact);
+
     await this.toasts.presentToast('clubTools.roles.wrong');
     return undefined;
   }
@@ -81,8 +85,10 @@ export class SpecialRolesService {
     const question = this.language.text(key, { name, teams });
     const header = this.language.text('clubTools.roles.clear', { name });
     if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
+
     const contact = await this.latest(userAccountId);
     if (!contact) return undefined;
+
     const nothing = { title: '', socialMedia: false, manages: false };
     if (!contact.voucherAdministrator) return this.finishSave(contact, nothing, false);
     return this.demote(contact, { isWebmaster: false, clubAccesses: accessesOf(nothing) });
@@ -137,6 +143,7 @@ export class SpecialRolesService {
     // Without the rights nobody could end their own post.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (!isOwn && !(await this.change(userAccountId, 'remove'))) return undefined;
+
     const saved = await this.write(contact, record).catch(() => undefined);
     if (!saved) {
       const text = this.language.text(`clubTools.roles.${isOwn ? 'wrong' : 'keepsPost'}`, { name });
@@ -148,6 +155,7 @@ export class SpecialRolesService {
       await this.write(contact, { clubAccesses, isWebmaster });
       return undefined;
     }
+
     void this.toasts.presentToast(this.language.text('clubTools.roles.notAdmin', { name }));
     return this.addressBook.getContactSync(userAccountId);
   }

@@ -89,7 +89,9 @@ it('lets an administrator give up their own post, unless nobody else is left', a
   const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
   const own = () => world.membership('saltmarsh', userAccountId);
   const others = world.members('saltmarsh').filter((one) => one.administrator && one !== own());
-  for (const other of others) other.administrator = false;
+  for (const other of others) {
+    other.administrator = false;
+  }
   expect(await done(roles.endAdmin(userAccountId))).toBeUndefined();
   expect(own()).toMatchObject({ administrator: true });
   world.membership('saltmarsh', world.personNamed('Noor Haddad').userAccountId)!.administrator = true;

@@ -80,7 +80,9 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   }
 
   protected readonly confirm = new Task(async () => {
-    if (await this.save(this.ticker())) await this.close();
+    if (await this.save(this.ticker())) {
+      await this.close();
+    }
   });
 
   /** Takes the notice down, also where the clock only knows the last full minute. */
@@ -95,8 +97,11 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
       return { partnerData: { ...partnerData, alertTicker } };
     });
     if (!saved) return false;
+
     this.edits.set({});
-    if (alertTicker.onWeb || wasOnWeb) void this.showOnSite();
+    if (alertTicker.onWeb || wasOnWeb) {
+      void this.showOnSite();
+    }
     return true;
   }
 

@@ -127,7 +127,9 @@ export class ClubAdvertsPage {
   }
 
   protected async stopEditing(): Promise<void> {
-    if (await this.canDeactivate()) this.editingAdvert.set(false);
+    if (await this.canDeactivate()) {
+      this.editingAdvert.set(false);
+    }
   }
 
   protected change(fields: Partial<ClubAdvert>): void {
@@ -143,6 +145,7 @@ export class ClubAdvertsPage {
     const file = files?.[0];
     if (!file) return;
     if (!/^(image|video)\//.test(file.type)) return this.toasts.presentToast('clubAdverts.notTaken');
+
     const { id } = this.currentAdvert();
     const isStillIt = () => this.currentAdvert().id === id;
     this.uploading.set(0);
@@ -156,21 +159,28 @@ export class ClubAdvertsPage {
         .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
       const clubMedia = upload && (await this.clubMedia.untilArrived(upload));
       watching?.unsubscribe();
-      if (!clubMedia) void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
-      else if (isStillIt()) this.change({ clubMedia });
+      if (!clubMedia) {
+        void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
+      } else if (isStillIt()) {
+        this.change({ clubMedia });
+      }
     } catch (error) {
       console.warn('No picture for the advert', error);
       void this.toasts.presentToast(
         error instanceof UserFacingError ? error.message : 'clubAdverts.notTaken',
       );
     } finally {
-      if (isStillIt()) this.uploading.set(undefined);
+      if (isStillIt()) {
+        this.uploading.set(undefined);
+      }
     }
   }
 
   /** From the advert; it stays in the club's library. */
   protected removeMedia(clubMediaId: number | undefined): void {
-    if (this.currentAdvert().clubMedia?.clubMediaId === clubMediaId) this.change({ clubMedia: undefined });
+    if (this.currentAdvert().clubMedia?.clubMediaId === clubMediaId) {
+      this.change({ clubMedia: undefined });
+    }
   }
 
   protected go(step: number): void {
@@ -189,6 +199,7 @@ export class ClubAdvertsPage {
       advert,
     ]);
     if (!saved) return;
+
     this.isChanged = false;
     this.editingAdvert.set(false);
     this.tab.set(live ? 'live' : 'library');
@@ -200,7 +211,9 @@ export class ClubAdvertsPage {
 
   protected readonly remove = new Task(async ({ id }: ClubAdvert) => {
     const isSure = await this.alerts.confirm('clubAdverts.delete', 'clubAdverts.deleteText', 'Delete');
-    if (isSure) await this.save((adverts) => adverts.filter((one) => one.id !== id));
+    if (isSure) {
+      await this.save((adverts) => adverts.filter((one) => one.id !== id));
+    }
   });
 
   /** Others may have changed the club meanwhile. */

@@ -85,13 +85,17 @@ export class ClubOfficersPage {
     const title = this.language.text('clubTools.roles.whom');
     const contact = await this.modals.open(selectContact, { members, title, offersNew: true });
     if (contact === 'none') return this.addFirst();
-    if (contact) await this.edit(contact);
+    if (contact) {
+      await this.edit(contact);
+    }
   }
 
   private async addFirst(): Promise<void> {
     const added: Contact[] = [];
     await this.adding.showOptions(undefined, (one) => added.push(one));
     const [only, another] = added;
-    if (only && !another) await this.edit(only);
+    if (only && !another) {
+      await this.edit(only);
+    }
   }
 }

@@ -111,7 +111,9 @@ export class EditClubDetailsPage {
   }
 
   protected valueChanged(change: ClubEdits): void {
-    if (this.notChanged()) this.clubCode = this.currentClub().club;
+    if (this.notChanged()) {
+      this.clubCode = this.currentClub().club;
+    }
     this.changeProps.update((changes) => ({ ...changes, ...change }));
   }
 
@@ -126,7 +128,9 @@ export class EditClubDetailsPage {
   protected dateChanged(text: string): void {
     const juniorCutOffDate = readDay(text, this.dates);
     this.dayIsWrong.set(juniorCutOffDate === undefined);
-    if (juniorCutOffDate !== undefined && text !== this.cutOffDay()) this.valueChanged({ juniorCutOffDate });
+    if (juniorCutOffDate !== undefined && text !== this.cutOffDay()) {
+      this.valueChanged({ juniorCutOffDate });
+    }
   }
 
   /** Members decide only where a club has said so. */
@@ -135,7 +139,9 @@ export class EditClubDetailsPage {
   }
 
   protected setConsent(kind: Consent, isOn: boolean): void {
-    if (isOn !== this.consentOf(kind)) this.valueChanged({ [`${kind}ConsentAdminOnly`]: isOn });
+    if (isOn !== this.consentOf(kind)) {
+      this.valueChanged({ [`${kind}ConsentAdminOnly`]: isOn });
+    }
   }
 
   protected showMoreInfoConsent(tap: Event, kind: Consent): void {
@@ -160,18 +166,22 @@ export class EditClubDetailsPage {
   protected readonly searchTwitter = new Task(async () => {
     const handle = withoutAt(this.club().socialHandles?.twitter ?? '');
     if (!handle) return;
+
     const users = await this.account.searchTwitter(handle);
     if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => withoutAt(screenName) === handle)) {
       return this.toasts.presentToast(this.language.text('clubTools.details.handleFound', { handle }));
     }
+
     const isChosen = await this.alerts.confirm(
       'clubTools.details.handleNotRecognised',
       'clubTools.details.isChooseOne',
       'twitter.choose',
     );
     const chosen = isChosen && (await this.modals.open(twitterSearch, { twitterUsers: users }));
-    if (chosen && chosen.screenName) this.valueChanged({ twitter: chosen.screenName.value });
+    if (chosen && chosen.screenName) {
+      this.valueChanged({ twitter: chosen.screenName.value });
+    }
   });
 
   protected readonly saveChanges = new Task(async () => {
@@ -186,8 +196,10 @@ export class EditClubDetailsPage {
       this.changeProps.set({});
       return this.leave();
     }
+
     const saved = await this.loader.withLoader(() => this.send(), undefined, { spinner: 'bubbles' });
     if (!saved) return;
+
     this.userActions.record('savedEditClubDetails');
     this.changeProps.set({});
     await this.leave();

@@ -77,7 +77,9 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
     const previousRole = this.choice().specialRole;
     this.take(change);
     const { specialRole } = this.choice();
-    if (!this.doneRoleOnce && specialRole !== previousRole) this.take({ title: this.titleOf(specialRole) });
+    if (!this.doneRoleOnce && specialRole !== previousRole) {
+      this.take({ title: this.titleOf(specialRole) });
+    }
     this.hasChanges.set(true);
   }
 
@@ -101,11 +103,14 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
   protected readonly saveChanges = new Task(async () => {
     const contact = await this.roles.latest(this.contact().userAccountId);
     if (!contact) return;
+
     const { address, voucherAdministrator } = contact;
     const before = choiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
     const choice = { ...before, ...this.changes(), manages: this.rights().isTeamManager };
     const isWebmaster = this.setsWebmaster() ? this.isWebmaster() : !!address.isWebmaster;
     const saved = await this.roles.saveChanges(contact, choice, isWebmaster);
-    if (saved) await this.close(saved);
+    if (saved) {
+      await this.close(saved);
+    }
   });
 }

@@ -186,7 +186,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   }
 
   protected toggle(kind: (typeof kinds)[number], isOn: boolean): void {
-    if (kind === 'displayTeam') this.touchedTeam = true;
+    if (kind === 'displayTeam') {
+      this.touchedTeam = true;
+    }
     // What is new begins as a team. Who says that it is something else means that alone.
     const isOther = this.id() < 0 && !this.touchedTeam && isOn && kind !== 'openGroup';
     this.valueChanged({ ...(isOther && { displayTeam: false }), [kind]: isOn });
@@ -204,7 +206,9 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
 
   protected exclude(excludeFromClubFixtures: boolean): void {
     const sitesData = this.viewContactLabel()?.sitesData;
-    if (sitesData) this.valueChanged({ sitesData: { ...sitesData, excludeFromClubFixtures } });
+    if (sitesData) {
+      this.valueChanged({ sitesData: { ...sitesData, excludeFromClubFixtures } });
+    }
   }
 
   protected explain(tap: Event, name: string): void {
@@ -228,18 +232,24 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   protected handleMessage(isSaved: boolean): void {
     const text = cleanMessage(this.editor()?.nativeElement.innerHTML ?? '');
     this.toggleEditor(false);
-    if (isSaved && text) this.valueChanged({ customHtml: text });
+    if (isSaved && text) {
+      this.valueChanged({ customHtml: text });
+    }
   }
 
   protected readonly saveChanges = new Task(async () => {
-    if (this.isWriting()) this.handleMessage(true);
+    if (this.isWriting()) {
+      this.handleMessage(true);
+    }
     const name = this.viewContactLabel()?.name?.trim();
     if (!name) return;
     if (this.viewContactLabel()?.parentContactLabelId === undefined) {
       return this.toasts.presentToast('clubTools.team.choosePlace');
     }
+
     const fields = this.id() < 0 ? { ...this.viewContactLabel(), name } : await this.changedFields();
     if (!fields || !(await this.labels.updateContactLabel(fields))) return;
+
     this.edits.set({});
     await this.toasts.presentToast('clubTools.team.saved');
     await this.leave();
@@ -266,17 +276,21 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
     const count = await this.loader.withLoader(() => this.plannedAlone());
     // Nobody is asked to delete more than the question says.
     if (count === false) return;
+
     const question = [text('deleteQuestion', { teamName }), count && text('deletesEvents', { count })];
     if (!(await this.alerts.confirm('clubTools.team.delete', question.filter(Boolean).join(' '), 'Delete')))
       return;
+
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const members = await this.loader.withLoader(() => this.labelUtils.checkEmpty(this.id(), labels));
     // Nobody may fall out of the club because the list of its members was missing.
     if (!members) return;
     if (members.length) return this.alerts.tell(undefined, this.nobodyElse(members));
+
     const answer = await this.labels.deleteContactLabel(this.id());
     if (answer === 'hasChildLabels') return this.alerts.tell(undefined, text('hasChildren', {}));
     if (!answer) return;
+
     this.edits.set({});
     void this.toasts.presentToast(text('deleted', { teamName }));
     await this.leave();

@@ -95,6 +95,7 @@ export class EditTeamsPage {
     const move = moves[event.key];
     const id = rows[at]?.label.contactLabelId;
     if (!move || !id) return;
+
     event.preventDefault();
     await this.move(at, ...move);
     // In its new place the row has lost the focus.
@@ -106,16 +107,22 @@ export class EditTeamsPage {
     const label = rows[from]?.label;
     const place = dropPlace(rows, from, to, sideways);
     if (!label || !place) return;
+
     const { contactLabelId, parentContactLabelId } = label;
     await this.loader.withLoader(async () => {
       const isMoved = place.parentContactLabelId !== parentContactLabelId;
-      if (isMoved) await this.labels.updateContactLabel({ contactLabelId, ...place });
-      else await this.labels.reorderContactLabel({ contactLabelId, ...place });
+      if (isMoved) {
+        await this.labels.updateContactLabel({ contactLabelId, ...place });
+      } else {
+        await this.labels.reorderContactLabel({ contactLabelId, ...place });
+      }
     });
   }
 
   protected async editTeam(label: ContactLabel): Promise<void> {
-    if (isLive(label)) await this.navigation.navigateForward(`${this.path}editTeam/${label.contactLabelId}`);
+    if (isLive(label)) {
+      await this.navigation.navigateForward(`${this.path}editTeam/${label.contactLabelId}`);
+    }
   }
 
   protected async newTeam(contactLabelId = -1): Promise<void> {

@@ -169,7 +169,9 @@ export class EmailReportsPage {
       round = this.round;
       const known = this.emails() ?? [];
       const page = await this.mail.getForwardedEmailsReports(known.length);
-      if (!page && known.length) void this.toasts.presentToast('clubTools.mail.failed');
+      if (!page && known.length) {
+        void this.toasts.presentToast('clubTools.mail.failed');
+      }
       // Another club is there now, and waits for its own.
       if (!page || round !== this.round) continue;
       this.hasMore.set(page.length === PAGE);
@@ -198,10 +200,12 @@ export class EmailReportsPage {
     // The time of the reading stands on the e-mail itself.
     this.emails.update((emails) => emails && [...emails]);
     if (this.email() !== email) return;
+
     const items = entry?.items ?? [];
     this.items.set(items);
-    if (items.some(({ userAccountId = 0 }) => !this.contactMap().has(userAccountId)))
+    if (items.some(({ userAccountId = 0 }) => !this.contactMap().has(userAccountId))) {
       this.everybody.getMembers();
+    }
     this.hasFailed.set(!answer || (!!entry && !entry.items));
     this.reading.set(false);
   }
@@ -242,16 +246,24 @@ export class EmailReportsPage {
     const member = this.contactMap().get(item.userAccountId ?? 0);
     // Who has left the club can't be written to.
     if (this.mode() === 'select') return member && this.toggle(item);
+
     const way = await this.sheets.ask(member ? fullName(member) : item.obscuredUserName, {
       view: member && 'clubTools.mail.viewProfile',
       chat: member && 'clubTools.mail.chat',
       info: this.hasReasons() ? 'clubTools.mail.bouncedInfo' : undefined,
     });
-    if (way === 'info') this.reason(tap, item);
+    if (way === 'info') {
+      this.reason(tap, item);
+    }
     if (!member) return;
+
     const { userAccountId: contactId } = member;
-    if (way === 'view') await this.modals.open(contactDetail, { contactId }, sidePanel);
-    if (way === 'chat') await this.chatOpener.findAndOpenStandardChat(contactId, true);
+    if (way === 'view') {
+      await this.modals.open(contactDetail, { contactId }, sidePanel);
+    }
+    if (way === 'chat') {
+      await this.chatOpener.findAndOpenStandardChat(contactId, true);
+    }
   }
 
   protected isChosen({ id }: MailEventItem): boolean {
@@ -260,13 +272,18 @@ export class EmailReportsPage {
 
   private toggle({ id }: MailEventItem): void {
     const chosen = new Set(this.chosen());
-    if (!chosen.delete(id)) chosen.add(id);
+    if (!chosen.delete(id)) {
+      chosen.add(id);
+    }
     this.chosen.set(chosen);
   }
 
   protected toggleChase(): void {
-    if (this.mode()) this.stopChase();
-    else this.mode.set('select');
+    if (this.mode()) {
+      this.stopChase();
+    } else {
+      this.mode.set('select');
+    }
   }
 
   private stopChase(): void {
@@ -298,7 +315,9 @@ export class EmailReportsPage {
   protected async readContent(email: ForwardedEmail): Promise<void> {
     this.processedStoredContentUrl.set(undefined);
     const url = await this.mail.getMailContent(email.forwardedEmailId);
-    if (this.previewed() === email) this.processedStoredContentUrl.set(url);
+    if (this.previewed() === email) {
+      this.processedStoredContentUrl.set(url);
+    }
   }
 
   protected closeModal(): void {

@@ -130,11 +130,15 @@ export class ManageClubPage {
   private opening?: ReturnType<typeof setTimeout>;
 
   ionViewWillEnter(): void {
-    if (!this.child()) this.manage.setChildOpen('');
+    if (!this.child()) {
+      this.manage.setChildOpen('');
+    }
     void this.products.getCurrentClubSeason().then((season) => this.currentSeason.set(season));
     this.opening = setTimeout(() => {
       const rights = this.rights();
-      if (rights && opensPeople(rights) && !this.openMenu()) this.openMenu.set('people');
+      if (rights && opensPeople(rights) && !this.openMenu()) {
+        this.openMenu.set('people');
+      }
     }, BEFORE_PEOPLE);
   }
 
@@ -165,15 +169,21 @@ export class ManageClubPage {
 
   protected async use(name: ToolName): Promise<void> {
     const tool = clubTools.find((one) => one.name === name);
-    if (tool) await this.open.run(tool);
+    if (tool) {
+      await this.open.run(tool);
+    }
   }
 
   protected async welcome(): Promise<void> {
     const groups = this.groups().map(({ name }) => name);
     const choice = await this.modals.open(adminWelcome, { groups });
     this.dismiss('welcome');
-    if (choice === 'chat') await this.support();
-    if (choice === 'start') this.openMenu.set(groups[0] ?? '');
+    if (choice === 'chat') {
+      await this.support();
+    }
+    if (choice === 'start') {
+      this.openMenu.set(groups[0] ?? '');
+    }
   }
 
   protected dismiss(what: 'welcome' | 'rewards'): void {
@@ -186,8 +196,12 @@ export class ManageClubPage {
 
   protected async adminOptions(tap: Event): Promise<void> {
     const choice = await this.modals.open(manageClubOptions, {}, { at: tap });
-    if (choice === 'support') await this.support();
-    if (choice === 'admins') await this.openAdmins();
+    if (choice === 'support') {
+      await this.support();
+    }
+    if (choice === 'admins') {
+      await this.openAdmins();
+    }
   }
 
   protected async support(): Promise<void> {

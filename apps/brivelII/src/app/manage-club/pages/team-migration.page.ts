@@ -80,13 +80,16 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     );
     if (!team) return;
     if (side === 'team2') return this.team2.set(team);
+
     this.team1.set(team);
     this.ticked.set(new Set());
   }
 
   protected toggle({ userAccountId }: Contact): void {
     const ticked = new Set(this.ticked());
-    if (!ticked.delete(userAccountId)) ticked.add(userAccountId);
+    if (!ticked.delete(userAccountId)) {
+      ticked.add(userAccountId);
+    }
     this.ticked.set(ticked);
   }
 
@@ -119,16 +122,20 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
   protected readonly doMove = new Task(async () => {
     const [from, to] = [this.team1(), this.team2()];
     if (!from || !to || !this.canMove()) return;
+
     const members = this.selected();
     const left = new Set(members);
     const work = async (member: Contact) => {
-      if (await this.move(member, from, to)) left.delete(member);
+      if (await this.move(member, from, to)) {
+        left.delete(member);
+      }
     };
     await this.progress.each('teamMigration.moving', members, work, { canStop: true });
     this.ticked.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
     const stayed = members.filter((member) => left.has(member)).length;
     const result = this.language.text('teamMigration.moved', { count: members.length - stayed });
     if (!left.size) return void this.toasts.presentToast(result);
+
     const names = [...left].map(fullName).join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
   });
@@ -145,6 +152,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
     const { userAccountId } = member;
     const place = placeOn(member, from);
     if (!place) return true;
+
     const { clubRoleId } = place.clubRole;
     const known = placeOn(member, to);
     // A coach who is there as a parent only has to be asked for, too.
@@ -153,10 +161,12 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
         ? known
         : await this.roles.addMember(userAccountId, to.contactLabelId, clubRoleId, this.sendNotifications());
     if (!added) return false;
+
     this.changes++;
     this.update(member, (places) => [...places.filter((other) => other !== known), added]);
     if (!(await this.roles.unLabelUser(userAccountId, from.contactLabelId, place.addressLabelId)))
       return false;
+
     this.update(member, (places) =>
       places.filter(({ addressLabelId }) => addressLabelId !== place.addressLabelId),
     );

@@ -88,6 +88,7 @@ export class MemberCardComponent {
 
   protected readonly change = new Task(async (label: ContactLabel, work: () => Promise<unknown>) => {
     if (!this.active() || (await this.offlineCheck.checkNow()).offline) return;
+
     const { addressLabels } = this.currentUser();
     if (!this.labels.isContactLabelManager(addressLabels, [label.contactLabelId], this.currentUser())) {
       void this.toasts.presentToastWithOptions(
@@ -96,6 +97,7 @@ export class MemberCardComponent {
       );
       return;
     }
+
     const check = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
     if (!(await firstValueFrom(check))) return this.toasts.presentToast('allocateUsers.noConnection');
     try {

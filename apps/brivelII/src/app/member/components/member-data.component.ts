@@ -117,6 +117,7 @@ export class MemberDataComponent {
       const date = this.dates.toLocaleString(value.answered ?? 0);
       return text('memberData.confirmed', { name: by ? fullName(by) : '', date });
     }
+
     const answer = value.textValue ?? '';
     const listed = type === 'MULTInMULTIANSWER' && splitAnswer(answer, choicesOf(question)).join(', ');
     return listed || answer || text('memberData.unanswered');
@@ -141,7 +142,11 @@ export class MemberDataComponent {
 
   private async saved(question: RegistrationOption): Promise<void> {
     this.refreshAnswers.emit();
-    if (question.medicalData) await this.registration.checkAndUpdateMedical(question);
-    if (question.photoPermission) await this.registration.checkAndUpdateUserPref(question, 'photoPermission');
+    if (question.medicalData) {
+      await this.registration.checkAndUpdateMedical(question);
+    }
+    if (question.photoPermission) {
+      await this.registration.checkAndUpdateUserPref(question, 'photoPermission');
+    }
   }
 }

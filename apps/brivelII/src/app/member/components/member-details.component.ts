@@ -77,6 +77,7 @@ export class MemberDetailsComponent {
 
   protected readonly consents = computed(() => {
     if (this.view.isDeleted()) return [];
+
     const { photoConsentAdminOnly, publicationConsentAdminOnly } =
       this.view.currentClub().clientSettings ?? {};
     const manages = this.view.isManager() && this.inCentre();
@@ -130,12 +131,16 @@ export class MemberDetailsComponent {
   protected readonly saveECB = new Task(async (box: CheckboxCustomEvent) => {
     const saving = this.attributes.recordAttribute('ecbOptIn', String(!this.ecbOptIn()));
     await springsBack(box, saving);
-    if (!(await saving)) await this.toasts.presentToast('contactDetail.wentWrong');
+    if (!(await saving)) {
+      await this.toasts.presentToast('contactDetail.wentWrong');
+    }
   });
   protected readonly saveNotes = new Task(async (contact: Contact) => {
     const latest = await this.addressBook.readContact(contact.userAccountId);
     const notes = joinNotes(this.known, this.notes().trim(), latest?.address.notes ?? '');
-    if (await this.profiles.saveNotes(contact, notes)) this.editingNotes.set(false);
+    if (await this.profiles.saveNotes(contact, notes)) {
+      this.editingNotes.set(false);
+    }
   });
 
   constructor() {
@@ -143,14 +148,18 @@ export class MemberDetailsComponent {
     const opened = effect(() => {
       const { address } = this.view.contact() ?? {};
       if (!address) return;
+
       opened.destroy();
       const begun = unsavedNotes.get(address.addressId);
       if (begun === undefined) return;
+
       unsavedNotes.delete(address.addressId);
       this.write(address, begun);
     });
     inject(DestroyRef).onDestroy(() => {
-      if (this.editingNotes() && this.notes() !== this.known) unsavedNotes.set(this.notesOf, this.notes());
+      if (this.editingNotes() && this.notes() !== this.known) {
+        unsavedNotes.set(this.notesOf, this.notes());
+      }
     });
   }
 
@@ -193,5 +202,7 @@ async function springsBack(
     target.checked = !detail.checked;
     throw error;
   });
-  if (!saved) target.checked = !detail.checked;
+  if (!saved) {
+    target.checked = !detail.checked;
+  }
 }

@@ -39,6 +39,7 @@ export class MemberHeadComponent {
   protected readonly ways = computed(() => {
     const contact = this.view.contact();
     if (!contact || this.view.myAccount() || this.view.isDeleted()) return [];
+
     const reaches = this.view.isManager() && this.view.showsReach();
     const minor = this.view.isMinor();
     const open: Record<Way, boolean> = {

@@ -52,11 +52,15 @@ export class TeamRoleItemComponent {
     const wanted = event.detail.value;
     const current = this.role()?.name;
     if (wanted === current) return;
+
     // It shows what holds; the new role comes back once it is saved.
     event.target.value = current;
     const contactLabel = this.contactLabel();
     const role = this.roles().find(({ name }) => name === wanted);
-    if (role) this.updateLabel.emit({ contactLabel, role });
-    else this.removeLabel.emit(contactLabel);
+    if (role) {
+      this.updateLabel.emit({ contactLabel, role });
+    } else {
+      this.removeLabel.emit(contactLabel);
+    }
   }
 }

@@ -74,13 +74,16 @@ export class UserTimelineComponent {
 
   protected filterToggle(kind: TimelineKind): void {
     const filters = new Set(this.timelineFilters());
-    if (!filters.delete(kind)) filters.add(kind);
+    if (!filters.delete(kind)) {
+      filters.add(kind);
+    }
     this.timelineFilters.set(filters);
   }
 
   protected async openContent(mail: SentMail): Promise<void> {
     const { forwardedEmailId } = mail;
     if (!forwardedEmailId) return;
+
     let url: string | false = false;
     try {
       url = await this.loader.withLoader(() => this.mail.getMailContent(forwardedEmailId), 5000);

@@ -37,15 +37,19 @@ export class MassDeleteService {
     const count = members.length;
     const header = this.language.text('massDelete.question', { count });
     if (!count || !(await this.alerts.confirm(header, 'massDelete.forGood', 'Delete'))) return false;
+
     const kept = await this.deleteMembers(members);
     const parents = this.findParentsWithoutChildren(members, kept);
     const deletesParents = parents.length > 0 && (await this.confirmParents(parents));
-    if (deletesParents) kept.push(...(await this.deleteMembers(parents)));
+    if (deletesParents) {
+      kept.push(...(await this.deleteMembers(parents)));
+    }
     if (!kept.length) {
       const deletedCount = count + (deletesParents ? parents.length : 0);
       await this.toasts.presentToast(this.language.text('massDelete.done', { count: deletedCount }));
       return true;
     }
+
     const lines = kept.map(({ member: { firstName, lastName }, reason }) => {
       const why = this.language.text(`massDelete.kept.${reason}`);
       return markup`<p><strong>${firstName} ${lastName}</strong><br>${why}</p>`;
@@ -80,8 +84,11 @@ export class MassDeleteService {
     const gone = new Set<number>();
     await this.progress.each('massDelete.working', childrenFirst(members), async (member) => {
       const reason = await this.delete(member, gone);
-      if (reason) kept.push({ member, reason });
-      else gone.add(member.userAccountId);
+      if (reason) {
+        kept.push({ member, reason });
+      } else {
+        gone.add(member.userAccountId);
+      }
     });
     return kept;
   }
@@ -89,12 +96,15 @@ export class MassDeleteService {
   private async delete(member: Contact, gone: ReadonlySet<number>): Promise<KeptFor | undefined> {
     const { userAccountId } = member;
     if (userAccountId === this.account.getCurrentUser().userAccountId) return 'oneself';
+
     const needed = await this.isNeeded(userAccountId, gone);
     if (needed) return needed;
+
     const due = await this.invoices.getLeftUnpaid(userAccountId);
     if (!due) return 'unknown';
     if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
     if (!(await this.addressBook.markAsDeleted(userAccountId))) return 'refused';
+
     await this.plans.offerEnd(member, due);
     return undefined;
   }

@@ -21,7 +21,9 @@ async function open(access?: ClubAccesses['access']) {
     place.noPayments = !!access.noPayments;
   }
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-    for (const item of items) await work(item);
+    for (const item of items) {
+      await work(item);
+    }
     return true;
   });
   const book = TestBed.inject(AddressBookService);
@@ -46,7 +48,9 @@ it('leaves no child without a guardian, also when both parents are ticked', asyn
   const parents = ['Noor Haddad', 'Bo Li'];
   for (const child of ['Sami Haddad', 'Laila Haddad']) {
     const place = world.membership('saltmarsh', world.personNamed(child).userAccountId);
-    if (place) place.guardianIds = parents.map((name) => world.personNamed(name).userAccountId);
+    if (place) {
+      place.guardianIds = parents.map((name) => world.personNamed(name).userAccountId);
+    }
   }
   expect(await deleteAll(...parents, 'Wren Ito')).toHaveLength(1);
   expect(parents.filter(stays)).toHaveLength(1);

@@ -39,11 +39,14 @@ export class MemberAdminService {
   async deleteMember(contact: Contact, labels: ContactLabel[]): Promise<boolean> {
     // On a new device their family may still be on its way.
     const isWhole = await firstValueFrom(this.addressBook.full2022AddressBookReady);
-    if (!isWhole) await this.working(() => this.addressBook.whole());
+    if (!isWhole) {
+      await this.working(() => this.addressBook.whole());
+    }
     if (leftAlone(contact, (id) => this.addressBook.getContactSync(id)).length) {
       await this.say('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
       return false;
     }
+
     const membership = await this.membership?.(this.injector, contact, labels);
     const text = (key: string) =>
       this.language.text(`contactDetail.deleteMem.${key}`, { fullName: fullName(contact) });
@@ -53,12 +56,15 @@ export class MemberAdminService {
       'Yes',
     );
     if (!sure) return false;
+
     const paid = membership?.hasMembership;
     if (paid && !(await this.ask('hasMembership', 'hasMembershipQuestion'))) return false;
+
     // Without an answer nobody knows what they owe, so the member stays.
     const due = await this.invoices.getLeftUnpaid(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
     if (!(await this.working(() => this.addressBook.markAsDeleted(contact.userAccountId)))) return false;
+
     await this.plans.offerEnd(contact, due);
     for (const guardian of leftWithoutChildren(contact, (id) => this.addressBook.getContactSync(id))) {
       await this.offerDeleteGuardian(guardian, contact);
@@ -93,6 +99,7 @@ export class MemberAdminService {
   async assume({ userAccountId }: Contact): Promise<void> {
     const userHash = await this.addressBook.credentialFor(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
+
     const lastClubCode = this.addressBook.currentClub.club;
     const plain = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
     const open = (features: string) => {
@@ -116,6 +123,7 @@ export class MemberAdminService {
     const text = (key: string) => this.language.text(`contactDetail.deleteMem.${key}`, names);
     const sure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
     if (!sure) return;
+
     // They may be the one who pays for the family.
     const due = await this.invoices.getLeftUnpaid(guardian.userAccountId);
     if (due && (!due.length || (await this.ask('unpaid', 'unpaidQuestion')))) {
@@ -145,6 +153,7 @@ export class MemberAdminService {
     const role = specialRoles.find(({ ref }) => ref === roleRef);
     const post = role && this.language.text(`clubTools.roles.refs.${role.ref}.title`);
     if (post) return this.language.text(`contactDetail.${texts}.endsPost`, { post });
+
     const keepsTitle = texts === 'revokeAdmin' && title;
     return keepsTitle ? this.language.text('contactDetail.revokeAdmin.keepsTitle', { title }) : '';
   }

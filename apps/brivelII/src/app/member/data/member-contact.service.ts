@@ -86,6 +86,7 @@ export class MemberContactService {
       await this.alerts.tell('contactDetail.mail.header', message);
       return false;
     }
+
     const routed = first.userAccountId !== contact.userAccountId;
     if (routed) {
       await this.alerts.tell(
@@ -100,6 +101,7 @@ export class MemberContactService {
       subject: ageGroupOf(contact) === 'under18' ? `RE: ${fullName(contact)}` : '',
     });
     if (!composed?.sent || routed) return false;
+
     void this.toasts.presentToast('contactDetail.mail.sent');
     return true;
   }
@@ -107,9 +109,13 @@ export class MemberContactService {
   async call(contact: Contact, number = contact.mobiles[0]?.number ?? ''): Promise<void> {
     const digits = number.replace(/[^\d+]/g, '');
     if (!digits) return;
-    if (this.isNative) this.browser.sysOpenUrl(`tel:${digits}`);
-    else if (this.canCall) location.href = `tel:${digits}`;
-    else await this.copy(number, 'Mobile');
+    if (this.isNative) {
+      this.browser.sysOpenUrl(`tel:${digits}`);
+    } else if (this.canCall) {
+      location.href = `tel:${digits}`;
+    } else {
+      await this.copy(number, 'Mobile');
+    }
   }
 
   async copy(text: string, name: 'Email' | 'Mobile'): Promise<void> {

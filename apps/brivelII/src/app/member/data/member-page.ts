@@ -74,10 +74,15 @@ export function availabilityByTeam(
       if (event.eventType !== kind || !isExistingEvent(event) || isGuardian(event)) continue;
       const id = teamOf(event);
       const known = groups.get(id);
-      if (known) known.events.push(event);
-      else groups.set(id, { team: byId.get(id ?? 0), events: [event] });
+      if (known) {
+        known.events.push(event);
+      } else {
+        groups.set(id, { team: byId.get(id ?? 0), events: [event] });
+      }
     }
-    for (const one of groups.values()) one.events.sort((a, b) => a.startDate - b.startDate);
+    for (const one of groups.values()) {
+      one.events.sort((a, b) => a.startDate - b.startDate);
+    }
     return [...groups.values()];
   };
   return {

@@ -48,6 +48,7 @@ export class MemberProfileService {
     const latest = await this.latest(contact);
     const brivelSettings: BrivelSettings = { ...latest.brivelSettings, ehParticipation };
     if (!(await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId))) return false;
+
     await this.everybody.edit(contact.userAccountId, (member) => ({
       ...member,
       brivelSettings: { ...member.brivelSettings, ehParticipation },

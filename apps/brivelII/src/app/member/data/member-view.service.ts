@@ -192,6 +192,7 @@ export class MemberViewService {
     const contact = this.contact();
     const questions = this.questions();
     if (!contact || !questions || this.isDeleted()) return undefined;
+
     const club = this.currentClub();
     const sections = sectionsOf(contact, questions, this.currentLabels() ?? []);
     const of = (ageGroup: RegistrationAgeGroup) =>
@@ -199,6 +200,7 @@ export class MemberViewService {
     const roles = contact.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
     if (isMinor(ageOf(contact.dob, club.registrationSettings?.juniorCutOffDate))) return of('JUNIORS');
     if (!roles.some(({ name }) => name === 'Guardian')) return of('ADULTS');
+
     // Clubs have names of their own for those who play.
     const both = [...of('GUARDIANS'), ...(roles.some(({ isPlayer }) => isPlayer) ? of('ADULTS') : [])];
     return [...new Map(both.map((question) => [question.registrationOptionId, question])).values()];

@@ -66,7 +66,11 @@ it('shows what a parent answered as a player, whatever the club calls those', as
   const { userAccountId } = device.world.personNamed('Noor Haddad');
   const { roles } = device.world.membership('saltmarsh', userAccountId)!;
   expect(roles.map(({ name }) => name).sort()).toEqual(['Guardian', 'Player']);
-  for (const role of roles) if (role.isPlayer) role.name = 'Jugadora';
+  for (const role of roles) {
+    if (role.isPlayer) {
+      role.name = 'Jugadora';
+    }
+  }
   TestBed.inject(AddressBookService);
   device.enter('saltmarsh');
   await passes(6000);

@@ -23,7 +23,9 @@ export class TeamQuestionService {
       'Yes',
       'No',
     );
-    if (isSure) await this.open(member);
+    if (isSure) {
+      await this.open(member);
+    }
   }
 
   async open({ userAccountId }: Contact, adminView = false): Promise<void> {

@@ -77,8 +77,10 @@ export class AllocateUserComponent extends ModalScreen<void> {
   protected readonly viewRelatedContacts = computed(() => {
     const id = this.userAccountId();
     if (!id) return this.users() ?? this.everUnplaced();
+
     const member = this.known() && this.addressBook.getContactSync(id);
     if (!member) return undefined;
+
     const children = relativeIds(member.dependants, member.addressBookId);
     return [member, ...children.flatMap((child) => this.addressBook.getContactSync(child) ?? [])];
   });
@@ -95,7 +97,9 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   protected async sendMessage(): Promise<void> {
     const member = this.writable();
-    if (member) await this.contacting.chat(member, true);
+    if (member) {
+      await this.contacting.chat(member, true);
+    }
   }
 
   /** Who the member in view is, with a way back to their teams. */
@@ -111,7 +115,9 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   protected slideChange(): void {
     const slides = this.slides()?.nativeElement;
-    if (slides) this.activeSlideIndex.set(Math.round(slides.scrollLeft / slides.clientWidth));
+    if (slides) {
+      this.activeSlideIndex.set(Math.round(slides.scrollLeft / slides.clientWidth));
+    }
   }
 
   protected slideTo(index: number): void {

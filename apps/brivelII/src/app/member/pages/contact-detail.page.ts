@@ -196,6 +196,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly sections = computed<Section[]>(() => {
     const { view } = this;
     if (view.isPicking()) return view.isManager() ? ['selection', 'profile'] : [];
+
     const isLive = !view.isDeleted();
     const stats: Section[] = isLive && this.stats() ? ['stats'] : [];
     const asked = !!view.answers()?.length;
@@ -325,7 +326,9 @@ export class ContactDetailPage extends ModalScreen<void> {
     });
     effect(() => {
       const id = this.view.contactId();
-      if (id) untracked(() => void this.load(id));
+      if (id) {
+        untracked(() => void this.load(id));
+      }
     });
   }
 
@@ -337,8 +340,11 @@ export class ContactDetailPage extends ModalScreen<void> {
       return false as const;
     });
     if (this.view.contactId() !== id) return;
+
     // The address book takes them in a moment later.
-    if (member) this.view.given.set(member);
+    if (member) {
+      this.view.given.set(member);
+    }
     this.loaded.set(member !== false);
     void this.addressBook.updateUserActivity([id]);
   }
@@ -346,7 +352,9 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected segmentChanged(tab: unknown): void {
     const isSegment = tab === 'timeline' || tab === 'allocate';
     this.chosenSegment.set(isSegment ? tab : 'profile');
-    if (!isSegment) this.chosenSection.set(tab as Section);
+    if (!isSegment) {
+      this.chosenSection.set(tab as Section);
+    }
   }
 
   /** A coach may lose the role while they read what it showed them. */
@@ -360,11 +368,15 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected async startNew(contact: Contact, way: Way): Promise<void> {
     if (way === 'chat') return this.contacting.chat(contact, !this.isPage);
     if (way === 'tel') return this.contacting.call(contact);
+
     const isEmail = way === 'email';
     const sent = await (isEmail ? this.contacting.email(contact) : this.contacting.doEmailTracked(contact));
     if (!sent) return;
-    if (this.timeline()) this.timeline()?.reLoadTimeline();
-    else this.chosenSegment.set('timeline');
+    if (this.timeline()) {
+      this.timeline()?.reLoadTimeline();
+    } else {
+      this.chosenSegment.set('timeline');
+    }
   }
 
   protected call(contact: Contact, number: string): Promise<void> {
@@ -421,7 +433,9 @@ export class ContactDetailPage extends ModalScreen<void> {
       { targetContact: contact, isAdmin: true },
       { backdropDismiss: false },
     );
-    if (changed) await this.addressBook.getMissingContact(contact.userAccountId, true);
+    if (changed) {
+      await this.addressBook.getMissingContact(contact.userAccountId, true);
+    }
   }
 
   /** Beside the table of all members, who runs the club links any of them. */
@@ -485,6 +499,7 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected async onCancel(): Promise<void> {
     const hasMoves = this.view.adminSource() === 'selectionManager' && this.paneMessages.hasNotedMoves();
     if (hasMoves && !(await this.alerts.confirmDiscard())) return;
+
     const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];
     const isBesideTable = tables.includes(this.view.adminSource());
     if (this.view.adminView() && isBesideTable) {
@@ -503,8 +518,12 @@ export class ContactDetailPage extends ModalScreen<void> {
   private async leave(): Promise<void> {
     const before = this.router.url;
     const list = before.replace(/\/open(-md)?\/.*$/, '');
-    if (this.isMobile) await this.navigation.pop().catch(() => undefined);
-    if (this.router.url === before) await this.navigation.navigateRoot(list);
+    if (this.isMobile) {
+      await this.navigation.pop().catch(() => undefined);
+    }
+    if (this.router.url === before) {
+      await this.navigation.navigateRoot(list);
+    }
   }
 
   private drawAfresh(): void {

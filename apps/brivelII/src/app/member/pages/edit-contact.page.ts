@@ -79,7 +79,9 @@ export class EditContactComponent extends FormScreen<void> {
     params: this.contactId,
     loader: async ({ params: id }) => {
       const [contact] = await this.addressBook.getMissingContact(id, true);
-      if (contact) this.fill(contact);
+      if (contact) {
+        this.fill(contact);
+      }
       return contact;
     },
   });
@@ -126,7 +128,9 @@ export class EditContactComponent extends FormScreen<void> {
     void keyboard.showAccessoryBar(true);
     inject(DestroyRef).onDestroy(() => void keyboard.showAccessoryBar(false));
     // Beside a table: whoever turns to another member there is asked as well.
-    if (!this.inOverlay) inject(RightPaneService).asksBefore(() => this.onCancel());
+    if (!this.inOverlay) {
+      inject(RightPaneService).asksBefore(() => this.onCancel());
+    }
   }
 
   protected readonly hasChanges = () => this.theForm.dirty;
@@ -139,18 +143,24 @@ export class EditContactComponent extends FormScreen<void> {
     const first = this.preferredCountries.flatMap((code) => countryByCode(code)?.id ?? []);
     const country = await this.modals.open(chooseCountry, { first });
     if (!country) return;
+
     this.theForm.controls.country.markAsDirty();
     this.theForm.controls.country.setValue(country.name);
     this.country.set(country.name);
   }
 
   protected async onCancel(): Promise<void> {
-    if (await this.canLeave()) await this.leave();
+    if (await this.canLeave()) {
+      await this.leave();
+    }
   }
 
   private async leave(): Promise<void> {
-    if (await this.stack?.canGoBack()) await this.stack?.pop();
-    else await this.close();
+    if (await this.stack?.canGoBack()) {
+      await this.stack?.pop();
+    } else {
+      await this.close();
+    }
   }
 
   /** The whole profile is sent: what wasn't touched here may have been changed by somebody else since it was opened. */
@@ -159,9 +169,12 @@ export class EditContactComponent extends FormScreen<void> {
     if (!contact || isDeletedMember(contact)) {
       throw new RequestError(this.language.text('editContact.gone', { name: opened.firstName }));
     }
+
     const values = this.valuesOf(contact);
     for (const [name, control] of Object.entries(this.theForm.controls)) {
-      if (control.pristine) control.setValue(values[name as keyof typeof values] as never);
+      if (control.pristine) {
+        control.setValue(values[name as keyof typeof values] as never);
+      }
     }
     this.country.set(this.theForm.controls.country.value);
     return contact;
@@ -208,7 +221,9 @@ export class EditContactComponent extends FormScreen<void> {
     );
     const { email, phone } = this.theForm.controls;
     if (isFamily || this.rights.rights().canSeeAllDetails) return;
-    for (const control of [email, phone]) control.disable();
+    for (const control of [email, phone]) {
+      control.disable();
+    }
   }
 
   private valuesOf({ address, mobiles, ...contact }: Contact) {
@@ -234,6 +249,7 @@ export class EditContactComponent extends FormScreen<void> {
   private async savePhone({ address, userAccountId, mobiles }: Contact): Promise<boolean> {
     const { phone } = this.theForm.controls;
     if (!phone.dirty) return true;
+
     const { value } = phone;
     const number = numberIn(value);
     const changed = number ? [{ number, e164Number: number, mobileVerified: false }] : [];
@@ -243,17 +259,24 @@ export class EditContactComponent extends FormScreen<void> {
       targetUserAccountId: userAccountId,
       updateFields: { mobiles: [...changed, ...mobiles.slice(1)] },
     });
-    if (saved) phone.markAsPristine();
+    if (saved) {
+      phone.markAsPristine();
+    }
     return !!saved;
   }
 
   private async updateEmailFull(contact: Contact, proof?: PasswordProof): Promise<void> {
     const profile = this.profileOf(contact);
     const result = await this.addressBook.updateProfile({ ...profile, ...proofOf(proof) });
-    if (typeof result === 'object') await this.requirePassword(contact, profile.email, result);
-    else if (result !== 'unknownError') await this.leave();
+    if (typeof result === 'object') {
+      await this.requirePassword(contact, profile.email, result);
+    } else if (result !== 'unknownError') {
+      await this.leave();
+    }
     // The page below is that of the account before.
-    if (result === 'switchUser') await this.navigation.navigateRoot('/app/dashboard');
+    if (result === 'switchUser') {
+      await this.navigation.navigateRoot('/app/dashboard');
+    }
   }
 
   /** The address belongs to another account, whose owner says so with the password. */
@@ -264,7 +287,9 @@ export class EditContactComponent extends FormScreen<void> {
   ): Promise<void> {
     const why = existing === 'passwordRequired' ? 'passwordRequired.passwordRequired' : '';
     const proof = await this.modals.open(emailPassword, { email, userAccountId: existingUserId, why }, stays);
-    if (proof) await this.updateEmailFull(contact, proof);
+    if (proof) {
+      await this.updateEmailFull(contact, proof);
+    }
   }
 
   private profileOf({ userAccountId, address }: Contact): ProfileUpdate {
@@ -272,7 +297,9 @@ export class EditContactComponent extends FormScreen<void> {
       this.theForm.getRawValue();
     const { firstName, lastName, gender, occupation } = others;
     const kept: ContactAddress = { ...address };
-    for (const field of serversOwn) delete kept[field as 'city'];
+    for (const field of serversOwn) {
+      delete kept[field as 'city'];
+    }
     return {
       firstName: firstName.trim(),
       lastName: lastName.trim(),

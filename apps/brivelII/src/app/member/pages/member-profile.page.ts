@@ -145,25 +145,34 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   protected async doEmailTracked(): Promise<void> {
     const isSent = await this.contacting.doEmailTracked(this.member());
     // A child's mail goes to the guardian, whose letters may be in sight.
-    if (this.timeline()) this.timeline()?.reLoadTimeline();
-    else if (isSent) this.currentSection.set('timeline');
+    if (this.timeline()) {
+      this.timeline()?.reLoadTimeline();
+    } else if (isSent) {
+      this.currentSection.set('timeline');
+    }
   }
 
   protected readonly decide = new Task(async (decision: WaitingDecision) => {
     const decided = await this.decisions.decide(this.member(), decision);
     if (!decided) return;
+
     const [member] = decided;
     this.member.set(member);
     // Parents who wait go with their child.
-    for (const one of decided) this.updateContact()?.(one);
+    for (const one of decided) {
+      this.updateContact()?.(one);
+    }
     if (decision === 'decline') return;
+
     await this.teams.ask(member);
     this.tell();
   });
 
   protected async returnToWaiting(): Promise<void> {
     const isSure = await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes', 'No');
-    if (isSure) await this.decide.run('return');
+    if (isSure) {
+      await this.decide.run('return');
+    }
   }
 
   protected async editTeamsGroups(): Promise<void> {
@@ -176,9 +185,13 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected async leave(): Promise<void> {
-    if (this.isMC()) this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
+    if (this.isMC()) {
+      this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
+    }
     this.tell();
-    if (await this.stack?.canGoBack()) await this.stack?.pop();
+    if (await this.stack?.canGoBack()) {
+      await this.stack?.pop();
+    }
   }
 
   private tell(): void {

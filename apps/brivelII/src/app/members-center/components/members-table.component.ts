@@ -190,11 +190,15 @@ export class MembersTableComponent implements OnInit {
     guardUnsavedChanges(() => this.editor.membersChanges() > 0);
     effect(() => {
       const { club } = this.table.currentClub();
-      if (club) untracked(() => void this.enter(club));
+      if (club) {
+        untracked(() => void this.enter(club));
+      }
     });
     effect(() => {
       const mode = this.editor.mode();
-      if (mode) untracked(() => setTimeout(() => this.list()?.showColumn(mode)));
+      if (mode) {
+        untracked(() => setTimeout(() => this.list()?.showColumn(mode)));
+      }
     });
     effect(() => {
       if (!this.table.isEditing()) return;
@@ -211,15 +215,21 @@ export class MembersTableComponent implements OnInit {
       untracked(() => void this.closeProfile());
     });
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
-      if (this.isHere()) void this.hear(message);
+      if (this.isHere()) {
+        void this.hear(message);
+      }
     });
     this.centre.newUsers.pipe(takeUntilDestroyed()).subscribe((member) => {
-      if (member) this.table.arrive([member.userAccountId]);
+      if (member) {
+        this.table.arrive([member.userAccountId]);
+      }
     });
   }
 
   ngOnInit(): void {
-    if (this.waiting()) this.table.beginWithWaiting();
+    if (this.waiting()) {
+      this.table.beginWithWaiting();
+    }
   }
 
   private async enter(club: string): Promise<void> {
@@ -248,8 +258,10 @@ export class MembersTableComponent implements OnInit {
     const { table } = this;
     if (table.isOccupied() || this.editor.mode() || !(await table.pane.canLeave())) return;
     if (table.selected() === member.userAccountId) return table.selected.set(0);
+
     table.selected.set(0);
     if (table.ticked().has(member.userAccountId)) return;
+
     table.selected.set(member.userAccountId);
     if (this.isWaitingRoom() && member.address.waitingData) return this.reviewContact(member);
     await table.pane.show(contactDetail, {
@@ -265,7 +277,9 @@ export class MembersTableComponent implements OnInit {
 
   private reviewContact(contact: Contact): Promise<void> {
     const updateContact = (changed: Contact) => {
-      if (changed.address.acceptedById > 0) this.table.arrive([changed.userAccountId]);
+      if (changed.address.acceptedById > 0) {
+        this.table.arrive([changed.userAccountId]);
+      }
     };
     return this.table.pane.show(memberProfile, { contact, isMC: true, updateContact });
   }
@@ -311,6 +325,7 @@ export class MembersTableComponent implements OnInit {
     const count = applicants.length;
     const question = this.language.text('waitingRoom.acceptText', { count });
     if (!(await this.alerts.confirm('waitingRoom.acceptAll', question, 'waitingRoom.accept'))) return;
+
     const decided = new Set<number>();
     await this.progress.each(
       'waitingRoom.accepting',
@@ -318,8 +333,9 @@ export class MembersTableComponent implements OnInit {
       async (applicant) => {
         // A guardian may have come in with a child before.
         if (decided.has(applicant.userAccountId)) return;
-        for (const { userAccountId } of (await this.decisions.decide(applicant, 'accept')) || [])
+        for (const { userAccountId } of (await this.decisions.decide(applicant, 'accept')) || []) {
           decided.add(userAccountId);
+        }
       },
       { canStop: true },
     );
@@ -366,6 +382,7 @@ export class MembersTableComponent implements OnInit {
     const ways = { show: this.searchHelp() ? undefined : 'paymentCentre.search.showHelp', cancel: 'Ok' };
     const shows = await this.alerts.ask('manageClub.membersCenter.usefulSearches', message, ways);
     if (!shows) return;
+
     this.table.setTags([]);
     this.table.typed.set('');
     await this.centre.updateSavedSearchHelp(true);
@@ -398,16 +415,25 @@ export class MembersTableComponent implements OnInit {
     if (tool && !tool.needsNobody && !table.viewMembers()) {
       return void this.toasts.presentToast('membersCenter.chase.notReady');
     }
-    if (tool) await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
-    if (message.action === 'clearSelection') table.selected.set(0);
-    if (message.action === 'reviewFamily') await this.showAgain(message.contact.userAccountId);
+
+    if (tool) {
+      await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
+    }
+    if (message.action === 'clearSelection') {
+      table.selected.set(0);
+    }
+    if (message.action === 'reviewFamily') {
+      await this.showAgain(message.contact.userAccountId);
+    }
   }
 
   /** The profile from which a tool was begun, with what it changed. */
   private async showAgain(userAccountId: number): Promise<void> {
     const member = this.table.byId().get(userAccountId);
     this.table.selected.set(0);
-    if (member) await this.selectIndividual(member);
+    if (member) {
+      await this.selectIndividual(member);
+    }
   }
 
   /** What stands in a column without a look of its own. */

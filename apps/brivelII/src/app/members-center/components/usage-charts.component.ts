@@ -118,14 +118,18 @@ export class UsageChartsComponent {
       const ring = this.rings()[this.at()];
       clearTimeout(this.timer);
       // Once the slide stands still.
-      if (ring) this.timer = setTimeout(() => untracked(() => ring.triggerFocus()), 1000);
+      if (ring) {
+        this.timer = setTimeout(() => untracked(() => ring.triggerFocus()), 1000);
+      }
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
   }
 
   protected moved(): void {
     const slides = this.slides()?.nativeElement;
-    if (slides?.clientWidth) this.at.set(Math.round(slides.scrollLeft / slides.clientWidth));
+    if (slides?.clientWidth) {
+      this.at.set(Math.round(slides.scrollLeft / slides.clientWidth));
+    }
   }
 
   protected slide(way: 1 | -1): void {

@@ -12,6 +12,7 @@ export function ofAge<Person extends Pick<Contact, 'dob'>>(
 ): Person[] {
   const words = search.trim().split(' ').filter(Boolean);
   if (!words.length) return [...people];
+
   const after = (sign: string) => words.find((word) => word.includes(sign))?.split(sign)[1];
   const [day, upper, lower] = [after('@'), after('<'), after('>')];
   const exact = Number(words.find((word) => !/[@<>]/.test(word)));

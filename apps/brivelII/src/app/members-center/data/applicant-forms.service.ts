@@ -30,13 +30,17 @@ export class ApplicantFormsService {
   async check(): Promise<ApplicantForms | undefined> {
     const club = this.addressBook.currentClub;
     if (club.editedRegistrationOptions === 0) return 'unwanted';
+
     const questions = await this.registration.getClubRegistrationOptions(club, true);
     if (!questions) return undefined;
+
     const live = questions.filter((question) => !isDeletedQuestion(question) && question.clubOption?.isLive);
     if (!live.length) return 'noQuestions';
     if (!live.some(isDeclaration)) return 'noDeclarations';
+
     const answers = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
     if (!answers) return undefined;
+
     const values = answers.registrationOptionValues ?? [];
     const signed = signers(values);
     return new Map(values.map(({ userAccountId: id }) => [id, signed.has(id) ? 'signed' : 'open']));
@@ -55,8 +59,12 @@ export class ApplicantFormsService {
       },
       { backdropDismiss: false },
     );
-    if (way === 'chase') await this.chaseRegForm(applicant);
-    if (way === 'test') await this.copyLink(applicant);
+    if (way === 'chase') {
+      await this.chaseRegForm(applicant);
+    }
+    if (way === 'test') {
+      await this.copyLink(applicant);
+    }
     return way === 'email' ? way : undefined;
   }
 
@@ -74,13 +82,19 @@ export class ApplicantFormsService {
       preview: 'paymentDueLink.previewEmail',
       send: 'waitingRoom.sendNow',
     });
-    if (way === 'preview') await this.links.preview();
-    if (way === 'send') await this.links.emailAll([guardian ?? applicant]);
+    if (way === 'preview') {
+      await this.links.preview();
+    }
+    if (way === 'send') {
+      await this.links.emailAll([guardian ?? applicant]);
+    }
   }
 
   private async copyLink(applicant: Contact): Promise<void> {
     const link = await this.links.linkFor(applicant.userAccountId);
-    if (link) await this.clipboard.write({ string: link }, fullName(applicant));
+    if (link) {
+      await this.clipboard.write({ string: link }, fullName(applicant));
+    }
   }
 }
 

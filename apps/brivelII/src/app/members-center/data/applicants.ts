@@ -69,6 +69,7 @@ export function sameChild(
   const isBrought = ageGroupOf(applicant) === 'under18' && guardianIdsOf(applicant, addressBookId).length > 0;
   const birthday = normalisedBirthday(dob);
   if (!birthday || !isBrought) return undefined;
+
   const name = normaliseForSearch(fullName(applicant));
   const isNamesake = (other: Contact) =>
     other.userAccountId !== userAccountId &&

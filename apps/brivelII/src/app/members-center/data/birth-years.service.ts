@@ -28,7 +28,9 @@ export class BirthYearsService {
         targetUserAccountId: userAccountId,
         updateFields: { dob },
       });
-      if (saved) count++;
+      if (saved) {
+        count++;
+      }
     });
     await this.toasts.presentToast(this.language.text('membersCenter.fixed', { count }));
   }

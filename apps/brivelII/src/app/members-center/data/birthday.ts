@@ -39,6 +39,7 @@ export function hasMonthFirst(days: readonly string[], countryCode = ''): boolea
   const [dayFirst, monthFirst] = [late(0), late(1)];
   const isAmerican = countryCode.toLowerCase() === 'us';
   if (dayFirst && monthFirst) return dayFirst === monthFirst ? isAmerican : monthFirst > dayFirst;
+
   const speaksAgainst = isAmerican ? dayFirst : monthFirst;
   return 3 * speaksAgainst > read.length ? !isAmerican : isAmerican;
 }
@@ -47,6 +48,7 @@ export function hasMonthFirst(days: readonly string[], countryCode = ''): boolea
 export function readBirthday(text: string, monthFirst = false, now = new Date()): string | undefined {
   const [first, second, last] = parts.exec(inFigures(text))?.slice(1) ?? [];
   if (!first || !second || !last) return undefined;
+
   const [date, month, year] =
     first.length === 4
       ? [last, second, first]

@@ -22,6 +22,7 @@ export class ChaseFormsService {
     if (table.currentClub().editedRegistrationOptions === 0) {
       return this.say('membersCenter.chase.noForms', 'membersCenter.chase.noFormsText');
     }
+
     if (!table.columns()['reFormComplete']?.visible) {
       const isSure = await this.alerts.confirm(
         'membersCenter.chase.hidden',
@@ -33,9 +34,11 @@ export class ChaseFormsService {
     } else if (!(await table.checkRegDetails())) return;
     const [members, signed] = [table.members(), table.signed()];
     if (!members || !signed) return this.say('membersCenter.chase.notReady');
+
     const club = table.currentClub();
     const questions = await this.registration.getClubRegistrationOptions(club);
     if (!questions) return;
+
     const labels = table.contactLabels();
     const filter = { labels, club, live: true, noStatements: true };
     const declarations = questions.filter(({ type }) => type === 'DECLARATION');

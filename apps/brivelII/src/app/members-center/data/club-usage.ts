@@ -70,8 +70,9 @@ export function appVersionsReport(
     const newest = Object.values(brivelSettings.appVersions)
       .filter((version) => version && version.length < 8)
       .reduce((best, version) => (compareVersions(version, best) > 0 ? version : best), '0');
-    if (compareVersions(newest, '0') > 0)
+    if (compareVersions(newest, '0') > 0) {
       byVersion.set(newest, [...(byVersion.get(newest) ?? []), userAccountId]);
+    }
   }
   const data = new Map([...byVersion].sort(([one], [other]) => compareVersions(one, other)));
   const old = [...data].filter(([version]) => compareVersions(version, currentVersion) < 0);

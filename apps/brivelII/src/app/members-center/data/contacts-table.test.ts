@@ -170,7 +170,9 @@ test.each([
   const read = (rows: ImportRow[]) => checkCells(rows, columns, sheet, uk, country);
   const once = read(importTable(sheet).rows);
   // Once the others are in, nothing else is left that could tell.
-  for (const [at, row] of once.entries()) expect(read([row])[0]?.cells[0]?.value).toBe(birthdays[at]);
+  for (const [at, row] of once.entries()) {
+    expect(read([row])[0]?.cells[0]?.value).toBe(birthdays[at]);
+  }
   const corrected = { id: 9, cells: [{ value: '06/05/2012', valid: '' as const }] };
   const twice = read([...once, corrected]);
   expect(twice.map(({ cells }) => cells[0]?.value)).toEqual([...birthdays, '06/05/2012']);

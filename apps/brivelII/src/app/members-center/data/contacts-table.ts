@@ -155,11 +155,19 @@ export function importTable(data: Sheet): {
   // Where surnames have no column of their own, "Nombre" holds them, too.
   const hasSurnames = columns.some(({ field }) => field === 'lastName');
   const names = columns.find(({ heading }) => plain(heading).trim() === 'nombre');
-  if (names && !hasSurnames) names.field = 'fullName';
+  if (names && !hasSurnames) {
+    names.field = 'fullName';
+  }
   const numbers = columns.filter(({ field }) => field === 'mobile');
   const isMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(plain(heading));
   // Beside it, a telephone is the one at home.
-  if (numbers.some(isMobile)) for (const one of numbers) if (!isMobile(one)) one.field = '';
+  if (numbers.some(isMobile)) {
+    for (const one of numbers) {
+      if (!isMobile(one)) {
+        one.field = '';
+      }
+    }
+  }
   const rows = given.map((row, id) => ({
     id,
     cells: columns.map((column): ImportCell => {
@@ -174,8 +182,10 @@ export function importTable(data: Sheet): {
 export function columnFault(columns: readonly ImportColumn[]): string | undefined {
   const fields = columns.map(({ field }) => field);
   if (fields.some((field) => !field)) return 'unset';
+
   const single = fields.filter((field) => field !== NOTES);
   if (new Set(single).size < single.length) return 'twice';
+
   const has = (field: string) => fields.includes(field);
   if (has('fullName') && (has('firstName') || has('lastName'))) return 'bothNames';
   if (!has('fullName') && !(has('firstName') && has('lastName'))) return 'noName';
@@ -205,6 +215,7 @@ export function checkCells(
       return { value: dob ?? value, valid: dob || !value.trim() ? '' : 'badDate' };
     }
     if (field !== 'mobile') return { value, valid: '' };
+
     const number = value.trim() && readMobile(value.trim());
     if (number) return { value: number, valid: '' };
     return { value, valid: value.trim() ? 'badTel' : 'missingTel' };
@@ -224,8 +235,12 @@ export function repeatedRows(rows: readonly ImportRow[], columns: readonly Impor
     const known = keys
       .map((at) => cells[at])
       .flatMap((cell) => (cell?.value.trim() && !cell.valid ? cell.value.trim().toLowerCase() : []));
-    if (known.some((key) => seen.has(key))) repeated.add(id);
-    for (const key of known) seen.add(key);
+    if (known.some((key) => seen.has(key))) {
+      repeated.add(id);
+    }
+    for (const key of known) {
+      seen.add(key);
+    }
   }
   return repeated;
 }
@@ -300,16 +315,20 @@ export function personOf(
       const space = text.indexOf(' ');
       person.firstName = space < 0 ? text : text.slice(0, space);
       person.lastName = space < 0 ? '' : text.slice(space + 1).trim();
-    } else if (field === 'mobile') person.mobileNumber = valid ? '' : text;
-    else if (field === 'dob') Object.assign(person, { dob: valid ? '' : text });
-    else if (field === 'gender') {
+    } else if (field === 'mobile') {
+      person.mobileNumber = valid ? '' : text;
+    } else if (field === 'dob') {
+      Object.assign(person, { dob: valid ? '' : text });
+    } else if (field === 'gender') {
       const all = new Set(columnIn(sheet, column).map((other) => plain(other.trim())));
       Object.assign(person, { gender: genderOf(text, heading, all) });
-    } else if (field === NOTES)
+    } else if (field === NOTES) {
       address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
-    else if (field.startsWith('address.'))
+    } else if (field.startsWith('address.')) {
       Object.assign(address, { [field.slice('address.'.length)]: value });
-    else Object.assign(person, { [field]: text });
+    } else {
+      Object.assign(person, { [field]: text });
+    }
   }
   return person;
 }

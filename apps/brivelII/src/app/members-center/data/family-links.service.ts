@@ -23,8 +23,11 @@ export class FamilyLinksService {
   async remove(guardianUserId: number, dependantUserId: number): Promise<boolean> {
     const request = this.wss.request('deleteUserRelation', { guardianUserId, dependantUserId });
     const answer = await toastOnError(this.toasts, request);
-    if (answer && !answer.deleted) void this.toasts.presentToast('familyLinks.notRemoved');
+    if (answer && !answer.deleted) {
+      void this.toasts.presentToast('familyLinks.notRemoved');
+    }
     if (!answer || !answer.deleted) return false;
+
     await this.refresh(guardianUserId, dependantUserId);
     return true;
   }

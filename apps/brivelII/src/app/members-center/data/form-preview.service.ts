@@ -30,19 +30,24 @@ export class FormPreviewService {
     );
     // The notices are few: who chooses nothing sees them all.
     if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
-    if (which) await this.chooseAgeGroup(which === 'live', at);
+    if (which) {
+      await this.chooseAgeGroup(which === 'live', at);
+    }
   }
 
   async chooseAgeGroup(justLive: boolean, at: Event): Promise<void> {
     const options = ageGroups.map((value) => ({ value, label: `regForms.groups.${value}` }));
     const viewAs = await this.modals.open(optionMenu, { options }, { at });
-    if (viewAs) await this.previewForm({ viewAs: viewAs as RegistrationAgeGroup, justLive });
+    if (viewAs) {
+      await this.previewForm({ viewAs: viewAs as RegistrationAgeGroup, justLive });
+    }
   }
 
   async previewForm(data: PreviewData): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const userHash = await this.addressBook.credentialFor(userAccountId, 'registration');
     if (!userHash) return this.toasts.presentToast('regForms.noPreview');
+
     const { club } = this.account.clubService.getCurrentClub();
     const prefix = location.href.includes('dedOrUD') ? '/dedOrUD' : '';
     const url = prefix + registrationLinkFor({ club, userAccountId, userHash });

@@ -51,6 +51,7 @@ export function placeAfterDrop(
 ): Placed | undefined {
   const [moved, target] = [shown[from], shown[to]];
   if (!moved || !target || moved === target) return undefined;
+
   const others = options.filter((option) => option !== moved);
   const place = others.indexOf(target) + (from < to ? 1 : 0);
   const id = moved.clubOption?.clubRegistrationOptionId;

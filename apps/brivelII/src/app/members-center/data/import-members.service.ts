@@ -66,6 +66,7 @@ export class ImportMembersService {
   private async chooseSheet(memNumbers: boolean): Promise<Sheet | undefined> {
     const sheets = await this.modals.open(importFile, { memNumbers }, { cssClass: 'importStep1' });
     if (!sheets || sheets.length < 2) return sheets?.[0];
+
     const alert = await this.alerts.create({
       header: 'importFile.sheets',
       message: 'importFile.sheetsText',
@@ -78,8 +79,11 @@ export class ImportMembersService {
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: number }>();
     if (role !== 'ok') return undefined;
+
     const sheet = sheets[data?.values ?? -1];
-    if (!sheet) void this.toasts.presentToast('importFile.cancelled', 'importFile.noSheet');
+    if (!sheet) {
+      void this.toasts.presentToast('importFile.cancelled', 'importFile.noSheet');
+    }
     return sheet;
   }
 }

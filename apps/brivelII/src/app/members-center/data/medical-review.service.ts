@@ -22,6 +22,7 @@ export class MedicalReviewService {
   async run(club: ClubRecord): Promise<void> {
     const options = await this.ros.getClubRegistrationOptions(club, true);
     if (!options) return;
+
     const told = new Set<number>();
     for (const question of options.filter((one) => one.medicalData && !isDeletedQuestion(one))) {
       // Nobody was asked yet what is only suggested.
@@ -30,7 +31,9 @@ export class MedicalReviewService {
       const answers = await this.ros.clubRegistrationOptionAnswers(id, question.type);
       if (!answers) return;
       for (const answer of answers.registrationOptionValues) {
-        if (hasMedicalInfo(question, answer)) told.add(answer.userAccountId);
+        if (hasMedicalInfo(question, answer)) {
+          told.add(answer.userAccountId);
+        }
       }
     }
     // Soon after the start most members may still be on their way.
@@ -43,7 +46,9 @@ export class MedicalReviewService {
       const { addressId, addressBookId } = address;
       const updateFields = { address: { hasMedicalData: true } };
       const wish = { addressId, addressBookId, targetUserAccountId: userAccountId, updateFields };
-      if (await this.addressBook.updateProfileFields(wish)) count++;
+      if (await this.addressBook.updateProfileFields(wish)) {
+        count++;
+      }
     });
     void this.toasts.presentToast(this.language.text('regForms.review.done', { count }));
   }

@@ -86,12 +86,15 @@ export function matchNames(
   const isOwner = (row: MatchRow) => (member: Contact) => storedNumber(member, forMemNum) === row.number;
   const owners = new Map<MatchRow, Contact | undefined>();
   // A family may share a number.
-  for (const row of rows)
+  for (const row of rows) {
     owners.set(
       row,
       take((one) => isOwner(row)(one) && isSameName(one, row)),
     );
-  for (const row of rows) owners.set(row, owners.get(row) ?? take(isOwner(row)));
+  }
+  for (const row of rows) {
+    owners.set(row, owners.get(row) ?? take(isOwner(row)));
+  }
   return rows
     .map((row): MatchRow => {
       const owner = owners.get(row);

@@ -83,14 +83,18 @@ function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean
       facts.textOf(member).includes(text) ||
       member.mobiles.some(({ number }) => digitsOf(String(number)).includes(digits));
   }
+
   const colon = part.indexOf(':');
   if (colon < 0) return undefined;
+
   const [field, wanted] = [part.slice(0, colon), part.slice(colon + 1).trim()];
   const number = numbers[nameIn(numbers, field) ?? ''];
   if (number) return (member) => isWithin(number(member, facts), wanted);
+
   const name = nameIn(texts, field) ?? '';
   const text = texts[name];
   if (!text) return undefined;
+
   const looked = plain(wanted);
   const fits = (found: string) => {
     // "Under 12" is another group than "Under 12 Otters", and "male" stands in "female".
@@ -137,7 +141,9 @@ export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchW
   const words: SearchWords<Contact> = {};
   for (const part of tags.flatMap(partsOf)) {
     const test = testOf(part, facts);
-    if (test) words[part] = test;
+    if (test) {
+      words[part] = test;
+    }
   }
   return words;
 }

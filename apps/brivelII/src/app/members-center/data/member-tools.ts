@@ -44,7 +44,9 @@ export const memberTools: MemberTool[] = [
     icon: 'megaphone-outline',
     run: async (table) => {
       const { broadcastPane } = await import('@app/chats/chats.screens');
-      if (table.sort() === 'brivelmail' && !table.ticked().size) table.tickStoppedMail();
+      if (table.sort() === 'brivelmail' && !table.ticked().size) {
+        table.tickStoppedMail();
+      }
       await table.occupy(broadcastPane, {
         sendType: 'broadcast',
         showChoice: true,
@@ -79,7 +81,9 @@ export const memberTools: MemberTool[] = [
     icon: 'git-compare-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).matchPCData(table.everybody() ?? [])) await table.reload();
+      if (await app.get(ImportMembersService).matchPCData(table.everybody() ?? [])) {
+        await table.reload();
+      }
     },
   },
   {
@@ -129,7 +133,9 @@ export const memberTools: MemberTool[] = [
       };
       const look = { cssClass: 'migrationModal', backdropDismiss: false };
       const result = await app.get(ModalService).open(teamMigration, inputs, look);
-      if (result?.changes) await table.reload();
+      if (result?.changes) {
+        await table.reload();
+      }
     },
   },
   {
@@ -181,7 +187,9 @@ export const memberTools: MemberTool[] = [
     needsNobody: true,
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).importContacts()) await table.reload();
+      if (await app.get(ImportMembersService).importContacts()) {
+        await table.reload();
+      }
     },
   },
   {
@@ -196,7 +204,9 @@ export const memberTools: MemberTool[] = [
     icon: 'keypad-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).importNumbers(table.everybody() ?? [])) await table.reload();
+      if (await app.get(ImportMembersService).importNumbers(table.everybody() ?? [])) {
+        await table.reload();
+      }
     },
   },
   {
@@ -213,7 +223,9 @@ export const memberTools: MemberTool[] = [
     action: 'reviewFamily',
     icon: 'people-outline',
     run: async (table, app, contact) => {
-      if (contact) await reviewFamily(table, app, contact);
+      if (contact) {
+        await reviewFamily(table, app, contact);
+      }
     },
   },
   {
@@ -221,7 +233,9 @@ export const memberTools: MemberTool[] = [
     icon: 'mail-outline',
     run: async (_table, app, contact) => {
       const { RegistrationLinksService } = await import('./registration-links.service');
-      if (contact) await app.get(RegistrationLinksService).emailRegForm(contact);
+      if (contact) {
+        await app.get(RegistrationLinksService).emailRegForm(contact);
+      }
     },
   },
 ];
@@ -266,8 +280,9 @@ async function uploadRegistrations(app: Injector, notEH: boolean) {
     import('@app/check-in/check-in.screens'),
     import('@app/payments/invoices/data/payment-center.service'),
   ]);
-  if (await app.get(ModalService).open(ngbUpload, { notEH }, sidePanel))
+  if (await app.get(ModalService).open(ngbUpload, { notEH }, sidePanel)) {
     await app.get(PaymentCenterService).loadMembers();
+  }
 }
 
 /** The server does these for nobody else. */

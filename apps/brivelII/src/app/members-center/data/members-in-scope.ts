@@ -47,6 +47,7 @@ function hasPlace(member: Contact, { labels, sectionIds, excludedIds }: MembersS
   const plays = places.filter(({ clubRole }) => clubRole.isPlayer);
   if (excludedIds?.size && plays.some((place) => isIn(place, excludedIds, labels))) return false;
   if (!sectionIds.size) return places.length > 0;
+
   const playsElsewhere = plays.some((place) => !isIn(place, sectionIds, labels));
   return places.some(
     (place) => isIn(place, sectionIds, labels) && (place.clubRole.isPlayer || !playsElsewhere),

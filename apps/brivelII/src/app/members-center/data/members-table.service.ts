@@ -92,9 +92,11 @@ export class MembersTableService {
   readonly members = computed<Contact[] | undefined>(() => {
     const [all, scope] = [this.allMembers(), this.scope()];
     if (!all || !scope) return undefined;
+
     const found = inScope(all, scope);
     const arrived = this.arrived();
     if (!arrived.size) return found;
+
     const ids = new Set(found.map(({ userAccountId }) => userAccountId));
     return [
       ...found,
@@ -231,13 +233,16 @@ export class MembersTableService {
       // The server tells nobody else.
       const maySee = this.rights().clubAdmin;
       // Where nobody is listed, there is nothing to say about forms.
-      if (wantsForms && maySee && this.candidates()?.length && !this.signed() && !this.isUntold())
+      if (wantsForms && maySee && this.candidates()?.length && !this.signed() && !this.isUntold()) {
         untracked(() => void this.checkRegDetails());
+      }
     });
     const isLoaded = computed(() => !!this.allMembers());
     effect(() => {
       this.currentSections();
-      if (isLoaded()) untracked(() => this.userActions.record('viewedMembersCenterDesktop'));
+      if (isLoaded()) {
+        untracked(() => this.userActions.record('viewedMembersCenterDesktop'));
+      }
     });
   }
 
@@ -260,16 +265,22 @@ export class MembersTableService {
     this.columns.set(withStored(Object.fromEntries(columns) as CentreColumns, stored));
     // Nobody waits for the sections of a club that has none yet.
     if (isAdministrator) return this.managedSections.set([]);
+
     // In a new club a coach's team may stand beside the sections.
     this.managedSections.set(await this.centre.getLabelsIManage());
-    if (this.currentSections().length) void this.toasts.presentToast('membersCenter.limited');
-    else await this.chooseSections();
+    if (this.currentSections().length) {
+      void this.toasts.presentToast('membersCenter.limited');
+    } else {
+      await this.chooseSections();
+    }
   }
 
   /** Who runs sections but not the club finds only those. */
   async chooseSections(): Promise<void> {
     await this.centre.clubSectionMenu();
-    if (!this.rights().clubAdmin) void this.toasts.presentToast('membersCenter.limited');
+    if (!this.rights().clubAdmin) {
+      void this.toasts.presentToast('membersCenter.limited');
+    }
   }
 
   /** Who waits to be let in, and back to the members. */
@@ -305,7 +316,9 @@ export class MembersTableService {
   }
 
   sortBy(sort: MemberSort): void {
-    if (this.sort() === sort) this.direction.update((direction) => (direction === 1 ? -1 : 1));
+    if (this.sort() === sort) {
+      this.direction.update((direction) => (direction === 1 ? -1 : 1));
+    }
     this.sort.set(sort);
   }
 
@@ -340,7 +353,9 @@ export class MembersTableService {
     if (!(await this.pane.isAtRoot())) return;
     this.pane.isOpen.set(false);
     this.selected.set(0);
-    if (this.isOccupied()) this.free();
+    if (this.isOccupied()) {
+      this.free();
+    }
   }
 
   /** Who stopped the club's mails has to be reached otherwise. */
@@ -357,7 +372,9 @@ export class MembersTableService {
 
   /** Who came or was let in just now stays in sight, also without a team. */
   arrive(ids: number[]): void {
-    if (ids.length) this.arrived.update((arrived) => new Set([...arrived, ...ids]));
+    if (ids.length) {
+      this.arrived.update((arrived) => new Set([...arrived, ...ids]));
+    }
   }
 
   /** Finds out who has signed the registration form. False when there is nothing to sign, or nobody can say it; the person was told. */
@@ -367,7 +384,9 @@ export class MembersTableService {
     this.checking = undefined;
     this.isUntold.set(signed === undefined);
     // Else everybody would seem to lack it.
-    if (signed !== undefined) this.signed.set(signed || new Set());
+    if (signed !== undefined) {
+      this.signed.set(signed || new Set());
+    }
     return !!signed;
   }
 
@@ -377,7 +396,9 @@ export class MembersTableService {
     const column = columns['reFormComplete'];
     // First, so that the column finds the answer there.
     if (!(await this.checkRegDetails())) return false;
-    if (column) this.setColumns({ ...columns, reFormComplete: { ...column, visible: true } });
+    if (column) {
+      this.setColumns({ ...columns, reFormComplete: { ...column, visible: true } });
+    }
     return true;
   }
 

@@ -28,8 +28,10 @@ export class PlayCricketPlayersService {
       },
     );
     if (!siteId) return undefined;
+
     const players = /^\d+$/.test(siteId) ? await this.playersOf(siteId) : [];
     if (players.length) return players;
+
     await this.toasts.presentToast('membersCenter.playCricket.failed');
     return undefined;
   }

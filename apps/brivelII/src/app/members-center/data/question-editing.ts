@@ -110,8 +110,11 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
   ngOnInit(): void {
     const given = this.theRegOption();
-    if (given) this.show(given);
-    else this.begin(this.tag());
+    if (given) {
+      this.show(given);
+    } else {
+      this.begin(this.tag());
+    }
   }
 
   /** A notice is there to be read. */
@@ -175,6 +178,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
   typeChanged(localType: AnswerType): void {
     if (localType === this.localType()) return;
+
     this.localType.set(localType);
     const photoPermission = localType === 'booleanPhoto';
     const type = localType === 'booleanPhoto' ? 'BOOLEAN' : localType;
@@ -182,7 +186,9 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const isFixed = type === 'BOOLEAN' || type === 'STATEMENT';
     const clubOption = { ...this.settings(), ...(isFixed && { required: type === 'BOOLEAN' }) };
     this.change({ type, photoPermission, clubOption });
-    if (this.hasChoices() && !this.localOptions().length) this.localOptions.set(['', '']);
+    if (this.hasChoices() && !this.localOptions().length) {
+      this.localOptions.set(['', '']);
+    }
   }
 
   updateModel(text: string, field: 'title' | 'description'): void {
@@ -230,16 +236,20 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const { dravoVoucherId, title } = this.currentClub();
     const owner = this.isTemplate() ? await this.chooseOwner(dravoVoucherId, title) : dravoVoucherId;
     if (owner === undefined) return;
+
     const [edits, mine] = [this.unsavedChanges(), this.asSaved()];
     const wish = await this.overOthers(mine);
     if (!wish) return;
+
     const saved = await this.ros.saveRegistrationOption({ ...wish, dravoVoucherId: owner });
     if (!saved) return;
+
     this.changesCount++;
     this.isSaved.set(true);
     // What was typed meanwhile is still to be saved.
     this.unsavedChanges.update((count) => count - edits);
     if (saved.registrationOptionId === -1) return this.close('changes');
+
     const { registrationOptionId, clubOption } = saved;
     const { clubRegistrationOptionId = 0, orderIndex = 0 } = clubOption ?? {};
     const withIds = (question: RegistrationOption): RegistrationOption => ({
@@ -256,7 +266,9 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     if (this.unsavedChanges()) {
       this.questions.update(withIds);
       this.before = withIds(mine);
-    } else this.show(withIds(wish));
+    } else {
+      this.show(withIds(wish));
+    }
     void this.toasts.presentToast('regForms.questionSaved');
   });
 
@@ -264,11 +276,14 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   private async overOthers(mine: RegistrationOption): Promise<RegistrationOption | undefined> {
     const { registrationOptionId } = mine;
     if (!this.before || this.isNew()) return mine;
+
     const asked = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
     if (!asked) return undefined;
+
     const theirs = asked.find((question) => question.registrationOptionId === registrationOptionId);
     if (theirs && (theirs.clubOption?.deleted ?? -1) < 0) return mergeChanges(this.before, mine, theirs);
     if (!this.isOwn()) return mine;
+
     this.before = undefined;
     this.questions.update((question) => ({
       ...question,
@@ -298,13 +313,17 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly delete = new Task(async () => {
     const yes = 'regForms.delete';
     if (!(await this.alerts.confirm(yes, 'regForms.areYouSureDelete', yes))) return;
+
     const { registrationOptionId, clubOption } = this.questions();
     const isClubs = this.isOwn() || !!clubOption?.clubRegistrationOptionId;
-    if (!isClubs) void this.toasts.presentToast('regForms.deleteBrivelSuggestion');
+    if (!isClubs) {
+      void this.toasts.presentToast('regForms.deleteBrivelSuggestion');
+    }
     const isDeleted = isClubs
       ? await this.ros.doDelete('deleteClubRegistrationOption', clubOption?.clubRegistrationOptionId ?? 0)
       : await this.ros.doDelete('deleteRegistrationOption', registrationOptionId);
     if (!isDeleted) return;
+
     void this.toasts.presentToast('regForms.deleted');
     await this.close('changes');
   });

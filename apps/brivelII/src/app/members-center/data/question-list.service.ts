@@ -30,7 +30,9 @@ export class QuestionListService {
 
   /** The list shows it at once, and as it was when the server refused. */
   async makeLive(question: RegistrationOption, isLive: boolean, show: Show): Promise<void> {
-    if (!question.clubOption) void this.toasts.presentToast('regForms.toggleSuggestion');
+    if (!question.clubOption) {
+      void this.toasts.presentToast('regForms.toggleSuggestion');
+    }
     await this.switch(question, isLive, show);
   }
 
@@ -48,6 +50,7 @@ export class QuestionListService {
     );
     const left = questions.filter((_, at) => !done[at]);
     if (!left.length) return;
+
     const titles = left.map(({ title, description }) => title || withoutTags(description)).join(', ');
     const said = this.language.text('regForms.stillOff', { titles });
     void this.toasts.presentToastWithOptions(said, [...reasons].join(' '));
@@ -64,9 +67,12 @@ export class QuestionListService {
       show({ isLive });
       const fields = { registrationOptionId, isLive };
       const answer = await this.ros.toggleLive('registrationOptionLive', fields, toasts);
-      if (answer === false) show({ isLive: !isLive });
+      if (answer === false) {
+        show({ isLive: !isLive });
+      }
       return answer !== false;
     }
+
     show({ clubOption: { ...clubOption, isLive } });
     const fields = { clubRegistrationOptionId: clubOption.clubRegistrationOptionId, isLive };
     const saved = await this.ros.toggleLive('clubRegistrationOptionLive', fields, toasts);

@@ -49,10 +49,14 @@ export class RegistrationLinksService {
     });
     if (way === 'preview') return this.preview();
     if (!way) return;
+
     const link = await this.linkFor(member.userAccountId);
     if (!link) return this.toasts.presentToast('registrationLink.noLink');
-    if (way === 'copy') await this.clipboard.write({ string: link }, 'Link');
-    else await this.sendTo(member, link);
+    if (way === 'copy') {
+      await this.clipboard.write({ string: link }, 'Link');
+    } else {
+      await this.sendTo(member, link);
+    }
   }
 
   /** Who has guardians gets it through them. An adult may only have named somebody to be called. */
@@ -63,7 +67,10 @@ export class RegistrationLinksService {
     const isAlone = !ids.length && (isAdultMember(member) || hasNobody);
     const readers = (isAlone ? [member] : guardians).filter(({ email }) => email);
     if (!readers.length) return this.toasts.presentToast('registrationLink.nobody');
-    for (const reader of readers) if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;
+
+    for (const reader of readers) {
+      if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;
+    }
     await this.alerts.tell('registrationLink.linkSent');
   }
 
@@ -105,14 +112,19 @@ export class RegistrationLinksService {
   async chase(unsigned: readonly Contact[]): Promise<void> {
     const count = unsigned.length;
     if (!count) return this.alerts.tell('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
+
     const text = (key: string) => this.language.text(`registrationLink.chase.${key}`, { count });
     const way = await this.alerts.ask(
       'registrationLink.chase.title',
       markup`${text('found')}<br><br>${text('orPreview')} '<em>!regFormComplete, lastActive: &lt;31</em>'`,
       { cancel: 'Cancel', preview: 'paymentDueLink.previewEmail', send: text('send') },
     );
-    if (way === 'preview') await this.preview();
-    if (way === 'send') await this.emailAll(unsigned);
+    if (way === 'preview') {
+      await this.preview();
+    }
+    if (way === 'send') {
+      await this.emailAll(unsigned);
+    }
   }
 
   /** One after the other; the first refusal ends it. */

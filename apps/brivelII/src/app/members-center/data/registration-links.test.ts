@@ -25,7 +25,9 @@ async function administrator(role: string) {
     return { present: async () => undefined, onDidDismiss: async () => ({ role }) };
   }) as never);
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-    for (const item of items) await work(item);
+    for (const item of items) {
+      await work(item);
+    }
     return true;
   });
   vi.spyOn(TestBed.inject(LanguageService), 'text').mockImplementation(

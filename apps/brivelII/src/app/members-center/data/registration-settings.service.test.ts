@@ -12,7 +12,9 @@ it('keeps a change that is made while another is saved, and takes back what was 
   const account = {
     editClub: async (_: string, change: ClubChange) => {
       const changes = change(record);
-      if (changes) save(changes);
+      if (changes) {
+        save(changes);
+      }
       return !isRefused && (record = { ...record, ...changes });
     },
   };

@@ -36,7 +36,9 @@ export class RegistrationSettingsService {
     return this.send(club, name, value, told).finally(() => {
       const { [name]: latest, ...others } = this.pending()[club] ?? {};
       // A newer change of the same setting may still be on its way.
-      if (latest === value) show(others);
+      if (latest === value) {
+        show(others);
+      }
     });
   }
 

@@ -33,6 +33,7 @@ export interface MembershipData {
 export function membershipData(invoices: readonly Invoice[], day: Day): MembershipData {
   const [first] = invoices;
   if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
+
   const paid = invoices.filter(isPaid);
   const parts = invoices.map(({ partPaid = 0 }) => partPaid);
   const isPending = invoices.some((invoice) => invoice.paidTimestamp === -1 && hasBankPayment(invoice));
@@ -148,6 +149,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     if (!one) return '';
     return guardian[2] === 'Name' ? fullName(one) : guardian[2] === 'Number' ? numberOf(one) : one.email;
   }
+
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
     gender: () => (gender ? say(`contactDetail.genders.${gender}`) : member.gender),
@@ -180,6 +182,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
   };
   if (key in labelKinds) return labelNames(member, key as LabelKind, labels);
+
   const plain = member[key as 'firstName' | 'lastName' | 'email' | 'occupation'];
   return (Object.hasOwn(values, key) ? values[key]?.() : plain) ?? '';
 }

@@ -47,6 +47,7 @@ const events: [text: RegExp, step: PreviewStep][] = [
 export function stepOf(message: string): PreviewStep | undefined {
   const colon = message.indexOf(':');
   if (colon < 0) return undefined;
+
   const text = message.slice(colon + 1);
   if (text.startsWith('/club/register')) {
     if (text.includes('privacy')) return 'clubPrivacy';

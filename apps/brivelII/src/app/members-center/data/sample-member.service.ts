@@ -40,6 +40,7 @@ export class SampleMemberService {
     const ask = (header: string, text: string) =>
       this.alerts.confirm(`contactDetail.deleteMem.${header}`, `contactDetail.deleteMem.${text}`, 'Yes');
     if (hasMembership && !(await ask('hasMembership', 'hasMembershipQuestion'))) return false;
+
     // Without an answer nobody knows what they owe.
     const due = await this.invoices.getLeftUnpaid(member.userAccountId);
     if (!due || (due.length && !(await ask('unpaid', 'unpaidQuestion')))) return false;

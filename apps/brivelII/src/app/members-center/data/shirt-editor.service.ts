@@ -52,6 +52,7 @@ export class ShirtEditorService {
   readonly saveShirtNumbers = new Task(async () => {
     const mode = this.mode();
     if (!mode) return;
+
     // Also those who still wait to be let in: the table may show them.
     const edited = (this.table.allMembers() ?? []).filter(({ userAccountId }) =>
       this.typed().has(userAccountId),
@@ -60,10 +61,14 @@ export class ShirtEditorService {
     const ids = new Set(edited.map(({ userAccountId }) => userAccountId));
     this.typed.update((typed) => new Map([...typed].filter(([id]) => ids.has(id))));
     const work = async () => {
-      for (const member of edited) await this.save(member, mode);
+      for (const member of edited) {
+        await this.save(member, mode);
+      }
     };
     await this.loader.withLoader(work, PATIENCE, { message: `membersCenter.shirts.saving.${mode}` });
-    if (!this.typed().size) this.mode.set(undefined);
+    if (!this.typed().size) {
+      this.mode.set(undefined);
+    }
   });
 
   async editShirtModeCancel(): Promise<void> {

@@ -37,7 +37,9 @@ it('saves the others when one has left the club, whose number stays to be seen',
   });
   const editor = TestBed.inject(ShirtEditorService);
   await editor.editShirtNumbers();
-  for (const one of [...members, member(4)]) editor.type(one, '7');
+  for (const one of [...members, member(4)]) {
+    editor.type(one, '7');
+  }
   await editor.saveShirtNumbers.run();
   expect(saved).toEqual([2, 3]);
   expect([editor.mode(), editor.membersChanges()]).toEqual(['shirtNo', 1]);

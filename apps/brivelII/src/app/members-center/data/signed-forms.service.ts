@@ -19,12 +19,15 @@ export class SignedFormsService {
   async whoSigned(): Promise<ReadonlySet<number> | false | undefined> {
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
     if (!answer) return undefined;
+
     const signed = signers(answer.registrationOptionValues);
     if (signed.size) return signed;
+
     const questions = await this.registration.getClubRegistrationOptions(this.clubs.getCurrentClub());
     if (!questions) return undefined;
     // In a new club everybody has yet to sign.
     if (filterQuestions(questions, { live: true }).some(({ type }) => type === 'DECLARATION')) return signed;
+
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
     void this.alerts.tell(
       'membersCenter.forms.none',

@@ -107,6 +107,7 @@ export class SquadsService {
       return void this.toasts.presentToast(this.language.text(`squads.${why}`, told));
     }
     if (!(await this.ask('add', members.length, name, { along, leading }, names))) return;
+
     const player = await this.roles.playerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
     await this.each('add', members, name, async ({ userAccountId }) => {
@@ -133,6 +134,7 @@ export class SquadsService {
     );
     const alone = members.length - others.length;
     if (!(await this.ask('remove', members.length, name, { alone }))) return;
+
     // Who is on no team now can be put on another.
     this.table.arrive(members.map(({ userAccountId }) => userAccountId));
     await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
@@ -169,7 +171,9 @@ export class SquadsService {
       `squads.${what}.title`,
       members,
       async (member) => {
-        if (await work(member)) done.add(member.userAccountId);
+        if (await work(member)) {
+          done.add(member.userAccountId);
+        }
       },
       { canStop: true },
     );
@@ -178,6 +182,7 @@ export class SquadsService {
     this.table.tick(left);
     const result = this.language.text(`squads.${what}.done`, { count: done.size, name });
     if (!left.length) return void this.toasts.presentToast(result);
+
     const names = left.map(fullName).join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
   }

@@ -37,7 +37,9 @@ it('keeps what a colleague changes of a member while others are put on a team', 
       await work(item);
       world.personNamed('Wren Ito').lastName = 'Li';
       const place = world.membership('saltmarsh', userAccountId);
-      if (place) place.edited = Date.now() + 1000;
+      if (place) {
+        place.edited = Date.now() + 1000;
+      }
       await vi.advanceTimersByTimeAsync(5000);
       await book.wsSyncAddressBook(true);
     }

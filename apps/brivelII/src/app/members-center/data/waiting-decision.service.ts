@@ -37,8 +37,10 @@ export class WaitingDecisionService {
    */
   async decide(applicant: Contact, decision: WaitingDecision): Promise<[Contact, ...Contact[]] | false> {
     if (decision === 'accept' && !(await this.isSomebodyNew(applicant))) return false;
+
     const first = await this.save(applicant, applicant, decision);
     if (!first) return false;
+
     const decided: [Contact, ...Contact[]] = [first];
     for (const id of guardianIdsOf(applicant, applicant.addressBookId)) {
       const guardian =
@@ -68,6 +70,7 @@ export class WaitingDecisionService {
       if (!(await this.families.add({ ...link, relationshipType: words }))) return false;
     }
     if (!(await this.addressBook.markAsDeleted(userAccountId, member.userAccountId))) return false;
+
     const parents = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     for (const parent of isWaiting(member) ? [] : parents.filter(isWaiting)) {
       if (!(await this.save(parent, parent, 'accept'))) return false;
@@ -79,10 +82,12 @@ export class WaitingDecisionService {
   /** Two parents may have registered the same child. */
   private async isSomebodyNew(applicant: Contact): Promise<boolean> {
     if (ageGroupOf(applicant) !== 'under18') return true;
+
     // A new device knows the members only after a while.
     await withTimeout(this.addressBook.whole(), PATIENCE);
     const member = sameChild(applicant, this.addressBook.getViewAddressBook());
     if (!member) return true;
+
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });
     const explanation = text(lacksBirthday(member) ? 'anotherByName' : 'anotherText');
@@ -107,7 +112,9 @@ export class WaitingDecisionService {
     const waitingData: WaitingData = { ...address.waitingData };
     delete waitingData.declinedById;
     delete waitingData.declined;
-    if (decision === 'decline') Object.assign(waitingData, { declinedById: me, declined: Date.now() });
+    if (decision === 'decline') {
+      Object.assign(waitingData, { declinedById: me, declined: Date.now() });
+    }
     if (decision === 'return') {
       waitingData.message ||= applicant.address.waitingData?.message ?? '';
       waitingData.registered ??= applicant.address.waitingData?.registered;

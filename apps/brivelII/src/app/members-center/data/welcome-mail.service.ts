@@ -24,6 +24,7 @@ export class WelcomeMailService {
       void this.toasts.presentToast('regForms.noPreview');
       return undefined;
     }
+
     const reader = this.account.getCurrentUser();
     const { firstName, lastName } = reader;
     const merge = (written: string, named: (name: string) => string) =>

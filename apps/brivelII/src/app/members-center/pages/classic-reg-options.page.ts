@@ -124,6 +124,7 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
     const before = this.options();
     const placed = place(before);
     if (!placed) return;
+
     this.options.set(placed.options);
     this.options.set((await this.list.reorder(placed, place)) || before);
   }
@@ -140,10 +141,13 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
       ? await this.modals.open(regQuestionEditor, inputs, look)
       : await this.modals.open(regQuestionBuilder, { ...inputs, clubRegistrationOptionsLength }, look);
     if (closed === 'cancel') return;
+
     const options = isProduct
       ? await this.ros.getBrivelOptions(true)
       : await this.ros.getClubRegistrationOptions(currentClub, true);
-    if (options) this.options.set(options);
+    if (options) {
+      this.options.set(options);
+    }
   }
 
   protected async previewPrivacy(): Promise<void> {

@@ -149,7 +149,9 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const { title = '' } = this.currentClub();
     const html = await this.members.getInvitation(title, this.currentUser().firstName);
     const subject = this.language.text('contactsImport.subject', { club: title });
-    if (html) await this.modals.open(mailPreview, { subject, html });
+    if (html) {
+      await this.modals.open(mailPreview, { subject, html });
+    }
   });
 
   protected readonly startImport = new Task(async () => {
@@ -159,14 +161,18 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     });
     const [label] = chosen ?? [];
     if (!label) return;
+
     const player = (await this.roles.known()).find(({ name }) => name === 'Player');
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
+
     const question = this.language.text(
       `contactsImport.${this.sendImmediately() ? 'questionInvite' : 'question'}`,
       { count: this.rows().length, name: label.name },
     );
     const isMeant = await this.alerts.confirm('contactsImport.header', question, 'contactsImport.continue');
-    if (isMeant) await this.importAll(label.contactLabelId, player.clubRoleId);
+    if (isMeant) {
+      await this.importAll(label.contactLabelId, player.clubRoleId);
+    }
   });
 
   async ngOnInit(): Promise<void> {
@@ -187,7 +193,9 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         text('headingRowText'),
         text('headingRowYes'),
       );
-      if (isHeading) this.rows.update((all) => all.slice(headingRow + 1));
+      if (isHeading) {
+        this.rows.update((all) => all.slice(headingRow + 1));
+      }
     }
     // A new device learns only after a while who is in the club already.
     await withTimeout(this.addressBook.whole(), PATIENCE);
@@ -201,6 +209,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   protected async setColumn(at: number): Promise<void> {
     const column = this.columns()[at];
     if (!column) return;
+
     const choice = await this.alerts.choose(
       'contactsImport.setColumn',
       // The row with the names of the columns may be deleted by now.
@@ -214,6 +223,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       { subHeader: 'contactsImport.setColumnText' },
     );
     if (!choice) return;
+
     this.isTouched.set(true);
     if (choice.field === DELETE) {
       this.columns.update((columns) => without(columns, at));
@@ -258,10 +268,12 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const column = this.columns()[at];
     const cell = row.cells[at];
     if (!column || !cell) return;
+
     const value = await this.alerts.prompt(this.labelOf(column), row.refusal, { value: cell.value }, 'Ok', {
       subHeader: this.language.text('contactsImport.row', { number: row.number }),
     });
     if (value === undefined || value === cell.value) return;
+
     this.isTouched.set(true);
     this.rows.update((rows) =>
       rows.map((one) =>
@@ -301,7 +313,9 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   /** Back to the first step. */
   protected async chooseOther(): Promise<void> {
-    if (await this.canLeave()) await this.close('otherFile');
+    if (await this.canLeave()) {
+      await this.close('otherFile');
+    }
   }
 
   protected override resultOnDismiss() {
@@ -326,6 +340,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     this.minimumFieldsReady.set(false);
     const fault = columnFault(this.columns());
     if (fault) return say(fault, fault === 'unset' ? 'inst' : 'error');
+
     const hasMobiles = this.columns().some(({ field }) => field === 'mobile');
     const readMobile = hasMobiles
       ? await mobileReader(this.currentUser().mobiles?.[0]?.number, this.currentClub().countryCode)
@@ -336,6 +351,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const marks = new Set(rows.flatMap(({ cells }) => cells.map(({ valid }) => valid)));
     if (marks.has('badEmail')) return say('badEmail', 'error');
     if (marks.has('noName')) return say('nameless', 'error');
+
     if (!isQuiet && (marks.has('badTel') || marks.has('missingTel'))) {
       void this.toasts.presentToast('contactsImport.badMobiles', 'contactsImport.mobiles');
     }
@@ -382,14 +398,20 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
           reason = message;
         });
         refusals.set(row.id, reason);
-        if (contact) added.add(row.id);
+        if (contact) {
+          added.add(row.id);
+        }
         await wait(PAUSE);
       },
       { canStop: true },
     );
-    if (added.size) this.hasImported.set(true);
+    if (added.size) {
+      this.hasImported.set(true);
+    }
     this.isTouched.set(false);
-    for (const row of this.aside()) refusals.set(row.id, row.refusal ?? '');
+    for (const row of this.aside()) {
+      refusals.set(row.id, row.refusal ?? '');
+    }
     const left = [...this.rows().filter(({ id }) => !added.has(id)), ...this.aside()].sort(
       (one, other) => one.id - other.id,
     );
@@ -398,6 +420,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       void this.toasts.presentToast('contactsImport.success');
       return this.close('complete');
     }
+
     this.rows.set(left.map((row) => ({ ...row, refusal: refusals.get(row.id) })));
     this.shownProblem = -1;
     this.minimumFieldsReady.set(!left.some(isUnfit));
@@ -422,8 +445,12 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       },
       { subHeader: result, backdropDismiss: false },
     );
-    if (way === 'download') await this.download();
-    if (way === 'ok') await this.close('complete');
+    if (way === 'download') {
+      await this.download();
+    }
+    if (way === 'ok') {
+      await this.close('complete');
+    }
   }
 
   /** Who isn't in yet, with the reason, to be mended where the list comes from. */

@@ -168,6 +168,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
           ? invoiceValue(key, invoice, tools)
           : (money(key, contact.userAccountId) ?? '');
       }
+
       const id = field.data?.registrationOptionId ?? 0;
       const by = field.type === 'registration' ? contact : find(invoice?.userAccountId ?? 0);
       const question = questions.get(id);
@@ -214,8 +215,11 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   }
 
   protected checkOrdered(field: OrderedField): void {
-    if (this.isChosen(field)) this.pluckOrdered(field);
-    else this.ordered.update((fields) => [...fields, field]);
+    if (this.isChosen(field)) {
+      this.pluckOrdered(field);
+    } else {
+      this.ordered.update((fields) => [...fields, field]);
+    }
   }
 
   protected pluckOrdered(field: OrderedField): void {
@@ -225,8 +229,11 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   protected toggleSelectAll(): void {
     const kind = this.fieldSelect();
     const fields = this.fields() ?? [];
-    if (this.selectAll()) this.ordered.update((all) => all.filter(({ type }) => type !== kind));
-    else this.ordered.update((all) => [...all, ...fields.filter((field) => !this.isChosen(field))]);
+    if (this.selectAll()) {
+      this.ordered.update((all) => all.filter(({ type }) => type !== kind));
+    } else {
+      this.ordered.update((all) => [...all, ...fields.filter((field) => !this.isChosen(field))]);
+    }
   }
 
   protected handleReorder({ detail }: ReorderEndCustomEvent): void {
@@ -247,6 +254,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       'downloadWizard.continue',
     );
     if (!template) return;
+
     const offered = this.kinds().flatMap((kind) => this.offered()[kind] ?? []);
     this.ordered.set(fieldsOfTemplate(template, offered));
   }
@@ -261,11 +269,13 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       'Save',
     );
     if (!title) return;
+
     const { club } = this.club();
     const latest = (await this.account.getLatestDravoVoucher(club)) || this.club();
     const isThere = templatesOf(latest).some((template) => template.title === title);
     const question = this.language.text('downloadWizard.replace', { title });
     if (isThere && !(await this.alerts.confirm('downloadWizard.saveTemplate', question, 'Save'))) return;
+
     const saved = await this.account.editClub(club, ({ clientSettings = {} }) => {
       const known = templatesOf({ clientSettings });
       const reportTemplates = [
@@ -275,7 +285,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       return { clientSettings: { ...clientSettings, reportTemplates } };
     });
     // Why not, the person was told.
-    if (saved) await this.toasts.presentToast('downloadWizard.saved');
+    if (saved) {
+      await this.toasts.presentToast('downloadWizard.saved');
+    }
   });
 
   /** For whom a question is. */
@@ -310,7 +322,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     const answers = new Map<number, Answers>();
     await this.progress.each('downloadWizard.registrationData', questions, async (question) => {
       const found = await this.answersTo(question);
-      if (found) answers.set(question.registrationOptionId, found);
+      if (found) {
+        answers.set(question.registrationOptionId, found);
+      }
       await wait(PAUSE);
     });
     return answers;
@@ -354,17 +368,20 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     await this.progress.each('downloadWizard.paymentData', kinds, async (kind) => {
       const found = kind === 'memInvoice' ? await this.memberships() : await this.owedBy(ids);
       if (!found) return;
+
       isKnown[kind] = true;
       const byMember = invoicesByMember(found);
       for (const [id, all] of byMember) {
         // What a family owes together isn't owed by each of them.
         const invoices = all.map((invoice) => shareOf(invoice, id));
-        if (kind === 'outstandingPayments') late.set(id, overdueAmount(invoices));
-        else
+        if (kind === 'outstandingPayments') {
+          late.set(id, overdueAmount(invoices));
+        } else {
           memberships.set(
             id,
             membershipData(invoices, (time, format) => this.dates.toFormat(time, format)),
           );
+        }
       }
       await wait(PAUSE);
     });

@@ -89,7 +89,9 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       this.guardians();
       this.dependants();
       const element = this.family()?.nativeElement;
-      if (element) resizes.observe(element);
+      if (element) {
+        resizes.observe(element);
+      }
       this.drawLines();
     });
     inject(DestroyRef).onDestroy(() => resizes.disconnect());
@@ -106,8 +108,11 @@ export class FamilyLinksComponent extends ModalScreen<void> {
 
   protected async connect(side: Side): Promise<void> {
     const member = this.contact();
-    if (side === 'guardian') await this.editNewRelation(member, undefined, { guardian: true });
-    else await this.editNewRelation(undefined, member, {});
+    if (side === 'guardian') {
+      await this.editNewRelation(member, undefined, { guardian: true });
+    } else {
+      await this.editNewRelation(undefined, member, {});
+    }
   }
 
   protected async lineClicked(event: Event, link: FamilyLink): Promise<void> {
@@ -116,8 +121,11 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     if (!choice || !member) return;
     const [guardian, dependant] =
       link.side === 'guardian' ? [link.relative, member] : [member, link.relative];
-    if (choice === 'remove') await this.remove(guardian, dependant);
-    else await this.editNewRelation(dependant, guardian, link.relation);
+    if (choice === 'remove') {
+      await this.remove(guardian, dependant);
+    } else {
+      await this.editNewRelation(dependant, guardian, link.relation);
+    }
   }
 
   private async editNewRelation(
@@ -127,7 +135,9 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   ): Promise<void> {
     const inputs = { dependant, guardian, relationship, members: this.candidates() };
     const link = await this.modals.open(familyRelationEditor, inputs, { cssClass: 'editRelationship' });
-    if (link) await this.families.add(link);
+    if (link) {
+      await this.families.add(link);
+    }
   }
 
   private async remove(guardian: Contact, dependant: Contact): Promise<void> {
@@ -146,7 +156,9 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       dependant: fullName(dependant),
     });
     const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
-    if (isMeant) await this.families.remove(guardian.userAccountId, dependant.userAccountId);
+    if (isMeant) {
+      await this.families.remove(guardian.userAccountId, dependant.userAccountId);
+    }
   }
 
   /** Who is there only for this one leaves the club with the link. */
@@ -178,12 +190,14 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     const family = this.family()?.nativeElement;
     const own = this.own()?.nativeElement;
     if (!family || !own || !family.clientWidth) return;
+
     const frame = family.getBoundingClientRect();
     const card = own.getBoundingClientRect();
     const middle = card.left + card.width / 2 - frame.left;
     const lines = [...this.guardians(), ...this.dependants()].flatMap((link) => {
       const chip = family.querySelector(`#${link.id}`)?.getBoundingClientRect();
       if (!chip) return [];
+
       const isAbove = link.side === 'guardian';
       const x = chip.left + chip.width / 2 - frame.left;
       const from = (isAbove ? chip.bottom : chip.top) - frame.top;
@@ -193,6 +207,8 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     });
     const isSame =
       JSON.stringify(lines.map(({ path }) => path)) === JSON.stringify(this.lines().map(({ path }) => path));
-    if (!isSame || lines.some(({ link }, at) => link !== this.lines()[at]?.link)) this.lines.set(lines);
+    if (!isSame || lines.some(({ link }, at) => link !== this.lines()[at]?.link)) {
+      this.lines.set(lines);
+    }
   }
 }

@@ -197,7 +197,9 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   }
 
   protected async save(): Promise<void> {
-    if (this.link()) await this.close(this.link());
+    if (this.link()) {
+      await this.close(this.link());
+    }
   }
 
   private search(text: string): Contact[] {

@@ -138,7 +138,9 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     // Another size begins anew, since pages look at the size when they open.
     effect(() => {
       this.responsiveShape();
-      if (this.hasEntered) untracked(() => void this.resized());
+      if (this.hasEntered) {
+        untracked(() => void this.resized());
+      }
     });
   }
 
@@ -166,9 +168,13 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private receiveMessage(data: unknown): void {
     if (typeof data !== 'string') return;
     const step = stepOf(data);
-    if (step !== undefined) this.childPage.set(step);
+    if (step !== undefined) {
+      this.childPage.set(step);
+    }
     const [, code] = /\/welcome\/joinTeam\/([^/?]+)/.exec(data) ?? [];
-    if (code) this.teamCode.set(code);
+    if (code) {
+      this.teamCode.set(code);
+    }
   }
 
   /** Looks for who is left of an earlier try, and begins. */
@@ -179,9 +185,13 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
       30_000,
       look,
     );
-    if (known === false) await this.back();
-    else if (known) await this.askAbout(known);
-    else this.load(this.start());
+    if (known === false) {
+      await this.back();
+    } else if (known) {
+      await this.askAbout(known);
+    } else {
+      this.load(this.start());
+    }
   }
 
   private start(): string {
@@ -198,9 +208,13 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
       { cancel: 'regForms.test.exit', login: 'regForms.test.simulate', delete: 'regForms.test.delete' },
       { backdropDismiss: false },
     );
-    if (way === 'login') await this.simulateLogin(member);
-    else if (way === 'delete' && (await this.samples.deleteMember(member))) this.load(this.start());
-    else await this.back();
+    if (way === 'login') {
+      await this.simulateLogin(member);
+    } else if (way === 'delete' && (await this.samples.deleteMember(member))) {
+      this.load(this.start());
+    } else {
+      await this.back();
+    }
   }
 
   private async simulateLogin({ userAccountId }: Contact): Promise<void> {
@@ -225,7 +239,8 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   }
 
   protected postMessage(command: NonNullable<Row['command']>): void {
-    if (this.host)
+    if (this.host) {
       this.theFrame()?.nativeElement.contentWindow?.postMessage(JSON.stringify(command), this.host);
+    }
   }
 }

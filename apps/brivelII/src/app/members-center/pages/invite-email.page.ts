@@ -133,7 +133,9 @@ export class InviteEmailComponent implements OnInit {
         action: this.language.text(this.text('action')),
       },
     );
-    if (html) await this.modals.open(mailPreview, { subject: this.emailSubject(), html });
+    if (html) {
+      await this.modals.open(mailPreview, { subject: this.emailSubject(), html });
+    }
   });
 
   protected readonly sendEmail = new Task(async () => {
@@ -141,6 +143,7 @@ export class InviteEmailComponent implements OnInit {
     const count = userAccountIds.length;
     const question = this.language.text('inviteEmail.question', { count });
     if (count && !(await this.alerts.confirm(this.text('title'), question, 'inviteEmail.send'))) return;
+
     const mail = {
       isSeasonOptIn: this.isSeasonOptIn(),
       userAccountIds,
@@ -150,6 +153,7 @@ export class InviteEmailComponent implements OnInit {
     const { sent } = await this.wss.request('inviteEmails', mail, { club: this.currentClub().club });
     const left = count - sent;
     if (!count) return void this.toasts.presentToast('inviteEmail.testSent');
+
     // Those who never opened the club are written to only with an invitation.
     const some = this.isSeasonOptIn() ? 'optIn.sentSome' : 'sentSome';
     const result = this.language.text(`inviteEmail.${left ? some : 'sent'}`, { count: sent, left });
@@ -187,7 +191,9 @@ export class InviteEmailComponent implements OnInit {
     const text = 'sendNotifications.leave';
     const isSure =
       !this.isWritten || (await this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`));
-    if (isSure) await this.leave();
+    if (isSure) {
+      await this.leave();
+    }
   }
 
   private async leave(): Promise<void> {

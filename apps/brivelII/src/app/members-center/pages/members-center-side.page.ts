@@ -145,7 +145,9 @@ export class MembersCenterSidePage {
     if (choice === 'support') return this.contactSupport();
     if (choice === 'versions') return this.showAppVersionReports();
     if (choice === 'downloadViewMC') return this.downloadView();
-    if (choice) this.paneMessages.rightBarMessages.next({ action: choice });
+    if (choice) {
+      this.paneMessages.rightBarMessages.next({ action: choice });
+    }
   }
 
   private contactSupport(): Promise<void> {
@@ -181,7 +183,9 @@ export class MembersCenterSidePage {
     });
     await alert.present();
     const { role } = await alert.onDidDismiss();
-    if (role === 'download') this.paneMessages.rightBarMessages.next({ action: 'downloadViewMC' });
+    if (role === 'download') {
+      this.paneMessages.rightBarMessages.next({ action: 'downloadViewMC' });
+    }
   }
 
   private async showAppVersionReports(): Promise<void> {
@@ -203,13 +207,18 @@ export class MembersCenterSidePage {
   protected async openSeasons(tap: Event): Promise<void> {
     const season = this.latestSeason() || undefined;
     const choice = await this.modals.open(seasonOptions, { hasSeason: !!season }, { at: tap });
-    if (choice === 'create') await this.createSeason();
-    if (choice === 'edit' && season)
+    if (choice === 'create') {
+      await this.createSeason();
+    }
+    if (choice === 'edit' && season) {
       await this.reload(this.seasonSettings.createEditClubSeason({ ...season }));
+    }
     if (choice === 'editOptIn' && season) {
       await this.reload(this.seasonSettings.editSeasonOptIn(this.currentClub().club, season));
     }
-    if (choice === 'archive') await this.archiveSeason();
+    if (choice === 'archive') {
+      await this.archiveSeason();
+    }
   }
 
   protected archiveSeason(): Promise<void> {
@@ -225,7 +234,9 @@ export class MembersCenterSidePage {
 
   /** Once something was changed. */
   private async reload(change: Promise<unknown>): Promise<void> {
-    if (await change) this.seasons.reload();
+    if (await change) {
+      this.seasons.reload();
+    }
   }
 
   protected async openDesktopLogin(): Promise<void> {

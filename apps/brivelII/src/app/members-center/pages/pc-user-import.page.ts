@@ -118,25 +118,32 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     this.typed.set('');
     const changed = this.toSave();
     if (!changed.length) return this.close(true);
+
     const question = this.language.text('memberMatching.saveText', { count: changed.length });
     if (!(await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes', 'No'))) return;
+
     const saved = new Set<number>();
     const isComplete = await this.progress.each(
       'memberMatching.saving',
       changed,
       async (row) => {
-        if (row.member && (await this.keep(row.member, row))) saved.add(row.id);
+        if (row.member && (await this.keep(row.member, row))) {
+          saved.add(row.id);
+        }
         await wait(PAUSE);
       },
       { canStop: true },
     );
     if (isComplete && saved.size === changed.length) return this.close(true);
+
     this.rows.update((rows) =>
       rows
         ?.map((row) => (saved.has(row.id) ? { ...row, alreadyMatched: true, isRenewed: false } : row))
         .sort(sortByAttentionFirst),
     );
-    if (saved.size) this.saveDisabled.set(false);
+    if (saved.size) {
+      this.saveDisabled.set(false);
+    }
     const left = changed.filter(({ id }) => !saved.has(id)).map(({ name }) => name);
     void this.toasts.presentToastWithOptions(left.join(', '), 'memberMatching.notSaved');
   });
@@ -146,6 +153,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     const sheet = this.forMemNum() ? (data as string[][]) : [];
     const fault = faultyLine(sheet);
     if (fault) return void this.refuse(fault);
+
     const candidates = candidatesOf(this.members(), this.contactLabels(), this.forMemNum());
     const rows = this.forMemNum() ? numberRows(sheet) : playerRows(data as PlayCricketPlayer[]);
     const matched = matchNames(rows, candidates, this.forMemNum());
@@ -169,9 +177,11 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   protected async unmatch(row: MatchRow): Promise<void> {
     const { member } = row;
     if (!member) return;
+
     const kind = this.forMemNum() ? 'hasNumber' : 'hasPcId';
     const question = `memberMatching.${row.alreadyMatched ? kind : 'removeByName'}`;
     if (!(await this.alerts.confirm('memberMatching.removeTitle', question, 'Yes', 'No'))) return;
+
     let free: Contact | undefined = member;
     if (row.alreadyMatched) {
       free = await this.keep(member);
@@ -218,6 +228,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     // How they pay is kept there, too, and may have changed since the list was loaded.
     const member = await toastOnError(this.toasts, this.addressBook.readContact(known.userAccountId));
     if (!member) return undefined;
+
     const { address, userAccountId } = member;
     const clubData = withNumber(address.clubData, this.forMemNum(), row);
     const saved = await this.addressBook.updateProfileFields({

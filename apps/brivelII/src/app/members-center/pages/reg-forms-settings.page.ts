@@ -119,6 +119,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
       const isSame = label?.contactLabelId === previous?.source?.contactLabelId;
       const isWriting = untracked(() => this.touched() || this.saveWelcome.running());
       if (previous && isSame && isWriting) return previous.value;
+
       const none = { welcomeSubject: '', welcomeEmail: '', welcomeLive: false };
       const before = { ...none, ...label?.registrationSettings };
       const { welcomeSubject, welcomeEmail, welcomeLive } = before;
@@ -180,7 +181,9 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     if (this.usesNew()) {
       await this.modals.open(regOptionsList, { currentClub }, centred);
     } else {
-      if (!this.clubRegistrationOptions()) await this.getClubQuestions();
+      if (!this.clubRegistrationOptions()) {
+        await this.getClubQuestions();
+      }
       const clubRegistrationOptions = this.clubRegistrationOptions();
       if (!clubRegistrationOptions) return;
       await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centred);
@@ -201,8 +204,9 @@ export class RegFormsSettingsPage implements ViewDidEnter {
         { preview: 'regForms.previewIt', upgrade: 'regForms.upgrade.yes', cancel: 'regForms.upgrade.no' },
       );
     }
-    if (wants === 'upgrade')
+    if (wants === 'upgrade') {
       await this.saved.save(club.club, 'use2022Forms', true, hasNone ? 'nowhere' : 'above');
+    }
     return wants === 'preview' ? 'preview' : 'stay';
   }
 
@@ -216,7 +220,9 @@ export class RegFormsSettingsPage implements ViewDidEnter {
           { ...inputs, clubRegistrationOptionsLength },
           { ...centred, backdropDismiss: false },
         );
-    if (closed !== 'cancel') await this.getClubQuestions();
+    if (closed !== 'cancel') {
+      await this.getClubQuestions();
+    }
   }
 
   protected async previewForm(tap: Event): Promise<void> {
@@ -232,18 +238,27 @@ export class RegFormsSettingsPage implements ViewDidEnter {
       team: 'regForms.test.team',
       club: 'regForms.test.club',
     });
-    if (way === 'club') await this.navigation.navigateForward('/app/manage/fullPreview/club');
+    if (way === 'club') {
+      await this.navigation.navigateForward('/app/manage/fullPreview/club');
+    }
     if (way !== 'team') return;
+
     const user = this.account.getCurrentUser();
     const [team] = (await this.teamChooser.chooseTeam(user, 'event', { eventType: 'Fixture' })) ?? [];
-    if (team) await this.navigation.navigateForward(`/app/manage/fullPreview/${team.contactLabelId}`);
+    if (team) {
+      await this.navigation.navigateForward(`/app/manage/fullPreview/${team.contactLabelId}`);
+    }
   }
 
   protected async updateSelectedReg({ detail, target }: SelectCustomEvent<number>): Promise<void> {
     if (detail.value === this.shownId()) return;
-    if (await this.canDeactivate()) this.chosen.set(detail.value);
+    if (await this.canDeactivate()) {
+      this.chosen.set(detail.value);
+    }
     // The field names the group whose mail is below it.
-    else target.value = this.shownId();
+    else {
+      target.value = this.shownId();
+    }
   }
 
   protected write(fields: Partial<{ welcomeSubject: string; welcomeLive: boolean }>): void {
@@ -265,6 +280,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   protected readonly saveWelcome = new Task(async () => {
     const contactLabelId = this.shownId();
     if (!contactLabelId) return;
+
     const { before } = this.welcomeEmailForm();
     const registrationSettings = { ...before, ...this.written() };
     this.touched.set(false);
@@ -272,14 +288,18 @@ export class RegFormsSettingsPage implements ViewDidEnter {
       { contactLabelId, registrationSettings },
       { registrationSettings: before },
     );
-    if (saved)
+    if (saved) {
       this.welcomeEmailForm.update((form) => ({ ...form, before: saved.registrationSettings ?? {} }));
-    else this.touched.set(true);
+    } else {
+      this.touched.set(true);
+    }
   });
 
   protected readonly previewEmail = new Task(async () => {
     const { welcomeSubject, welcomeEmail } = this.written();
     const mail = await this.welcome.asReceived(welcomeSubject, welcomeEmail);
-    if (mail) await this.modals.open(mailPreview, mail);
+    if (mail) {
+      await this.modals.open(mailPreview, mail);
+    }
   });
 }

@@ -76,8 +76,11 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected async getRegistrationOptionsByTeamId(): Promise<void> {
     this.isMissing.set(false);
     const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
-    if (options) this.registerOptions.set(options);
-    else this.isMissing.set(!this.registerOptions());
+    if (options) {
+      this.registerOptions.set(options);
+    } else {
+      this.isMissing.set(!this.registerOptions());
+    }
   }
 
   protected segmentChanged(segment: unknown): void {
@@ -146,6 +149,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     const before = this.registerOptions() ?? [];
     const placed = place(before);
     if (!placed) return;
+
     this.justDropped = true;
     this.registerOptions.set(placed.options);
     let saved: RegistrationOption[] | false = false;
@@ -167,7 +171,9 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
       ...sidePanel,
       backdropDismiss: false,
     });
-    if (closed !== 'cancel') await this.getRegistrationOptionsByTeamId();
+    if (closed !== 'cancel') {
+      await this.getRegistrationOptionsByTeamId();
+    }
   }
 
   protected async showAction(at: Event): Promise<void> {
@@ -177,8 +183,12 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
       { value: 'toggleLive', label: live, icon: 'toggle-outline' },
     ];
     const choice = await this.modals.open(optionMenu, { options }, { at });
-    if (choice === 'add') await this.addQuestions();
-    if (choice === 'toggleLive') this.toggleLive();
+    if (choice === 'add') {
+      await this.addQuestions();
+    }
+    if (choice === 'toggleLive') {
+      this.toggleLive();
+    }
   }
 
   protected async preview(at: Event): Promise<void> {
@@ -190,7 +200,9 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
       chat: 'regForms.help.chat',
       feedback: 'regForms.help.feedback',
     });
-    if (way === 'feedback') await this.modals.open(needHelp, { fromPage: 'payments' });
+    if (way === 'feedback') {
+      await this.modals.open(needHelp, { fromPage: 'payments' });
+    }
     if (way !== 'chat') return;
     await this.close();
     await this.pageOpener.open({ funcName: 'support' });

@@ -106,6 +106,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     if (!lists || !kind) return [];
     if (kind === 'guardiansNotLinked') return lists[kind].map((entry) => this.missingRow(entry));
     if (kind === 'guardiansLinksNoDep') return lists[kind].map((entry) => this.needlessRow(entry));
+
     const labels = labelsById(this.contactLabels());
     return lists[kind].map((member) => ({
       key: `child ${member.userAccountId}`,
@@ -145,15 +146,18 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
         (this.lists()?.depWithNoGuardian ?? []).filter((one) => keys.has(`child ${one.userAccountId}`)),
       );
     }
+
     const question = this.language.text(`guardianReview.${kind}.allText`, { count: open.length });
     if (!(await this.alerts.confirm(`guardianReview.${kind}.all`, question, 'Yes'))) return;
+
     this.resolveAllWorking.set(true);
     try {
       // Each as it stands once those before it are done: nobody loses their last place.
-      for (const { key } of open)
+      for (const { key } of open) {
         await this.rows()
           .find((row) => row.key === key)
           ?.actions[0]?.run();
+      }
     } finally {
       this.resolveAllWorking.set(false);
     }
@@ -164,8 +168,11 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
       prompt: 'guardianReview.prompt',
       link: 'guardianReview.link',
     });
-    if (way === 'prompt') await this.prompt([member]);
+    if (way === 'prompt') {
+      await this.prompt([member]);
+    }
     if (way !== 'link') return;
+
     await this.modals.open(
       familyLinks,
       {
@@ -182,7 +189,9 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const isOpen = reviewGuardians(members, this.contactLabels(), addressBookId).depWithNoGuardian.some(
       ({ userAccountId }) => userAccountId === member.userAccountId,
     );
-    if (!isOpen) this.done.update((done) => new Set([...done, `child ${member.userAccountId}`]));
+    if (!isOpen) {
+      this.done.update((done) => new Set([...done, `child ${member.userAccountId}`]));
+    }
   }
 
   private async prompt(members: Contact[]): Promise<void> {
@@ -258,7 +267,9 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     this.working.update((working) => new Set([...working, key]));
     const isDone = await work();
     this.working.update((working) => new Set([...working].filter((one) => one !== key)));
-    if (isDone) this.done.update((done) => new Set([...done, key]));
+    if (isDone) {
+      this.done.update((done) => new Set([...done, key]));
+    }
   }
 
   private async add({ userAccountId }: Contact, { contactLabelId }: ContactLabel): Promise<boolean> {
@@ -267,7 +278,9 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     );
     const added =
       role && (await this.roles.addLabel(userAccountId, contactLabelId, role.clubRoleId, {}, false));
-    if (!role) void this.toasts.presentToast('guardianReview.noRole');
+    if (!role) {
+      void this.toasts.presentToast('guardianReview.noRole');
+    }
     return !!added && this.refresh(userAccountId);
   }
 

@@ -135,7 +135,9 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
     const [old, next] = [this.selectedSeason(), this.selectedTargetSeason()];
     if (!old || !next || !(await this.isOver(old))) return;
     const skipped = await this.cps.archiveSeason(old.clubSeasonId, next.clubSeasonId, this.copyProducts());
-    if (skipped) this.productConflicts.set(skipped);
+    if (skipped) {
+      this.productConflicts.set(skipped);
+    }
   });
 
   /** Nobody brings a season back that others are still playing. */

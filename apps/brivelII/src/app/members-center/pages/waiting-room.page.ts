@@ -174,6 +174,7 @@ export class WaitingRoomPage implements OnDestroy {
     this.hasFailed.set(!isTold);
     // Who was there before stays in sight.
     if (!isTold) return;
+
     const guardians = found.flatMap((one) => guardianIdsOf(one, one.addressBookId));
     const told = Promise.allSettled([
       // They may have written since they came.
@@ -182,8 +183,12 @@ export class WaitingRoomPage implements OnDestroy {
     ]);
     // What stands above the buttons would push them from under a thumb.
     const above = [told, firstDefinedValue(this.labels.currentContactLabels), found.length && book];
-    if (!this.isKnown()) await withTimeout(Promise.all(above), PATIENCE);
-    if (!this.isKnown()) this.late.set({ sections: !this.known(), forms: !this.forms() });
+    if (!this.isKnown()) {
+      await withTimeout(Promise.all(above), PATIENCE);
+    }
+    if (!this.isKnown()) {
+      this.late.set({ sections: !this.known(), forms: !this.forms() });
+    }
     this.waiting.set(found);
     this.decided.set(new Map());
     this.letIn.clear();
@@ -212,9 +217,13 @@ export class WaitingRoomPage implements OnDestroy {
       this.isReviewing = false;
       return;
     }
-    if (await this.rights.hasAnyRight('canManageMembers')) await this.loading.run();
-    else if (this.inModal()) await (await this.modalController.getTop())?.dismiss();
-    else await this.navigation.navigateRoot('/app/dashboard');
+    if (await this.rights.hasAnyRight('canManageMembers')) {
+      await this.loading.run();
+    } else if (this.inModal()) {
+      await (await this.modalController.getTop())?.dismiss();
+    } else {
+      await this.navigation.navigateRoot('/app/dashboard');
+    }
   }
 
   ngOnDestroy(): void {
@@ -265,11 +274,16 @@ export class WaitingRoomPage implements OnDestroy {
       address.acceptedById > 0 ? 'accept' : address.waitingData?.declinedById ? 'decline' : undefined;
     const wasDeclined = this.all().declined.some(({ contact }) => isIt(contact));
     if (wasDeclined && decision === 'decline') return;
+
     // Their card comes back among the others.
-    if (wasDeclined) this.waiting.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
+    if (wasDeclined) {
+      this.waiting.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
+    }
     const others = [...this.decided()].filter(([id]) => id !== userAccountId);
     this.decided.set(new Map(decision ? [...others, [userAccountId, decision]] : others));
-    if (decision === 'accept') this.letIn.set(userAccountId, changed);
+    if (decision === 'accept') {
+      this.letIn.set(userAccountId, changed);
+    }
     this.tellAdministrators();
   }
 
@@ -289,7 +303,9 @@ export class WaitingRoomPage implements OnDestroy {
     for (const { userAccountId: id } of this.waiting() ?? []) {
       if (this.decided().has(id)) continue;
       const found = waiting.get(id) ?? (await this.addressBook.getMissingContact(id, true))[0];
-      if (found && (!isWaiting(found) || found.address.waitingData?.declinedById)) this.updateContact(found);
+      if (found && (!isWaiting(found) || found.address.waitingData?.declinedById)) {
+        this.updateContact(found);
+      }
     }
   }
 
@@ -299,8 +315,10 @@ export class WaitingRoomPage implements OnDestroy {
       !(await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes', 'No'))
     )
       return;
+
     const changed = await this.decisions.decide(contact, decision);
     if (!changed) return;
+
     const family = new Map(changed.map((one) => [one.userAccountId, one]));
     if (decision === 'return') {
       this.waiting.update((waiting) => waiting?.map((one) => family.get(one.userAccountId) ?? one));
@@ -308,10 +326,16 @@ export class WaitingRoomPage implements OnDestroy {
       this.decided.update(
         (decided) => new Map([...decided, ...[...family.keys()].map((id) => [id, decision] as const)]),
       );
-      if (decision === 'accept') for (const one of changed) this.letIn.set(one.userAccountId, one);
+      if (decision === 'accept') {
+        for (const one of changed) {
+          this.letIn.set(one.userAccountId, one);
+        }
+      }
     }
     this.tellAdministrators();
-    if (decision === 'accept') await this.teams.ask(changed[0]);
+    if (decision === 'accept') {
+      await this.teams.ask(changed[0]);
+    }
   }
 
   /** A second later, as the answer to what was decided comes to the address book by then. */
@@ -325,8 +349,10 @@ export class WaitingRoomPage implements OnDestroy {
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: member.firstName, names });
     if (!(await this.alerts.confirm(text('header'), text('message'), text('yes')))) return;
+
     const parents = await this.decisions.join(contact, member);
     if (!parents) return;
+
     void this.toasts.presentToast(text('done'));
     await this.loading.run();
     this.tellAdministrators();
@@ -339,6 +365,7 @@ export class WaitingRoomPage implements OnDestroy {
     const isIn = this.decided().get(contact.userAccountId) === 'accept';
     const back = isIn ? await this.takeBack(contact) : await this.decisions.decide(contact, 'return');
     if (!back) return;
+
     const ids = new Set(back.map(({ userAccountId }) => userAccountId));
     this.decided.update((decided) => new Map([...decided].filter(([id]) => !ids.has(id))));
     this.tellAdministrators();
@@ -379,7 +406,9 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   protected async openInCentre(): Promise<void> {
-    if (this.inModal()) await (await this.modalController.getTop())?.dismiss();
+    if (this.inModal()) {
+      await (await this.modalController.getTop())?.dismiss();
+    }
     await this.navigation.navigateForward('/app/manage/membersCenter/waiting');
   }
 }

@@ -96,13 +96,17 @@ export class CommentInputBoxComponent {
   addMore(): void {
     const field = this.field().nativeElement;
     const text = this.commentText();
-    if (!asksForTagging(text)) this.commentText.set((field.value = `@ ${text}`.trimEnd()));
+    if (!asksForTagging(text)) {
+      this.commentText.set((field.value = `@ ${text}`.trimEnd()));
+    }
     field.focus();
     field.setSelectionRange(1, 1);
   }
 
   protected post(): void {
     const text = this.commentText().trim();
-    if (text && !this.sending()) this.postComment.emit(text);
+    if (text && !this.sending()) {
+      this.postComment.emit(text);
+    }
   }
 }

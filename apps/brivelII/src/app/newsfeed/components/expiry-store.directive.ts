@@ -28,10 +28,14 @@ export class ExpiryStoreDirective {
     const { host } = Environment.expiryStore;
     const mediaUrl = this.mediaUrl();
     if (!mediaUrl || !host) return;
+
     const copy = this.getS3Url(this.getCleanName(mediaUrl));
     const isThere = await succeeds(copy, { method: 'HEAD', credentials: 'omit' });
-    if (isThere) this.show(copy);
-    else await this.getImageFromStore();
+    if (isThere) {
+      this.show(copy);
+    } else {
+      await this.getImageFromStore();
+    }
   }
 
   /** Has the copy made, and shows it. */
@@ -42,7 +46,9 @@ export class ExpiryStoreDirective {
     const query = new URLSearchParams({ club, url: mediaUrl });
     if (await succeeds(`${Environment.expiryStore.copyService}/30Day?${query}`)) {
       this.show(this.getS3Url(this.getCleanName(mediaUrl)));
-    } else console.warn('No image found in store for: ', mediaUrl);
+    } else {
+      console.warn('No image found in store for: ', mediaUrl);
+    }
   }
 
   getS3Url(name: string): string {
@@ -59,8 +65,9 @@ export class ExpiryStoreDirective {
     // The copy itself can't be shown: it would fail without end.
     if (this.element.getAttribute('src') === copy) return;
     this.isMissing = false;
-    if (this.element.hasAttribute('src')) this.element.setAttribute('src', copy);
-    else if (this.element.style.backgroundImage) {
+    if (this.element.hasAttribute('src')) {
+      this.element.setAttribute('src', copy);
+    } else if (this.element.style.backgroundImage) {
       this.element.style.backgroundImage = `url("${copy.replace(/["\\\n]/g, encodeURIComponent)}")`;
     }
   }

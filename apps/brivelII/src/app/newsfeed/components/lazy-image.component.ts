@@ -117,15 +117,20 @@ export class LazyImageComponent {
   protected failed(): void {
     const asked = this.picture();
     this.failures.set(1);
-    if (this.picture() === asked) this.failures.set(GIVEN_UP);
+    if (this.picture() === asked) {
+      this.failures.set(GIVEN_UP);
+    }
   }
 
   protected togglePlay(event: Event): void {
     event.stopPropagation();
     const video = this.film()?.nativeElement;
     if (!video) return void this.loadVideo();
-    if (video.paused) void video.play().catch(() => undefined);
-    else video.pause();
+    if (video.paused) {
+      void video.play().catch(() => undefined);
+    } else {
+      video.pause();
+    }
   }
 
   protected toggleMuted(event: Event): void {
@@ -149,7 +154,9 @@ export class LazyImageComponent {
 
   private seen({ isIntersecting, intersectionRatio, boundingClientRect }: IntersectionObserverEntry): void {
     const isFirst = isIntersecting && !this.wasInViewport();
-    if (isIntersecting && !this.isNear) this.looks.update((looks) => looks + 1);
+    if (isIntersecting && !this.isNear) {
+      this.looks.update((looks) => looks + 1);
+    }
     this.isNear = isIntersecting;
     if (isIntersecting) {
       this.width.set(boundingClientRect.width);
@@ -157,8 +164,12 @@ export class LazyImageComponent {
     }
     const isSeen = intersectionRatio >= SEEN;
     this.inView.set(isSeen);
-    if (!isSeen && !isFirst) this.film()?.nativeElement.pause();
-    if (isSeen && this.startsHere() && !this.sources().length) void this.loadVideo();
+    if (!isSeen && !isFirst) {
+      this.film()?.nativeElement.pause();
+    }
+    if (isSeen && this.startsHere() && !this.sources().length) {
+      void this.loadVideo();
+    }
   }
 
   private async loadVideo(): Promise<void> {

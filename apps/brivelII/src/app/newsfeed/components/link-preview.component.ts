@@ -81,6 +81,7 @@ export class LinkPreviewComponent {
 export function youtubeId(address: string): string {
   const url = parseUrl(address);
   if (!url) return '';
+
   const { hostname, pathname, searchParams } = url;
   const isTheirs = /^((www|m)\.)?youtube(-nocookie)?\.com$/.test(hostname) || hostname === 'youtu.be';
   const id = searchParams.get('v') ?? pathname.split('/').pop() ?? '';

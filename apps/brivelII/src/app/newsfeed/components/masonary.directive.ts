@@ -26,9 +26,12 @@ export class MasonaryDirective implements AfterViewInit {
   ngAfterViewInit(): void {
     const count = this.appMasonary();
     const tiles = [...this.element.children].filter((child) => child.classList.contains('media'));
-    for (const tile of tiles.slice(MOST)) tile.remove();
+    for (const tile of tiles.slice(MOST)) {
+      tile.remove();
+    }
     this.element.classList.add(count > 1 ? `layout-${Math.min(count, MOST) - 1}` : 'default');
     if (count <= MOST) return;
+
     const button = this.place.createComponent(ViewMoreButtonComponent);
     button.setInput('mediaCount', count - MOST);
     outputToObservable(button.instance.showAllMedia)

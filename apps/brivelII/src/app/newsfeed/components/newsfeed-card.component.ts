@@ -114,11 +114,15 @@ export class NewsfeedCardComponent {
 
   /** Nothing else: a listener that gives false takes the key from the buttons within. */
   protected entered({ target, currentTarget }: Event): void {
-    if (target === currentTarget) this.openCardDetail();
+    if (target === currentTarget) {
+      this.openCardDetail();
+    }
   }
 
   protected openCardDetail(): void {
-    if (this.opens()) this.openCard.emit();
+    if (this.opens()) {
+      this.openCard.emit();
+    }
   }
 
   protected async reactMenu(event: Event): Promise<void> {

@@ -180,19 +180,23 @@ export class NewsfeedListComponent {
     // Who has just posted something wants to see it.
     const isOwn = newest?.userAccountId === this.currentUser().userAccountId;
     if (!scroller?.scrollTop || isOwn) return;
+
     const middle = innerHeight / 2;
     const card = [...this.element.querySelectorAll('[data-post]')].find(
       (other) => other.getBoundingClientRect().bottom > middle,
     );
     const top = card?.getBoundingClientRect().top ?? innerHeight;
     if (!card || top >= innerHeight) return;
+
     let own: number | undefined;
     // A new post grows for some frames more. Whoever scrolls by then goes on from where they are.
     const settle = (frames: number) => {
       if (!card.isConnected || (own !== undefined && own !== scroller.scrollTop)) return;
       scroller.scrollTop += card.getBoundingClientRect().top - top;
       own = scroller.scrollTop;
-      if (frames) requestAnimationFrame(() => settle(frames - 1));
+      if (frames) {
+        requestAnimationFrame(() => settle(frames - 1));
+      }
     };
     afterNextRender(() => settle(SETTLING), { injector: this.injector });
   }
@@ -225,8 +229,9 @@ export class NewsfeedListComponent {
     const known = this.localNewsFeed().length;
     const size = this.windowSize();
     const { club } = this.currentClub();
-    if (size < known) this.window.set({ club, size: Math.min(size + MORE, known) });
-    else if (this.newsfeed.posts.length) {
+    if (size < known) {
+      this.window.set({ club, size: Math.min(size + MORE, known) });
+    } else if (this.newsfeed.posts.length) {
       this.window.set({ club, size: size + MORE });
       await this.newsfeed.getOlder().catch((error: unknown) => {
         if (!(error instanceof RequestError)) throw error;

@@ -87,7 +87,9 @@ export class NewsfeedPostItemComponent {
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
     const target = slider.children[this.slide() + by];
     const left = target && target.getBoundingClientRect().left - slider.getBoundingClientRect().left;
-    if (left) slider.scrollBy({ left, behavior });
+    if (left) {
+      slider.scrollBy({ left, behavior });
+    }
   }
 
   protected async enlarge(imageSource: string, event: Event): Promise<void> {
@@ -100,11 +102,14 @@ export class NewsfeedPostItemComponent {
     const { sketchData, caption: title } = this.postItem();
     const sketch = this.sketch();
     if (!sketch || !sketchData || this.postItem().working) return;
+
     const { picture } = sketch;
     if (sketch.isVideo) {
       const source = await this.videos.sources(sketchData);
       await this.modals.open(videoPlayer, { source, poster: picture, title });
-    } else await this.modals.open(imagePreview, { imageSource: picture, description: title });
+    } else {
+      await this.modals.open(imagePreview, { imageSource: picture, description: title });
+    }
   }
 
   private isReel(): boolean {

@@ -88,6 +88,7 @@ export class NewsfeedReactionComponent {
 
   protected choose(reaction: ReactionType): void {
     if (this.chosen()) return;
+
     this.chosen.set(reaction);
     this.react()?.(reaction);
     const popover = this.host.closest('ion-popover');

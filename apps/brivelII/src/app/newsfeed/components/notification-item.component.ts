@@ -120,6 +120,7 @@ export class NotificationItemComponent {
     const [first] = interactionUsers;
     if (!first || contentType === 'DravoVoucher') return undefined;
     if (!('userAccount' in first)) return first;
+
     const { userAccountId = 0, firstName, fullName, portraitSource = '' } = first.userAccount;
     const lastName = fullName.slice(firstName.length + 1);
     return { userAccountId, firstName, lastName, portraitSource, hasProfileImage: !!portraitSource };

@@ -69,6 +69,7 @@ export class PostEventFixtureComponent {
   protected readonly sides = computed(() => {
     const [event, label] = [this.event(), this.contactLabel()];
     if (!event || !label) return undefined;
+
     const ours = { name: label.name, isOurs: true };
     const theirs = { name: event.opponent || event.title, isOurs: false };
     const [left, right] = event.homeFixture === 'Home' ? [ours, theirs] : [theirs, ours];

@@ -75,12 +75,16 @@ export class PostViewComponent {
 
   /** Nothing else: a listener that gives false takes the key from the buttons within. */
   protected entered({ target, currentTarget }: Event): void {
-    if (target === currentTarget) this.openCard.emit();
+    if (target === currentTarget) {
+      this.openCard.emit();
+    }
   }
 
   /** Anywhere but on what has a purpose of its own. */
   protected tapped({ target }: Event): void {
-    if (!(target as Element).closest('button, a, video, ion-button')) this.openCard.emit();
+    if (!(target as Element).closest('button, a, video, ion-button')) {
+      this.openCard.emit();
+    }
   }
 
   protected async options(): Promise<void> {
@@ -90,6 +94,8 @@ export class PostViewComponent {
 
   protected react(reaction: ReactionType | ''): void {
     const { newsfeedPostId } = this.post();
-    if (reaction) this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });
+    if (reaction) {
+      this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });
+    }
   }
 }

@@ -40,8 +40,11 @@ export class ReactionDirective implements OnInit, OnDestroy {
 
   protected toggle(event: Event): void {
     event.stopPropagation();
-    if (this.picker) this.close();
-    else this.open();
+    if (this.picker) {
+      this.close();
+    } else {
+      this.open();
+    }
   }
 
   /** The page behind keeps what it shows. */
@@ -67,7 +70,9 @@ export class ReactionDirective implements OnInit, OnDestroy {
     clearTimeout(this.timer);
     const bar: HTMLElement | undefined = this.picker?.location.nativeElement;
     // Who chose with a key goes on from here.
-    if (bar?.contains(document.activeElement)) this.button.focus();
+    if (bar?.contains(document.activeElement)) {
+      this.button.focus();
+    }
     this.picker?.destroy();
     this.picker = undefined;
     this.mark(false);

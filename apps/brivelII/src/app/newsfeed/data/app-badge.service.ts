@@ -27,24 +27,32 @@ export class AppBadgeService {
   }
 
   async updateBadgeCount(count: number): Promise<void> {
-    if (await this.isAllowed()) await Badge.set({ count });
+    if (await this.isAllowed()) {
+      await Badge.set({ count });
+    }
   }
 
   /** What is unread shows on the icon while the person is elsewhere. */
   countOnPause(unread: () => number): void {
     if (!this.isIos) return;
     this.state.paused.pipe(filter(Boolean)).subscribe(async () => {
-      if (await this.wasAsked()) await this.updateBadgeCount(unread());
+      if (await this.wasAsked()) {
+        await this.updateBadgeCount(unread());
+      }
     });
   }
 
   async resetBadgeCount(): Promise<void> {
-    if (await this.isAllowed()) await Badge.clear();
+    if (await this.isAllowed()) {
+      await Badge.clear();
+    }
   }
 
   /** Only once the person was asked about notifications: the badge needs the same permission. */
   async clearOnBoot(): Promise<void> {
-    if (this.isIos && (await this.wasAsked())) await this.resetBadgeCount();
+    if (this.isIos && (await this.wasAsked())) {
+      await this.resetBadgeCount();
+    }
   }
 
   clearOnResume(): void {

@@ -18,7 +18,9 @@ export class FavIconService {
   constructor() {
     this.requests.pipe(debounceTime(PAUSE)).subscribe((count) => void this.draw(count));
     void this.isSupported().then((isSupported) => {
-      if (isSupported) this.icon = new TabIcon();
+      if (isSupported) {
+        this.icon = new TabIcon();
+      }
     });
   }
 
@@ -65,7 +67,9 @@ export class FavIconService {
   private async draw(asked: number): Promise<void> {
     const count = asked || this.lastNotification + this.lastChatCount;
     if (!this.icon) {
-      if (this.platform.is('desktop')) console.log('Not fav icon but desktop..');
+      if (this.platform.is('desktop')) {
+        console.log('Not fav icon but desktop..');
+      }
       return;
     }
     this.lastBadge = count;

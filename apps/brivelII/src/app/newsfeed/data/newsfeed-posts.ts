@@ -45,7 +45,9 @@ export function mergePosts(
   for (const id of new Set(reactions.map(({ newsfeedPostId }) => newsfeedPostId))) {
     const post = changed.get(id) ?? known.get(id);
     const own = reactions.filter(({ newsfeedPostId }) => newsfeedPostId === id);
-    if (post) changed.set(id, withReactions(post, own));
+    if (post) {
+      changed.set(id, withReactions(post, own));
+    }
   }
   const merged = newestFirst([...new Map([...known, ...changed]).values()]);
   return { merged, changed: [...changed.values()] };
@@ -106,13 +108,19 @@ export function withCards(
   { clubSince, greets, hasProducts, hasReels }: Cards,
 ) {
   let feed = newestFirst(posts);
-  if (greets && feed.length < 4) feed.push(card(1234, clubSince, { introSlider: true }));
+  if (greets && feed.length < 4) {
+    feed.push(card(1234, clubSince, { introSlider: true }));
+  }
   const placeAfter = (count: number, longerThan: number, id: number, kind: Partial<NewsfeedPost>) => {
     const above = feed.length > longerThan ? feed[count - 1] : undefined;
     feed = newestFirst([...feed, card(id, above ? above.posted - 1 : clubSince, kind)]);
   };
-  if (hasProducts) placeAfter(2, 2, 4321, { productSlider: true });
-  if (hasReels) placeAfter(4, 5, 54321, { brivelReels: true });
+  if (hasProducts) {
+    placeAfter(2, 2, 4321, { productSlider: true });
+  }
+  if (hasReels) {
+    placeAfter(4, 5, 54321, { brivelReels: true });
+  }
   return feed;
 }
 

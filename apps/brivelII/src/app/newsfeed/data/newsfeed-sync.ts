@@ -115,6 +115,7 @@ export abstract class NewsfeedSync {
 
   constructor() {
     if (this.isIdle) return;
+
     combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
         map((ready) => ready.every(Boolean)),
@@ -171,20 +172,28 @@ export abstract class NewsfeedSync {
 
   /** For who has a post open: the server tells by itself only what was taken away. */
   lookForComments(): void {
-    if (this.held.value) this.quietly(this.wsBrivelNewsFeed(false, true));
+    if (this.held.value) {
+      this.quietly(this.wsBrivelNewsFeed(false, true));
+    }
   }
 
   /** The person has posted something in that club, whose feed here lacks it. */
   protected lookForPost(club: string): void {
     this.socialChecks.delete(this.markOf(FeedSourceKind.brivel, club));
-    if (club === this.clubs.getCurrentClub().club) this.quietly(this.doFetchChecks());
+    if (club === this.clubs.getCurrentClub().club) {
+      this.quietly(this.doFetchChecks());
+    }
   }
 
   /** Fetches what was not fetched for a while. */
   async doFetchChecks(clear = false): Promise<void> {
     if (!this.held.value) return this.getStoredNewsFeed();
-    if (clear) this.socialChecks.clear();
+
+    if (clear) {
+      this.socialChecks.clear();
+    }
     if (isWaiting(this.account.getCurrentUser())) return;
+
     const { socialHandles } = this.clubs.getCurrentClub();
     const { facebook, instagram, twitter } = socialHandles ?? {};
     await Promise.all([
@@ -205,7 +214,9 @@ export abstract class NewsfeedSync {
       { noDuplicates: true },
     );
     const next = newsfeedPosts.map((post) => ({ ...post, isApart: false }));
-    if (next.length) await this.mergeNew(next, { reactions, older: true });
+    if (next.length) {
+      await this.mergeNew(next, { reactions, older: true });
+    }
     return newsfeedPosts.length > 0;
   }
 
@@ -222,7 +233,9 @@ export abstract class NewsfeedSync {
     const stays = new Set(kept);
     const gone = merged.filter((post) => !stays.has(post)).map(({ newsfeedPostId }) => newsfeedPostId);
     await this.write(changed.filter((post) => stays.has(post)));
-    if (gone.length) await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    if (gone.length) {
+      await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    }
     return kept;
   }
 
@@ -248,19 +261,26 @@ export abstract class NewsfeedSync {
   /** Nothing is wrong when a club was left before an answer came, or when there is no connection. */
   protected quietly(work: Promise<unknown>): void {
     work.catch((error) => {
-      if (!(error instanceof RequestError)) console.error('The newsfeed failed', error);
+      if (!(error instanceof RequestError)) {
+        console.error('The newsfeed failed', error);
+      }
     });
   }
 
   private async getStoredNewsFeed(): Promise<void> {
     if (this.isIdle || this.register.isRegForm() || this.held.value) return;
+
     await this.store.whenReady(StoreCollection.NEWSFEED);
     const rows = await this.store.getCollectionData(StoreCollection.NEWSFEED);
     if (this.held.value) return;
+
     this.held.next([]);
     this.checkForProducts();
-    if (rows.length) await this.mergeNew(rows.filter((post) => !isMadeCard(post)));
-    else await this.fetchFirst();
+    if (rows.length) {
+      await this.mergeNew(rows.filter((post) => !isMadeCard(post)));
+    } else {
+      await this.fetchFirst();
+    }
     await this.doFetchChecks();
   }
 
@@ -269,14 +289,18 @@ export abstract class NewsfeedSync {
     try {
       await this.wsBrivelNewsFeed(true);
     } catch (error) {
-      if (club === this.clubs.getCurrentClub().club) this.heard.next(false);
+      if (club === this.clubs.getCurrentClub().club) {
+        this.heard.next(false);
+      }
       this.publish();
       throw error;
     }
   }
 
   private async write(row: NewsfeedPost[]): Promise<void> {
-    if (row.length) await this.store.updateStore({ collectionName: StoreCollection.NEWSFEED, row });
+    if (row.length) {
+      await this.store.updateStore({ collectionName: StoreCollection.NEWSFEED, row });
+    }
   }
 
   private publish(event: FeedView['event'] = 'generic'): void {
@@ -320,9 +344,13 @@ export abstract class NewsfeedSync {
     const found = new Map(known);
     for (const id of new Set(posts.map(({ userAccountId }) => userAccountId))) {
       const contact = id > 0 && (this.addressBook.getContactSync(id) ?? (id === me.userAccountId && me));
-      if (contact) found.set(id, contact);
+      if (contact) {
+        found.set(id, contact);
+      }
     }
-    if ([...found].some(([id, contact]) => known.get(id) !== contact)) this.authors.next(found);
+    if ([...found].some(([id, contact]) => known.get(id) !== contact)) {
+      this.authors.next(found);
+    }
   }
 
   // What members post
@@ -332,6 +360,7 @@ export abstract class NewsfeedSync {
     return this.once(FeedSourceKind.brivel, async () => {
       // Who waits to be let in has none.
       if (isWaiting(this.account.getCurrentUser())) return this.heard.next(true);
+
       const asked = Date.now();
       const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
       const { newsfeedPostId: lastNewsfeedPostId, posted = 0 } = this.posts.find(isMembersPost) ?? {};
@@ -345,6 +374,7 @@ export abstract class NewsfeedSync {
       this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);
       this.heard.next(true);
       if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
+
       // A comment brings a post from long ago. In the feed it would hide that others are missing before it.
       const { posted: oldest = 0 } = oldestOf(this.posts) ?? {};
       const news = newsfeedPosts?.map((post) => (post.posted < oldest ? { ...post, isApart: true } : post));
@@ -358,6 +388,7 @@ export abstract class NewsfeedSync {
     const key = this.markOf(kind);
     const last = this.lastSend.get(key);
     if (last && Date.now() - last.at < SECOND) return last.done;
+
     const done = send();
     this.lastSend.set(key, { at: Date.now(), done });
     return done;
@@ -398,7 +429,9 @@ export abstract class NewsfeedSync {
         const isKnown = this.posts.some(
           ({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId,
         );
-        if (isKnown) this.quietly(this.mergeNew([newsfeedPost], { older: true }));
+        if (isKnown) {
+          this.quietly(this.mergeNew([newsfeedPost], { older: true }));
+        }
       },
     );
   }
@@ -411,12 +444,16 @@ export abstract class NewsfeedSync {
       ({ customPracticeId, sketchData }) => exists(customPracticeId) && !sketchData,
     );
     for (const id of new Set(practices.map(({ customPracticeId }) => customPracticeId))) {
-      if (!this.fetchPostSketchIds.has(id)) this.quietly(this.fetchSketch(id));
+      if (!this.fetchPostSketchIds.has(id)) {
+        this.quietly(this.fetchSketch(id));
+      }
     }
     const media = items.flatMap(({ clubMediaId, clubMedia }) =>
       exists(clubMediaId) && !clubMedia ? [clubMediaId] : [],
     );
-    if (media.length) this.quietly(this.sortMissingClubMedia(media));
+    if (media.length) {
+      this.quietly(this.sortMissingClubMedia(media));
+    }
   }
 
   private async fetchSketch(customPracticeId: number): Promise<void> {
@@ -438,6 +475,7 @@ export abstract class NewsfeedSync {
   private async sortMissingClubMedia(ids: number[]): Promise<void> {
     const { value } = this.library;
     if (value && ids.every((id) => value.lacks.has(id))) return;
+
     const items = this.clubMedia.refreshMedia().then(({ clubMedia }) => clubMedia);
     this.library.next({ items, lacks: new Set([...(value?.lacks ?? []), ...ids]) });
     const found = new Map((await items).map((item) => [item.clubMediaId, item]));
@@ -452,7 +490,9 @@ export abstract class NewsfeedSync {
       const postItems = post.postItems.map(change);
       return postItems.some((item, at) => item !== post.postItems[at]) ? [{ ...post, postItems }] : [];
     });
-    if (changed.length) await this.mergeNew(changed, { older: true });
+    if (changed.length) {
+      await this.mergeNew(changed, { older: true });
+    }
   }
 
   // What the club shows elsewhere
@@ -474,8 +514,9 @@ export abstract class NewsfeedSync {
       );
       const account = insta?.business_discovery;
       this.upsertWasChecked(FeedSourceKind.facebookInstagram, ONE_DAY);
-      if (account)
+      if (account) {
         await this.mergeNew((account.media?.data ?? []).map((item) => convertInstagramPost(item, account)));
+      }
     });
   }
 
@@ -487,6 +528,7 @@ export abstract class NewsfeedSync {
     if (!instagram.includes('http') || !this.rights().clubAdmin) {
       return instagram.replace(/^@/, '');
     }
+
     const name = instagramName(instagram);
     void this.account.editClub(
       club,
@@ -533,12 +575,15 @@ export abstract class NewsfeedSync {
 
   private async forgetSocialPosts(): Promise<void> {
     if (!this.held.value) return;
+
     const gone = this.posts
       .filter((post) => !isMembersPost(post))
       .map(({ newsfeedPostId }) => newsfeedPostId);
     this.held.next(this.posts.filter(isMembersPost));
     this.publish();
-    if (gone.length) await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    if (gone.length) {
+      await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    }
     await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
     await this.refreshNewsFeed();
   }

@@ -95,7 +95,9 @@ it('does not go on asking for a picture that the server answers without', async 
   const { service, shown } = await open(await signIn('Noor Haddad'));
   const post = shown().find(({ userAccountId }) => userAccountId > 0)!;
   const request = vi.spyOn(TestBed.inject(WebsocketService), 'request');
-  for (let time = 0; time < 5; time++) request.mockResolvedValueOnce({} as never);
+  for (let time = 0; time < 5; time++) {
+    request.mockResolvedValueOnce({} as never);
+  }
   request.mockRejectedValue(new RequestError('Not today'));
   const practice = { caption: '', customPracticeId: 77, link: '', deleted: -1 };
   await service.mergeNew([{ ...post, postItems: [practice] }]);
@@ -163,7 +165,7 @@ it('leaves no gap when somebody comments on a post from long ago, and opens it a
   await service.refreshNewsFeed();
   expect(ids()).not.toContain(1000);
   expect(service.posts.map(({ newsfeedPostId }) => newsfeedPostId)).toContain(1000);
-  while (await service.getOlder());
+  while (await service.getOlder()) {}
   expect(ids().filter((id) => id >= 1000 && id < 1050)).toHaveLength(50);
 });
 
@@ -183,7 +185,7 @@ it('goes back beyond all that a hidden member wrote', async () => {
     ...device.user.value,
     brivelSettings: { contactsFilter: { blockedUserAccountIds: [userAccountId] } as never },
   });
-  while (await service.getOlder());
+  while (await service.getOlder()) {}
   expect(
     shown()
       .filter(({ posted }) => posted < 2000)

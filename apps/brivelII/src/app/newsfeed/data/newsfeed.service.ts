@@ -159,7 +159,9 @@ export class NewsfeedService extends NewsfeedSync {
   private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
     const answer = await stickyToastOnError(this.toasts, 'feed-refused', ask());
     // The post may be gone while this device slept.
-    if (answer === false) this.lookForComments();
+    if (answer === false) {
+      this.lookForComments();
+    }
     return answer;
   }
 
@@ -196,8 +198,12 @@ export class NewsfeedService extends NewsfeedSync {
       block: isOwn ? undefined : grave('blockUser'),
       delete: isOwn || isAdmin ? grave('deletePost') : undefined,
     });
-    if (way === 'report') await this.reportPost(post);
-    if (way === 'delete') await this.deletePostMessage(post);
+    if (way === 'report') {
+      await this.reportPost(post);
+    }
+    if (way === 'delete') {
+      await this.deletePostMessage(post);
+    }
     return way === 'block' && (await this.blockUser(post)) ? 'blocked' : undefined;
   }
 
@@ -205,13 +211,16 @@ export class NewsfeedService extends NewsfeedSync {
   async openPost(newsfeedPostId: number, discussionsFirst = false): Promise<void> {
     const find = () => this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
     try {
-      if (discussionsFirst || !find()) await this.loader.withLoader(() => this.lookFor(find));
+      if (discussionsFirst || !find()) {
+        await this.loader.withLoader(() => this.lookFor(find));
+      }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
       if (!find()) return this.toasts.presentToast(error.message);
     }
     const cardData = find();
     if (!cardData) return this.toasts.presentToast('home.newsfeed.gone');
+
     const userFromMap = this.addressBook.getContactSync(cardData.userAccountId);
     const currentClub = this.clubs.getCurrentClub();
     const look = this.resolution.isMobileResolution ? sidePanel : besideComments(cardData);
@@ -237,7 +246,9 @@ export class NewsfeedService extends NewsfeedSync {
 
   /** Without a post, the next one starts empty. */
   setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club, photos = 0): void {
-    if (club === this.clubs.getCurrentClub().club) this.saved.next(post);
+    if (club === this.clubs.getCurrentClub().club) {
+      this.saved.next(post);
+    }
     keepDraft(club, post?.posterId, post?.postItems[0]?.caption, photos);
   }
 
@@ -288,11 +299,15 @@ export class NewsfeedService extends NewsfeedSync {
     const uuid = crypto.randomUUID();
     const chosen = (await firstValueFrom(this.picker.getPostFiles(place))).filter((file) => !file.sendIdent);
     const photos = chosen.map(({ data, name, type }) => new File([data], data.name ?? name, { type }));
-    if (photos.length) this.onTheWay.keep({ uuid, club: club.club, post, photos });
+    if (photos.length) {
+      this.onTheWay.keep({ uuid, club: club.club, post, photos });
+    }
     try {
       return await this.send(club, post, uploaded, { uuid, place, count: photos.length });
     } finally {
-      if (photos.length) await this.onTheWay.forget(uuid);
+      if (photos.length) {
+        await this.onTheWay.forget(uuid);
+      }
     }
   }
 
@@ -302,18 +317,26 @@ export class NewsfeedService extends NewsfeedSync {
     await this.onTheWay.takeUp(async ({ uuid, club: code, post, photos }) => {
       const club = this.clubs.getClubs().find((known) => known.club === code);
       if (!club || post.posterId !== userAccountId) return true;
+
       // It was kept as a draft as well.
       const { caption } = post.postItems[0] ?? {};
-      if (draftOf(userAccountId, code).caption === caption) this.setSavedPost(undefined, code);
-      if (exists(post.eventFixtureId)) this.keepText(`event ${post.eventFixtureId}`, userAccountId);
+      if (draftOf(userAccountId, code).caption === caption) {
+        this.setSavedPost(undefined, code);
+      }
+      if (exists(post.eventFixtureId)) {
+        this.keepText(`event ${post.eventFixtureId}`, userAccountId);
+      }
       void this.toasts.presentToast('home.newPost.goesOn');
       this.picker.fileSelected({ currentClubName: uuid }, photos);
       let ready: NewsfeedPost | undefined;
       const uploaded = (post: NewsfeedPost) => (ready = post);
       if (await this.send(club, post, uploaded, { uuid, place: uuid, count: photos.length })) return true;
+
       this.picker.removeFilesFor({ currentClubName: uuid });
       // The writer finds all of it where they would write the next one.
-      if (!ready) this.picker.fileSelected({ currentClubName: code }, photos);
+      if (!ready) {
+        this.picker.fileSelected({ currentClubName: code }, photos);
+      }
       this.setSavedPost(ready ?? post, code);
       return false;
     });
@@ -347,11 +370,16 @@ export class NewsfeedService extends NewsfeedSync {
       // It goes out though the person turns to another club meanwhile, or closes the app.
       const options = { club: club.club, persisted: true, uuid };
       const sending = this.wss.request('createNewsfeedPost', ready, options);
-      if (count) void this.onTheWay.forget(uuid);
+      if (count) {
+        void this.onTheWay.forget(uuid);
+      }
       const { newsfeedPost } = await sending;
       const isHere = club.club === this.clubs.getCurrentClub().club;
-      if (isHere) this.quietly(this.mergeNew([newsfeedPost], { older: true }));
-      else this.lookForPost(club.club);
+      if (isHere) {
+        this.quietly(this.mergeNew([newsfeedPost], { older: true }));
+      } else {
+        this.lookForPost(club.club);
+      }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
       void this.toasts.presentRefusal(postRefusal, error.message);
@@ -365,6 +393,7 @@ export class NewsfeedService extends NewsfeedSync {
   async linkDataOf(text: string): Promise<LinkData | undefined> {
     const address = linkIn(text);
     if (!address) return undefined;
+
     const { ChatUtilsService } = await import('@app/chats/data/chat-utils.service');
     const asked = this.injector.get(ChatUtilsService).getUrlScrape(address, true);
     const found = await withTimeout(asked, PATIENCE);
@@ -382,6 +411,7 @@ export class NewsfeedService extends NewsfeedSync {
     const text = (key: string) => this.language.text(`home.newsfeed.${key}`, { name });
     if (!(await this.alerts.confirm(text('block.sure'), text('block.text'), text('block.yes')))) return false;
     if (!(await this.addressBook.blockUser(userAccountId))) return false;
+
     const go = () => this.addressBook.unBlockUser(userAccountId);
     void this.toasts.presentToast(text('block.done'), undefined, { text: text('block.undo'), go });
     return true;

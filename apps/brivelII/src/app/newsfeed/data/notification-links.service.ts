@@ -56,6 +56,7 @@ export class NotificationLinksService {
     const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = not;
     const { club } = this.clubs.getCurrentClub();
     if (!(await this.linkedClub.enter(dravoVoucher?.club))) return;
+
     this.isElsewhere = this.clubs.getCurrentClub().club !== club;
     if (not.waitingRoomUsers) return this.openWaitingAssign();
     if (not.unallocatedUsers) {
@@ -66,6 +67,7 @@ export class NotificationLinksService {
       await actionOf(this.slots, 'openVimblyPreview')?.(this.injector, vimblyPost);
       return;
     }
+
     const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
     if (event) {
       // On a phone the arrow leads back to this list.
@@ -77,11 +79,13 @@ export class NotificationLinksService {
     if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
     if (directMessage?.targetUrl === 'contact:myProfile')
       return this.joining.openProfileFromNotification(not.dependants);
+
     const link = linkTargets.find(({ ourUrl }) => ourUrl === directMessage?.targetUrl);
     if (link && this.pageOpener.leads(link)) return this.pageOpener.open(link);
     if (directMessage?.targetUrl?.startsWith('join:team:')) {
       return this.joining.joinFromNotification(directMessage.targetUrl, not.dependants);
     }
+
     const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
     // This list is where the person is already.
     if (target) return target === 'notifications' ? undefined : this.go(target);
@@ -98,15 +102,19 @@ export class NotificationLinksService {
     if (!asking || !('userAccount' in asking)) return;
     const { userAccountId = 0 } = asking.userAccount;
     await this.addressBook.getMissingContact(userAccountId);
-    if (this.addressBook.getContactSync(userAccountId))
+    if (this.addressBook.getContactSync(userAccountId)) {
       await this.modals.open(allocateUser, { userAccountId }, sidePanel);
+    }
     // They may have left, or there is no connection: their page says so.
-    else await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
+    else {
+      await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
+    }
   }
 
   async openWaitingAssign(): Promise<void> {
-    if (this.resolution.isMobileResolution) await this.go('/app/notifications/waiting');
-    else {
+    if (this.resolution.isMobileResolution) {
+      await this.go('/app/notifications/waiting');
+    } else {
       await this.modals.open(waitingRoom as never, { inModal: true }, { ...sidePanel, stack: true });
       await this.ns.waitingRoomCheck();
     }
@@ -118,6 +126,7 @@ export class NotificationLinksService {
     const contactLabel = labels.find((label) => label.contactLabelId === contactLabelId);
     if (this.resolution.isMobileResolution || !contactLabel)
       return this.go(`/app/notifications/s/club/team/${contactLabelId}`);
+
     const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
     await this.modals.open(teamPage as never, inputs, { ...sidePanel, stack: true });
   }
@@ -129,8 +138,11 @@ export class NotificationLinksService {
     const isOn = member.addressLabels.some(
       (place) => place.contactLabelId === id && place.deletedTimestamp === -1,
     );
-    if (label && isOn) await this.linkToTeamPage(id);
-    else await this.joinLabel(member, label, '');
+    if (label && isOn) {
+      await this.linkToTeamPage(id);
+    } else {
+      await this.joinLabel(member, label, '');
+    }
   }
 
   /** Asks whether a member joins a team or group, and then shows what is to pay. */
@@ -138,15 +150,19 @@ export class NotificationLinksService {
     if (!label) return;
     const { name, displayTeam } = label;
     const header = this.language.text(`notifications.alerts.joinTeam${!!displayTeam}`, { name });
-    if (await this.alerts.confirm(header, message, 'Yes', 'No'))
+    if (await this.alerts.confirm(header, message, 'Yes', 'No')) {
       await this.roles.assignRole(member, label, this.clubs.getCurrentClub());
+    }
   }
 
   private async go(appPath: string): Promise<void> {
     if (!this.pageOpener.leads({ appPath })) return;
     // No way back to what was open of the club before.
-    if (this.isElsewhere) await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });
-    else await this.navigation.navigateForward(appPath);
+    if (this.isElsewhere) {
+      await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });
+    } else {
+      await this.navigation.navigateForward(appPath);
+    }
   }
 }
 

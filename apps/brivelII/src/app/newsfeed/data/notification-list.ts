@@ -50,8 +50,11 @@ export function trim(rows: readonly Notification[]): { kept: Notification[]; dro
     const club = row.dravoVoucher?.dravoVoucherId;
     const count = (counts.get(club) ?? 0) + 1;
     counts.set(club, count);
-    if (count <= OF_EACH_CLUB && position < IN_ALL) kept.push(row);
-    else dropped.push(row.interactionNotificationId);
+    if (count <= OF_EACH_CLUB && position < IN_ALL) {
+      kept.push(row);
+    } else {
+      dropped.push(row.interactionNotificationId);
+    }
   }
   return { kept, dropped };
 }
@@ -98,6 +101,7 @@ const importantTypes = [
 export function typedNotification(row: Notification): Notification {
   const { contentType, interactionType, viewedMillis, eventFixtures } = row;
   if (!contentType) return row;
+
   const key = contentType.charAt(0).toLowerCase() + contentType.slice(1);
   const isImportant =
     importantTypes.includes(key.toLowerCase()) || ['asked', 'reported'].includes(interactionType.name);

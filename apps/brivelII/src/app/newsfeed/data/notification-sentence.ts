@@ -77,6 +77,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
     return known(`${S}${interaction}.${kind}`, { label: not.contactLabel.name, ...who }, `${S}added.${kind}`);
   }
   if (not.directMessage) return { text: not.directMessage.message };
+
   const [event, ...series] = not.eventFixtures ?? [];
   const something = { key: `${S}${who.name ? 'somebody' : 'something'}`, values: who };
   if (event) {
@@ -131,6 +132,7 @@ function eventSentence(
     return { key: `${S}${interaction}.${kind}`, values: { title: named, date: when(event), ...who } };
   }
   if (isMatch) return { key: `${S}${interaction}`, values: { title, ...who } };
+
   const values = { date: date(event), title: event.title, people, count: who.count };
   return { key: `${S}${interaction}${eventType}`, values };
 }

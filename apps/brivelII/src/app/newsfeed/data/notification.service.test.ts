@@ -78,7 +78,9 @@ it('counts what is new in each club, and follows what is read here and elsewhere
 
 it('asks for them once there is a club, though its members can’t be had', async () => {
   const device = await signIn('Noor Haddad');
-  for (let time = 0; time < 9; time++) device.trouble('syncAddressBook', { refuse: 'Not today' });
+  for (let time = 0; time < 9; time++) {
+    device.trouble('syncAddressBook', { refuse: 'Not today' });
+  }
   const service = TestBed.inject(NotificationService);
   let rows: Notification[] | undefined;
   service.watchNotifications().subscribe((all) => (rows = all));
@@ -132,7 +134,9 @@ it('tells administrators who waits, again when somebody joins them, and not for 
   await service.waitingRoomCheck();
   expect(item()?.interactionUsers).toHaveLength(4);
 
-  for (const member of world.members('saltmarsh')) delete member.waiting;
+  for (const member of world.members('saltmarsh')) {
+    delete member.waiting;
+  }
   await service.waitingRoomCheck();
   expect(item()).toBeUndefined();
 });
@@ -164,8 +168,12 @@ it('tells who waits for a club, though the person has read of as many who wait f
   world.join('tern', me, { administrator: true });
   const others = world.members('tern').filter(({ userAccountId }) => userAccountId !== me);
   const teamId = world.teamsOf('tern')[0]!.teamId;
-  for (const member of others) delete member.waiting;
-  for (const member of others.slice(0, 3)) member.waiting = { since: Date.now(), teamId, message: '' };
+  for (const member of others) {
+    delete member.waiting;
+  }
+  for (const member of others.slice(0, 3)) {
+    member.waiting = { since: Date.now(), teamId, message: '' };
+  }
 
   const device = await signIn('Gwenllian Prys-Abercrombie', { world });
   const { service, rows } = await open(device);

@@ -106,6 +106,7 @@ export class NotificationService {
 
   constructor() {
     if (this.isIdle) return;
+
     combineLatest([
       this.viewNotifications,
       this.clubs.clubsSubscriber,
@@ -137,15 +138,19 @@ export class NotificationService {
   /** Asks for what is unread, unless that was done just now. */
   async wsNotifications(): Promise<void> {
     if (this.isIdle || this.register.isRegForm()) return;
+
     // Their page can open before the club is known, and nobody may ask again for long.
     const { club } = await firstValueFrom(this.clubs.currentClub.pipe(filter((record) => !!record.club)));
     if (Date.now() - this.lastSend < PAUSE && club !== SUPPORT_CLUB) return;
+
     this.lastSend = Date.now();
     await this.stored.load();
     const asked = Date.now();
     const known = this.stored.unread.map(({ interactionNotificationId }) => interactionNotificationId);
     const { unviewedNotifications: rows, takenBack = [], restartWarning: warning } = await this.ask();
-    for (const id of takenBack) await this.stored.remove(id);
+    for (const id of takenBack) {
+      await this.stored.remove(id);
+    }
     if (rows) {
       // What is not among them any more was read on another device.
       const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
@@ -155,7 +160,9 @@ export class NotificationService {
       this.ready.next(true);
       await this.checkMembers();
     }
-    if (warning) await this.showRestartWarning(warning);
+    if (warning) {
+      await this.showRestartWarning(warning);
+    }
     await this.store.setGlobalSyncTime(SyncTimeKey.notificationsSyncTime);
   }
 
@@ -170,8 +177,9 @@ export class NotificationService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       const isRefused = error.reason === 'refused';
-      if (isRefused)
+      if (isRefused) {
         await this.stored.change(interactionNotificationIds, { viewedMillis: '', autoRead: false });
+      }
     }
   }
 
@@ -179,6 +187,7 @@ export class NotificationService {
   async deleteNot(row: Notification): Promise<boolean> {
     const { interactionNotificationId, dravoVoucher } = row;
     if (!isSynthetic(interactionNotificationId) && (await this.offlineCheck.checkNow()).offline) return false;
+
     try {
       if (!isSynthetic(interactionNotificationId)) {
         await this.wss.request('deleteInteractionNotification', { interactionNotificationId });
@@ -223,8 +232,10 @@ export class NotificationService {
     const club = this.clubs.getCurrentClub();
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
     if (!this.rights.rights().canManageMembers || !this.isCurrent(club)) return;
+
     const isDeleted = await this.wasDeleted(UNALLOCATED, club, members);
     if (!members.length || isDeleted) return this.stored.remove(UNALLOCATED);
+
     await this.forgetElsewhere(UNALLOCATED);
     await this.merge([
       buildFakeNotification({
@@ -248,16 +259,21 @@ export class NotificationService {
     await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
     const user = this.account.getCurrentUser();
     if (!this.rights.rights().canManageMembers || !this.isCurrent(club)) return undefined;
+
     const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
     if (!(await this.cls.knowsWaiting()) || !this.isCurrent(club)) return undefined;
+
     const waiting = members.filter(
       (member) =>
         member.address.waitingData && !member.address.waitingData.declinedById && !isDeletedMember(member),
     );
     await this.forgetElsewhere(WAITING_ROOM);
     const known = this.stored.get(WAITING_ROOM);
-    if (known && known.interactionUsers.length !== waiting.length) await this.stored.remove(WAITING_ROOM);
+    if (known && known.interactionUsers.length !== waiting.length) {
+      await this.stored.remove(WAITING_ROOM);
+    }
     if ((await this.wasDeleted(WAITING_ROOM, club, waiting)) || !waiting.length) return true;
+
     await this.merge([
       buildFakeNotification({
         interactionNotificationId: WAITING_ROOM,
@@ -275,9 +291,12 @@ export class NotificationService {
     const kept = idOfDeleted(id, club);
     const before = this.stored.get(kept)?.interactionUsers;
     if (!before) return false;
+
     const known = new Set(before.map((one) => (one as Contact).userAccountId));
     const isOver = !members.length || members.some(({ userAccountId }) => !known.has(userAccountId));
-    if (isOver) await this.stored.remove(kept);
+    if (isOver) {
+      await this.stored.remove(kept);
+    }
     // Who comes back is somebody new.
     else if (members.length < known.size) {
       await this.stored.change([kept], { interactionUsers: [...members] });
@@ -288,7 +307,9 @@ export class NotificationService {
   /** Who read it about another club hasn't read it about this one. */
   private async forgetElsewhere(id: number): Promise<void> {
     const known = this.stored.get(id)?.dravoVoucher;
-    if (known && !this.isCurrent(known)) await this.stored.remove(id);
+    if (known && !this.isCurrent(known)) {
+      await this.stored.remove(id);
+    }
   }
 
   private async merge(rows: readonly Notification[]): Promise<void> {
@@ -299,7 +320,9 @@ export class NotificationService {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) {
       await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
       // What somebody was told who looked after members until now.
-      for (const id of [UNALLOCATED, WAITING_ROOM]) await this.stored.remove(id);
+      for (const id of [UNALLOCATED, WAITING_ROOM]) {
+        await this.stored.remove(id);
+      }
       return;
     }
     // The first one has nothing to say, nor an end, as long as the founder is alone in the club.
@@ -324,7 +347,9 @@ export class NotificationService {
       ({ unreadNotificationCount }, at) =>
         unreadNotificationCount !== (clubs[at]?.unreadNotificationCount ?? 0),
     );
-    if (isChanged) this.clubs.setClubs(counted);
+    if (isChanged) {
+      this.clubs.setClubs(counted);
+    }
     this.favIcon.notificationBadge(unread.length);
   }
 
@@ -350,31 +375,41 @@ export class NotificationService {
       .pushes('deleteInteractionNotification', { everyClub: true })
       .subscribe(({ interactionNotificationId: id }) => this.quietly(this.stored.remove(id)));
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
-      if (userAccountId) this.quietly(this.welcome(userAccountId, players));
+      if (userAccountId) {
+        this.quietly(this.welcome(userAccountId, players));
+      }
     });
     this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
       this.progress.decreaseProgress(vimblyPost?.vimblyPostId);
       const isHere = vimblyPost?.dravoVoucherId === this.clubs.getCurrentClub().dravoVoucherId;
-      if (vimblyPost?.generatedClubMedia && !error && !isHere) this.madeElsewhere.push(vimblyPost);
+      if (vimblyPost?.generatedClubMedia && !error && !isHere) {
+        this.madeElsewhere.push(vimblyPost);
+      }
     });
     this.clubs.currentClubChanges.subscribe((club) => this.quietly(this.showMade(club)));
     merge(this.wss.pushes('vimblyGenerate'), this.progress.missed).subscribe(({ vimblyPost, error }) => {
       const isOpen = !!vimblyPost && this.progress.watched.has(vimblyPost.vimblyPostId);
       // What failed may still have the picture that was made of it before. Who has it open reads there why.
       if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
-      if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
+      if (vimblyPost?.generatedClubMedia) {
+        this.quietly(this.showRendered(vimblyPost));
+      }
     });
   }
 
   /** Somebody joined the club. */
   private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) return;
+
     for (const player of players) {
       const [contact] = await this.addressBook.getMissingContact(player.userAccountId);
-      if (contact) this.registered.next(contact);
+      if (contact) {
+        this.registered.next(contact);
+      }
     }
     const [contact] = await this.addressBook.getMissingContact(userAccountId);
     if (!contact) return;
+
     this.registered.next(contact);
     await this.checkMembers();
     if (players[0]?.waiting && !location.href.includes('/fullPreview')) {
@@ -389,7 +424,9 @@ export class NotificationService {
       (post) => post.dravoVoucherId === dravoVoucherId && post.userAccountId === userAccountId,
     );
     this.madeElsewhere = this.madeElsewhere.filter((post) => !made.includes(post));
-    for (const post of made) await this.showRendered(post);
+    for (const post of made) {
+      await this.showRendered(post);
+    }
   }
 
   /** A graphic or a video that the person asked for is there. */
@@ -398,8 +435,11 @@ export class NotificationService {
     const isOld = vimblyPost.status === 'Draft';
     const open = await this.alerts.getTop();
     // What somebody types in it would be lost.
-    if (open?.inputs.length) await open.onDidDismiss();
-    else await open?.dismiss();
+    if (open?.inputs.length) {
+      await open.onDidDismiss();
+    } else {
+      await open?.dismiss();
+    }
     const kind = mimeType.includes('video') ? 'video' : 'image';
     const message = isOld
       ? 'Vimbly.ready.changed'
@@ -417,6 +457,7 @@ export class NotificationService {
     const hasEnded = warning.startTime + warning.duration * 60_000 < Date.now();
     const isKnown = (brivelSettings?.restartWarning?.startTime ?? 0) >= warning.startTime;
     if (this.shownRestartToday || hasEnded || !userAccountId || isKnown) return;
+
     this.shownRestartToday = true;
     void this.addressBook.changeSettings((before) => ({ ...before, restartWarning: warning }));
     const look = { backdropDismiss: false, cssClass: 'restartWarningModal' };
@@ -426,7 +467,9 @@ export class NotificationService {
   /** Without a connection, or after a switch of the club, the next sync brings what this one didn't. */
   private quietly(work: Promise<unknown>): void {
     work.catch((error) => {
-      if (!(error instanceof RequestError)) console.error('The notifications failed', error);
+      if (!(error instanceof RequestError)) {
+        console.error('The notifications failed', error);
+      }
     });
   }
 }

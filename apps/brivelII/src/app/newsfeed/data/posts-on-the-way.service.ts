@@ -52,8 +52,11 @@ export class PostsOnTheWayService {
       others.map(async ({ name: uuid }) => {
         const take = async () => {
           const post = await this.read(uuid).catch(() => undefined);
-          if (!post || (await goOn(post))) await this.forget(uuid);
-          else await this.files.remove('data', `${folder}/${uuid}/${record}`);
+          if (!post || (await goOn(post))) {
+            await this.forget(uuid);
+          } else {
+            await this.files.remove('data', `${folder}/${uuid}/${record}`);
+          }
         };
         await (navigator.locks ? navigator.locks.request(uuid, take) : take());
       }),

@@ -88,7 +88,9 @@ export class PushNotificationService {
 
   async setupPush(): Promise<void> {
     // The phone keeps the push that started the app until somebody listens: that can't wait for a connection.
-    if (this.platform.isNative) await this.listen();
+    if (this.platform.isNative) {
+      await this.listen();
+    }
     try {
       this.userExistingPushTokens = (await this.wss.request('findUsersTokens', {})).tokens;
     } catch (error) {
@@ -96,8 +98,11 @@ export class PushNotificationService {
       if (error instanceof RequestError) return;
       throw error;
     }
-    if (this.platform.isNative) await this.askForPermissionNative();
-    else await this.askForPermissionWeb();
+    if (this.platform.isNative) {
+      await this.askForPermissionNative();
+    } else {
+      await this.askForPermissionWeb();
+    }
   }
 
   async askForPermissionNative(): Promise<void> {
@@ -147,7 +152,9 @@ export class PushNotificationService {
   async askForPermissionWeb(): Promise<void> {
     try {
       const token = await this.web.getToken();
-      if (token) await this.pushTokenHandler(token);
+      if (token) {
+        await this.pushTokenHandler(token);
+      }
     } catch (error) {
       console.info('User agent no web push', error);
     }
@@ -161,6 +168,7 @@ export class PushNotificationService {
       (known) => known.deviceUuid === identifier && known.token.toLowerCase() === token.toLowerCase(),
     );
     if (isKnown) return;
+
     const deviceJson = {
       uuid: identifier,
       model,
@@ -183,31 +191,46 @@ export class PushNotificationService {
 
   correctPlatforms(name: string): 'ANDROID' | 'IOS' | 'WEB' {
     const known = (['ANDROID', 'IOS', 'WEB'] as const).find((one) => one === name.toUpperCase());
-    if (!known) console.warn('Got un planned for platform for pushes', name);
+    if (!known) {
+      console.warn('Got un planned for platform for pushes', name);
+    }
     return known ?? 'WEB';
   }
 
   /** One that arrived is felt and counted; one that was tapped leads to what it is about. */
   async processGotNotification(data: PushNotificationData | undefined, tapped: boolean): Promise<void> {
-    if (this.platform.isNative) void import('@capacitor/haptics').then(({ Haptics }) => Haptics.vibrate());
+    if (this.platform.isNative) {
+      void import('@capacitor/haptics').then(({ Haptics }) => Haptics.vibrate());
+    }
     const count = parseInt(String(data?.badge), 10);
-    if (count) this.favIcon.updateBadge(0, count);
+    if (count) {
+      this.favIcon.updateBadge(0, count);
+    }
     if (!tapped || !data) return;
 
     const { ct, club, ch } = payloadOf(data);
-    if (ct) setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
+    if (ct) {
+      setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
+    }
     // A form that lies over the page belongs to the club that this may leave.
     if (!(await this.modals.dismissAll())) return;
+
     const isOther = !!club && club !== this.account.clubService.getCurrentClub().club;
     // They may have left it since, and the club that is open has no such page.
     if (isOther && !(await this.account.setCurrentClubByCode(club))) {
       return this.toasts.presentToast('changeClub.failed');
     }
+
     const target = pushTarget(ch);
-    if (target === 'notifications') await this.notifications.wsNotifications();
+    if (target === 'notifications') {
+      await this.notifications.wsNotifications();
+    }
     // No way back to what was open of the club before.
-    else if (target && isOther) await this.navigation.navigateRoot(target, { animationDirection: 'forward' });
-    else if (target) await this.navigation.navigateForward(target);
+    else if (target && isOther) {
+      await this.navigation.navigateRoot(target, { animationDirection: 'forward' });
+    } else if (target) {
+      await this.navigation.navigateForward(target);
+    }
   }
 
   /** Asks the phone, whose settings may have changed meanwhile. */

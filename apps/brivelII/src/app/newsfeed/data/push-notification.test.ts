@@ -62,7 +62,9 @@ function start({
 } = {}) {
   const trigger = new BehaviorSubject(false);
   const request = vi.fn(async (method: string) => {
-    if (!isOnline) await new Promise(() => {});
+    if (!isOnline) {
+      await new Promise(() => {});
+    }
     return method === 'findUsersTokens' ? { tokens: [{ deviceUuid: 'phone', token: known }] } : {};
   });
   const open = vi.fn(async () => isWanted || undefined);

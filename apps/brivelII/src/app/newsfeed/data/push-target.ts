@@ -27,6 +27,7 @@ export function pushTarget(ch = ''): string | undefined {
   if (!ch) return undefined;
   // What is no page opens from their list.
   if (ch.includes('noti') || /^(contact|email|join|login|settings):/.test(ch)) return 'notifications';
+
   const last = ch.split(/[/:]/).at(-1);
   if (ch.startsWith('#chats/open/')) return inAppPath(`/app/chats/open/${last}`);
   if (ch.includes('calendar/events/')) return inAppPath(`${openEvent}/${last}`);

@@ -29,7 +29,9 @@ export class ShareToNewsfeedService {
       await this.newsfeed.mergeNew([newsfeedPost], { older: true });
     } catch (error) {
       const isTold = error instanceof RequestError || error instanceof TimeOutError;
-      if (!isTold) console.warn('Nothing was posted', error);
+      if (!isTold) {
+        console.warn('Nothing was posted', error);
+      }
       await this.toasts.presentToast(isTold ? error.message : 'shareToNewsfeed.failed');
       return false;
     }
@@ -39,11 +41,13 @@ export class ShareToNewsfeedService {
 
   private async post({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
     if (!dataUrl) return this.postText(text);
+
     const asked = Date.now();
     const upload = await this.clubMedia.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
     if (!upload || !(await this.clubMedia.untilArrived(upload))) throw new Error(upload?.error());
     // The person was told to try again, and would find it twice.
     if (Date.now() - asked > LIMIT) throw new Error('Nobody waits for it any more');
+
     const { newsfeedPostId } = await this.clubMedia.createNewsfeedPost([upload.clubMediaId], text);
     return this.clubMedia.publishNewsfeed(newsfeedPostId);
   }

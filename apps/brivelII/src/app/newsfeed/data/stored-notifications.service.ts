@@ -76,6 +76,7 @@ export class StoredNotificationsService {
       return next;
     });
     if (!changed.length) return;
+
     this.held.next(list);
     await this.write(changed, []);
   }
@@ -97,7 +98,11 @@ export class StoredNotificationsService {
   }
 
   private async write(row: Notification[], gone: number[]): Promise<void> {
-    if (row.length) await this.store.updateStore({ collectionName: StoreCollection.NOTIFICATIONS, row });
-    if (gone.length) await this.store.removeRows(StoreCollection.NOTIFICATIONS, gone);
+    if (row.length) {
+      await this.store.updateStore({ collectionName: StoreCollection.NOTIFICATIONS, row });
+    }
+    if (gone.length) {
+      await this.store.removeRows(StoreCollection.NOTIFICATIONS, gone);
+    }
   }
 }

@@ -12,15 +12,20 @@ export class TabIcon {
     this.link =
       document.querySelector<HTMLLinkElement>('link[rel~="icon"]') ?? document.createElement('link');
     this.link.rel = 'icon';
-    if (!this.link.isConnected) document.head.append(this.link);
+    if (!this.link.isConnected) {
+      document.head.append(this.link);
+    }
     this.original = this.link.href;
   }
 
   /** Shows a number over the icon, or none for 0. */
   async badge(count: number): Promise<void> {
     this.count = count;
-    if (!count && !this.base) this.link.href = this.original;
-    else await this.draw();
+    if (!count && !this.base) {
+      this.link.href = this.original;
+    } else {
+      await this.draw();
+    }
   }
 
   reset(): Promise<void> {
@@ -53,8 +58,13 @@ export class TabIcon {
     const canvas = Object.assign(document.createElement('canvas'), { width: SIZE, height: SIZE });
     const pen = canvas.getContext('2d');
     if (!pen) return;
-    if (picture) pen.drawImage(picture, 0, 0, SIZE, SIZE);
-    if (this.count) drawCount(pen, this.count);
+
+    if (picture) {
+      pen.drawImage(picture, 0, 0, SIZE, SIZE);
+    }
+    if (this.count) {
+      drawCount(pen, this.count);
+    }
     this.link.href = canvas.toDataURL('image/png');
   }
 }

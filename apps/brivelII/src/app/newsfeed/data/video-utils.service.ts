@@ -21,18 +21,24 @@ export class VideoUtilsService {
 
   /** A phone in a pocket makes no noise by itself. */
   getAutoPlayMuted(): boolean {
-    if (this.isNative) this.muted = true;
+    if (this.isNative) {
+      this.muted = true;
+    }
     return this.muted;
   }
 
   setMuted(muted: boolean): void {
     this.muted = muted;
-    if (this.lastVideo) this.lastVideo.muted = muted;
+    if (this.lastVideo) {
+      this.lastVideo.muted = muted;
+    }
   }
 
   /** Only one plays at a time, here and elsewhere in the app. */
   started(video: HTMLVideoElement): void {
-    if (this.lastVideo !== video) this.pause();
+    if (this.lastVideo !== video) {
+      this.pause();
+    }
     this.lastVideo = video;
     this.playing.setLastPlaying(video);
   }

@@ -12,6 +12,7 @@ export class WebPushService {
   /** Asks the person, and answers with the browser's token once they allow it. */
   async getToken(): Promise<string | undefined> {
     if (!this.isOffered || (await Notification.requestPermission()) !== 'granted') return undefined;
+
     const { getMessaging, getToken } = await import('@firebase/messaging');
     const { initializeApp } = await import('@firebase/app');
     const { vapidKey, ...config } = Environment.pushMessagingConfig;

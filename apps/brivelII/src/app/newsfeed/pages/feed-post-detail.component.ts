@@ -243,6 +243,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       !(await this.alerts.confirm(D + 'public.sure', D + 'public.text', D + 'public.yes'))
     )
       return;
+
     const about = { postItemId, commentId: answered?.commentId ?? -1 };
     const among = {
       ...(tagged.length && { taggedUserAccountIds: tagged.map(({ userAccountId }) => userAccountId) }),
@@ -262,19 +263,26 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     if (answer) {
       this.said.set(withAnswer(this.post(), answer, about));
       const hasChosenOther = !!this.target() || this.taggedUserList().length > 0;
-      if (answer.discussion && !hasChosenOther && this.selectedSegment() === 'DISCUSSIONS')
+      if (answer.discussion && !hasChosenOther && this.selectedSegment() === 'DISCUSSIONS') {
         this.target.set({ postItemId, discussion: answer.discussion });
-      if (!answered) setTimeout(() => this.showLast(postItemId));
+      }
+      if (!answered) {
+        setTimeout(() => this.showLast(postItemId));
+      }
       return;
     }
+
     // It can be sent once more.
     const bringBack = () => {
       box?.commentText.set(comment);
       this.target.set(target);
       this.taggedUserList.set(tagged);
     };
-    if (box?.commentText()) this.refused.push(bringBack);
-    else bringBack();
+    if (box?.commentText()) {
+      this.refused.push(bringBack);
+    } else {
+      bringBack();
+    }
   }
 
   protected membersOf(reactions: readonly UserReaction[] = []) {
@@ -318,6 +326,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const isTagged = (one?: Contact) =>
       known.some(({ userAccountId }) => userAccountId === one?.userAccountId);
     if (members.length === 1 && member && isTagged(member)) return this.removeTaggedPerson(member);
+
     this.taggedUserList.set([...known, ...members.filter((one) => !isTagged(one))]);
     this.box()?.commentText.set(rest);
     this.box()?.focus();
@@ -326,7 +335,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   protected removeTaggedPerson({ userAccountId }: Contact): void {
     this.taggedUserList.update((list) => list.filter((member) => member.userAccountId !== userAccountId));
     // What was written for somebody doesn't become public by itself.
-    if (!this.taggedUserList().length && this.box()?.commentText()) this.addMore();
+    if (!this.taggedUserList().length && this.box()?.commentText()) {
+      this.addMore();
+    }
   }
 
   protected addMore(): void {
@@ -336,7 +347,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   protected chooseSegment(segment: unknown): void {
     this.chosenSegment.set(segment as CommentsSegment);
     const isWriting = !!this.box()?.commentText().trim();
-    if (segment === 'COMMENTS' && this.target()?.discussion && !isWriting) this.target.set(undefined);
+    if (segment === 'COMMENTS' && this.target()?.discussion && !isWriting) {
+      this.target.set(undefined);
+    }
   }
 
   constructor() {
@@ -344,7 +357,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     afterNextRender(() => {
       const begun = this.newsfeed.textAt(this.place(), this.currentUser().userAccountId);
-      if (begun) this.box()?.commentText.set(begun);
+      if (begun) {
+        this.box()?.commentText.set(begun);
+      }
       // The keyboard of a phone would cover what others have said.
       const isToWrite = this.commentsFocused() && (hasPhysicalKeyboard() || !this.count());
       const focus = () => isToWrite && this.box()?.focus();
@@ -352,19 +367,25 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       element.closest('ion-modal')?.addEventListener('didPresent', focus, { once: true });
       const index = this.itemIndex();
       // The pictures above it take their place first.
-      if (index !== undefined && this.isCollection()) setTimeout(() => this.setSelectedIndex(index), 300);
+      if (index !== undefined && this.isCollection()) {
+        setTimeout(() => this.setSelectedIndex(index), 300);
+      }
     });
     timer(0, BETWEEN_LOOKS)
       .pipe(takeUntilDestroyed())
       .subscribe(() => document.hidden || this.newsfeed.lookForComments());
     effect(() => {
-      if (this.post().deleted > 0) void this.leaveDeleted();
+      if (this.post().deleted > 0) {
+        void this.leaveDeleted();
+      }
     });
     effect(() => {
       if (!this.answersNothing()) return;
       untracked(() => this.target.set(undefined));
       const isWriting = untracked(() => !!this.box()?.commentText().trim());
-      if (isWriting) void this.toasts.presentToast('home.newsfeed.comment.gone');
+      if (isWriting) {
+        void this.toasts.presentToast('home.newsfeed.comment.gone');
+      }
     });
     effect(() => {
       const { newsfeedPostId } = this.cardData();
@@ -377,11 +398,15 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       const sight = new IntersectionObserver(
         (entries) => {
           const seen = entries.find(({ isIntersecting }) => isIntersecting);
-          if (seen) this.selectedIndex.set(shown.indexOf(seen.target));
+          if (seen) {
+            this.selectedIndex.set(shown.indexOf(seen.target));
+          }
         },
         { threshold: 0.7 },
       );
-      for (const element of shown) sight.observe(element);
+      for (const element of shown) {
+        sight.observe(element);
+      }
       onCleanup(() => sight.disconnect());
     });
   }
@@ -412,7 +437,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     try {
       const done = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
       // The feed behind it doesn't show the post any more.
-      if (done === 'blocked') await this.goBackOrClose();
+      if (done === 'blocked') {
+        await this.goBackOrClose();
+      }
     } finally {
       this.isChoosing = false;
     }
@@ -420,7 +447,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 
   /** Who deletes it knows; others may be reading. */
   private async leaveDeleted(): Promise<void> {
-    if (!this.isChoosing) void this.toasts.presentToast('home.newsfeed.gone');
+    if (!this.isChoosing) {
+      void this.toasts.presentToast('home.newsfeed.gone');
+    }
     await this.close();
   }
 

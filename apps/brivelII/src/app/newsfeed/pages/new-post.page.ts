@@ -212,15 +212,23 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
       this.post.set(post);
       this.isSent = true;
       this.keepTextAbout();
-      if (!this.isApart && !this.isLeft) this.newsfeed.setSavedPost(undefined, club.club);
+      if (!this.isApart && !this.isLeft) {
+        this.newsfeed.setSavedPost(undefined, club.club);
+      }
     };
     this.isPosted = !!(await this.newsfeed.doPost(club, this.written(), uploaded, ids.currentClubName));
     this.isSent = this.isPosted;
     if (!this.isLeft) return this.isPosted ? this.close() : undefined;
-    if (this.isApart) this.picker.removeFilesFor(ids);
+
+    if (this.isApart) {
+      this.picker.removeFilesFor(ids);
+    }
     if (this.isPosted) return;
-    if (this.isApart) this.keepTextAbout(this.written());
-    else this.newsfeed.setSavedPost(this.written(), club.club);
+    if (this.isApart) {
+      this.keepTextAbout(this.written());
+    } else {
+      this.newsfeed.setSavedPost(this.written(), club.club);
+    }
   });
 
   ngOnInit(): void {
@@ -238,8 +246,11 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
       contactLabelId: team?.contactLabelId ?? start.contactLabelId,
     });
     const picture = this.dataUrl();
-    if (picture) this.picker.fileSelected(this.ids(), [dataUrlToFile(picture)]);
+    if (picture) {
+      this.picker.fileSelected(this.ids(), [dataUrlToFile(picture)]);
+    }
     if (this.isApart && !eventFixtureId) return;
+
     const kept = this.newsfeed.photosAt(userAccountId, eventFixtureId ? `event ${eventFixtureId}` : '');
     void firstValueFrom(this.picker.getPostFiles(this.ids().currentClubName)).then(({ length }) =>
       this.lost.set(length || this.uploaded() ? 0 : kept),
@@ -250,35 +261,45 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     this.isLeft = true;
     const isUnderWay = this.posting.running();
     // What was sent goes its way, also once there is a connection again.
-    if (!this.isApart && isUnderWay) this.newsfeed.setSavedPost();
-    else if (!this.isApart) this.newsfeed.setSavedPost(this.written(), undefined, this.photos());
-    else if (!isUnderWay) this.picker.removeFilesFor(this.ids());
+    if (!this.isApart && isUnderWay) {
+      this.newsfeed.setSavedPost();
+    } else if (!this.isApart) {
+      this.newsfeed.setSavedPost(this.written(), undefined, this.photos());
+    } else if (!isUnderWay) {
+      this.picker.removeFilesFor(this.ids());
+    }
     this.keepTextAbout();
   }
 
   protected keepDraft(): void {
     if (this.isSent) return;
     const written = mustDiscardDrafts() ? undefined : this.written();
-    if (this.isApart) this.keepTextAbout(written);
-    else this.newsfeed.setSavedPost(written, undefined, written && this.photos());
+    if (this.isApart) {
+      this.keepTextAbout(written);
+    } else {
+      this.newsfeed.setSavedPost(written, undefined, written && this.photos());
+    }
   }
 
   /** Only a page that was dropped, or a post that failed, leaves a text about an event. */
   private keepTextAbout(post?: NewsfeedPost): void {
     const eventFixtureId = this.postEventFixtureId();
     const text = post?.postItems[0]?.caption;
-    if (eventFixtureId)
+    if (eventFixtureId) {
       this.newsfeed.keepText(
         `event ${eventFixtureId}`,
         this.currentUser().userAccountId,
         text,
         post && this.photos(),
       );
+    }
   }
 
   protected count(files: number): void {
     this.attachmentCount.set(files);
-    if (files) this.lost.set(0);
+    if (files) {
+      this.lost.set(0);
+    }
   }
 
   protected fileSelected(event: Event): void {

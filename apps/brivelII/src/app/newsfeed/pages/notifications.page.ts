@@ -142,7 +142,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
         this.deepLink.setDeep('');
         const text = link.includes('%2F') ? decodeURIComponent(link) : link;
         const member = this.addressBook.getContactSync(userAccountId);
-        if (member) void this.links.awkwardLink(text, member, labels);
+        if (member) {
+          void this.links.awkwardLink(text, member, labels);
+        }
       });
   }
 
@@ -154,7 +156,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   ionViewDidEnter(): void {
-    if (innerWidth < 768 || this.inPop()) this.later(800, () => this.readSeen());
+    if (innerWidth < 768 || this.inPop()) {
+      this.later(800, () => this.readSeen());
+    }
   }
 
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
@@ -169,7 +173,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   protected async processClick(not: Notification): Promise<void> {
     void this.ns.recordViewed([not.interactionNotificationId]);
-    if (this.inPop()) await this.popovers.dismiss();
+    if (this.inPop()) {
+      await this.popovers.dismiss();
+    }
     await this.links.open(not);
   }
 
@@ -188,12 +194,18 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     });
     await popover.present();
     const { data } = await popover.onDidDismiss<'settings' | 'waitingRoom'>();
-    if (data === 'waitingRoom') await this.links.openWaitingAssign();
-    if (data === 'settings') await this.settings();
+    if (data === 'waitingRoom') {
+      await this.links.openWaitingAssign();
+    }
+    if (data === 'settings') {
+      await this.settings();
+    }
   }
 
   protected async settings(section?: string): Promise<void> {
-    if (this.inPop()) await this.popovers.dismiss();
+    if (this.inPop()) {
+      await this.popovers.dismiss();
+    }
     const from = this.inPop() ? undefined : 'notifications';
     await this.navigation.navigateForward('/app/settings', { queryParams: { section, from } });
   }
@@ -221,11 +233,14 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   private async readBySelf(): Promise<void> {
     if (innerWidth < 768) return this.later(8000, () => this.readSeen());
+
     const old = this.unread().filter(
       ({ status, lastInteractionMillis }) =>
         status === 2 && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS,
     );
-    if (old.length > 10) await this.say('notifications.oldFound', old.length);
+    if (old.length > 10) {
+      await this.say('notifications.oldFound', old.length);
+    }
     const oldest = old.slice(KEPT_UNREAD);
     if (oldest.length <= 2) return;
     this.later(5000, async () => {
@@ -236,8 +251,9 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   /** What was on the screen counts as read, unless it matters. */
   private async readSeen(): Promise<void> {
-    if (this.isSeen())
+    if (this.isSeen()) {
       await this.ns.recordViewed(idsOf(this.unread().filter(({ status }) => status === 2)), true);
+    }
   }
 
   private isSeen(): boolean {

@@ -164,6 +164,7 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     if (this.chosen().has(userAccountId)) {
       return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
     }
+
     const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;
     const message = this.chats.newMessage(
       `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,

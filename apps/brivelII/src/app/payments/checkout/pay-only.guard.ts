@@ -17,6 +17,7 @@ export const payOnly: CanActivateFn = ({ queryParamMap }, { url }) => {
     take(1),
     map(([isAuthenticated, stored]) => {
       if (account.justRegistered) return true;
+
       const club = queryParamMap.get('clubCode');
       // Who was asked for money sees by whom before they log in.
       if (!isAuthenticated && !stored) {
@@ -26,6 +27,7 @@ export const payOnly: CanActivateFn = ({ queryParamMap }, { url }) => {
         );
       }
       if (!isAuthenticated || account.rememberMe) return router.parseUrl(`/app${url}`);
+
       const { userAccountId, userHash } = account.getCurrentUser();
       const lastClub = club ?? account.clubService.getCurrentClub().club;
       account.justRegistered = { userHash, uaId: userAccountId, lastClub, from: 'loginAndPay' };

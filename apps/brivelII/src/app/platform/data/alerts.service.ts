@@ -67,7 +67,9 @@ export class AlertsService {
       alert.addEventListener('keydown', ({ key, target, isComposing }) => {
         if (key !== 'Enter' || isComposing || !(target as Element).matches('input.alert-input')) return;
         const ways = alert.querySelectorAll<HTMLElement>('.alert-button:not(.alert-button-role-cancel)');
-        if (ways.length === 1) ways[0]?.click();
+        if (ways.length === 1) {
+          ways[0]?.click();
+        }
       });
     }
     // What a tap beside it may not close can still be left with the keyboard, where there is a way out.
@@ -76,7 +78,9 @@ export class AlertsService {
     );
     if (options.backdropDismiss === false && canLeave) {
       alert.addEventListener('keydown', ({ key }) => {
-        if (key === 'Escape') void alert.dismiss(undefined, 'cancel');
+        if (key === 'Escape') {
+          void alert.dismiss(undefined, 'cancel');
+        }
       });
     }
     this.alerts.push(alert);
@@ -150,7 +154,9 @@ export class AlertsService {
     );
     const cancel = { role: 'cancel', text: back };
     // Two stand side by side. Of more, one below the other, the last is the way out.
-    if (!('cancel' in ways)) buttons.splice(buttons.length > 1 ? buttons.length : 0, 0, cancel);
+    if (!('cancel' in ways)) {
+      buttons.splice(buttons.length > 1 ? buttons.length : 0, 0, cancel);
+    }
     const { role = '' } = await this.answer({ ...manner, header, message, buttons });
     return role !== 'cancel' && role in ways ? (role as Exclude<Way, 'cancel'>) : undefined;
   }
@@ -206,7 +212,9 @@ export class AlertsService {
   }
 
   dismissAllAlerts(): void {
-    for (const alert of this.alerts) void alert.dismiss();
+    for (const alert of this.alerts) {
+      void alert.dismiss();
+    }
     this.alerts = [];
   }
 

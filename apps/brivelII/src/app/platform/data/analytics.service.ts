@@ -17,6 +17,7 @@ export class AnalyticsService {
   appendGaTrackingCode(forPeople: boolean): void {
     const id = forPeople ? Environment.analyticsId : Environment.analyticsTestId;
     if (!id || this.tracker) return;
+
     // The script, once there, works off what was asked of this before.
     const page = window as { ga?: Tracker };
     const waiting: unknown[][] = [];

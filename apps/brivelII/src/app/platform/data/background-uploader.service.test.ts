@@ -61,8 +61,11 @@ it.each([
   let count = 0;
   for (let asked = await next('one'); asked; asked = await next('one')) {
     count++;
-    if (status) asked.asked.flush('', { status, statusText: 'No' });
-    else asked.asked.error(new ProgressEvent('error'));
+    if (status) {
+      asked.asked.flush('', { status, statusText: 'No' });
+    } else {
+      asked.asked.error(new ProgressEvent('error'));
+    }
     await vi.advanceTimersByTimeAsync(10_000);
   }
   expect([await failed, count]).toEqual([reason, tries]);

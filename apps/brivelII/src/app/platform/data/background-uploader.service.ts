@@ -110,12 +110,16 @@ export class BackgroundUploader {
       this.ask<T>(method, url + path, body, sent, cancelled);
     const { parts } = (await ask<{ parts: number[] }>('GET')) ?? { parts: [] };
     const there = new Set(parts);
-    if (poster) await ask('PUT', '/poster', poster);
+    if (poster) {
+      await ask('PUT', '/poster', poster);
+    }
     for (let part = 0; part * UPLOAD_CHUNK_BYTES < file.size; part++) {
       const start = part * UPLOAD_CHUNK_BYTES;
       const slice = file.slice(start, start + UPLOAD_CHUNK_BYTES);
       const show = (bytes: number) => progress.next(Math.min(1, (start + bytes) / file.size));
-      if (!there.has(part)) await ask('PUT', `/${part}`, slice, show);
+      if (!there.has(part)) {
+        await ask('PUT', `/${part}`, slice, show);
+      }
       show(slice.size);
     }
     await ask('POST');

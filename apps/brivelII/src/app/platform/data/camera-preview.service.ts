@@ -52,7 +52,9 @@ export class CameraPreviewService {
   stop(): void {
     this.turn++;
     // That also ends the light.
-    if (this.stream) end(this.stream);
+    if (this.stream) {
+      end(this.stream);
+    }
     this.stream = undefined;
   }
 
@@ -84,7 +86,9 @@ export class CameraPreviewService {
 }
 
 function end(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
+  for (const track of stream.getTracks()) {
+    track.stop();
+  }
 }
 
 const states: Record<string, CameraState> = {

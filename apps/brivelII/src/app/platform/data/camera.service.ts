@@ -48,7 +48,9 @@ export class CameraService {
     if (!this.isNative) return undefined;
     const listening = import('@capacitor/app').then(({ App }) =>
       App.addListener('appRestoredResult', async ({ pluginId, data }) => {
-        if (pluginId === 'Camera') photos.next(await readPhoto(data));
+        if (pluginId === 'Camera') {
+          photos.next(await readPhoto(data));
+        }
       }),
     );
     return () => void listening.then((handle) => handle.remove());
@@ -74,7 +76,9 @@ function choose({
   field.type = 'file';
   field.accept = accept ?? '';
   field.multiple = multiple;
-  if (capture) field.setAttribute('capture', 'environment');
+  if (capture) {
+    field.setAttribute('capture', 'environment');
+  }
   // Some browsers forget a field that isn't on the page while the person chooses.
   field.hidden = true;
   document.body.append(field);

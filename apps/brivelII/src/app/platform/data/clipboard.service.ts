@@ -15,8 +15,11 @@ export class ClipboardService {
   /** With a toast text, it also says what was copied. */
   async write(content: { string: string }, toastText?: string): Promise<void> {
     // Browsers only allow it right after a tap, so nothing is loaded first.
-    if (this.isNative) await (await import('@capacitor/clipboard')).Clipboard.write(content);
-    else await this.copy(content.string);
+    if (this.isNative) {
+      await (await import('@capacitor/clipboard')).Clipboard.write(content);
+    } else {
+      await this.copy(content.string);
+    }
     if (!toastText) return;
     const beginning = `${toastText.slice(0, 55)}...`;
     void this.toasts.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);

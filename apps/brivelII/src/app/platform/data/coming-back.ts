@@ -6,7 +6,9 @@ export function onReturnToWindow(back: () => void): void {
   // Who comes from another tab causes both events.
   const seen = () => {
     clearTimeout(timer);
-    if (document.visibilityState === 'visible') timer = setTimeout(back, 100);
+    if (document.visibilityState === 'visible') {
+      timer = setTimeout(back, 100);
+    }
   };
   document.addEventListener('visibilitychange', seen);
   window.addEventListener('focus', seen);

@@ -11,7 +11,9 @@ export class DataDirectoryService {
   private readonly address = signal('');
 
   constructor() {
-    if (this.isNative) void this.find();
+    if (this.isNative) {
+      void this.find();
+    }
   }
 
   /** Ends with one "/"; empty in a browser and until the device has told it. */

@@ -163,6 +163,7 @@ export class DateTimeService {
 
   private startClock(): void {
     if (this.isTicking) return;
+
     this.isTicking = true;
     const tell = () => this.minutes.update((minutes) => minutes + 1);
     const wait = () => setTimeout(() => (tell(), wait()), minute - (Date.now() % minute));

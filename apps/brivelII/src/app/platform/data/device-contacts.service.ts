@@ -34,9 +34,11 @@ export class DeviceContactsService {
   /** Undefined when the person doesn't allow it. */
   async getContacts(): Promise<DeviceContact[] | undefined> {
     if (!this.isNative) return this.pick();
+
     const { Contacts } = await import('@capacitor-community/contacts');
     const { contacts: permission } = await Contacts.requestPermissions();
     if (permission === 'denied') return undefined;
+
     const { contacts } = await Contacts.getContacts({
       projection: { name: true, phones: true, emails: true, image: true },
     });

@@ -84,7 +84,9 @@ export class DeviceFilesService {
       for (const folder of ['data', 'cache']) {
         for (const { name } of await disk.list(folder).catch(() => [])) {
           const isNeeded = folder === 'data' && name === needed;
-          if (!isNeeded) await disk.remove(`${folder}/${name}`).catch(() => undefined);
+          if (!isNeeded) {
+            await disk.remove(`${folder}/${name}`).catch(() => undefined);
+          }
         }
       }
     }
@@ -111,7 +113,9 @@ export class DeviceFilesService {
   }
 
   private forgetAddresses(): void {
-    for (const path of this.found.keys()) this.forget(path);
+    for (const path of this.found.keys()) {
+      this.forget(path);
+    }
   }
 
   private forget(path: string): void {
@@ -119,7 +123,9 @@ export class DeviceFilesService {
     this.found.delete(path);
     void found?.loading.then((address) => {
       // A page that is about to go may still be loading it.
-      if (address.startsWith('blob:')) setTimeout(() => URL.revokeObjectURL(address), STILL_LOADS);
+      if (address.startsWith('blob:')) {
+        setTimeout(() => URL.revokeObjectURL(address), STILL_LOADS);
+      }
     });
   }
 }
@@ -191,7 +197,9 @@ class BrowserDisk implements Disk {
     const names = path.split('/').filter(Boolean);
     const name = names.pop() ?? '';
     let folder = await navigator.storage.getDirectory();
-    for (const inner of names) folder = await folder.getDirectoryHandle(inner, { create });
+    for (const inner of names) {
+      folder = await folder.getDirectoryHandle(inner, { create });
+    }
     return [folder, name];
   }
 }
@@ -216,8 +224,11 @@ class NativeDisk implements Disk {
     const place = await placeOf(path);
     for (let start = 0; start === 0 || start < content.size; start += sliceSize) {
       const data = await toBase64(content.slice(start, start + sliceSize));
-      if (start) await Filesystem.appendFile({ ...place, data });
-      else await Filesystem.writeFile({ ...place, data, recursive: true });
+      if (start) {
+        await Filesystem.appendFile({ ...place, data });
+      } else {
+        await Filesystem.writeFile({ ...place, data, recursive: true });
+      }
     }
   }
 
@@ -231,7 +242,9 @@ class NativeDisk implements Disk {
     const place = await placeOf(path);
     const { type } = await Filesystem.stat(place).catch(() => ({ type: undefined }));
     if (type === 'directory') {
-      for (const { name } of await this.list(path)) await this.remove(`${path}/${name}`);
+      for (const { name } of await this.list(path)) {
+        await this.remove(`${path}/${name}`);
+      }
     } else if (type) {
       await Filesystem.deleteFile(place);
     }
@@ -263,7 +276,9 @@ class MemoryDisk implements Disk {
 
   async remove(path: string): Promise<void> {
     for (const known of this.files.keys()) {
-      if (!path || known === path || known.startsWith(`${path}/`)) this.files.delete(known);
+      if (!path || known === path || known.startsWith(`${path}/`)) {
+        this.files.delete(known);
+      }
     }
   }
 

@@ -11,8 +11,11 @@ export class FilesService {
   async save(name: string, content: Blob | string, type = 'text/csv;charset=utf-8'): Promise<void> {
     const file = content instanceof Blob ? content : new Blob([content], { type });
     const safeName = safe(name);
-    if (this.isNative) await handOver(safeName, file);
-    else download(safeName, file);
+    if (this.isNative) {
+      await handOver(safeName, file);
+    } else {
+      download(safeName, file);
+    }
   }
 
   /** Deletes the copy that a phone kept of what it handed to another app. */

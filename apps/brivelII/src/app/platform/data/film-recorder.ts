@@ -25,7 +25,9 @@ export class FilmRecorder {
   }
 
   async stop(): Promise<File> {
-    if (this.recorder.state === 'recording') this.recorder.stop();
+    if (this.recorder.state === 'recording') {
+      this.recorder.stop();
+    }
     return this.file;
   }
 }

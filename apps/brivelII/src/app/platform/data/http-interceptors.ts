@@ -36,6 +36,7 @@ export function localSwitch(address: string, hosts: EndpointHostsService): strin
   if (onWeb !== undefined && location.hostname === Environment.developmentHostName) {
     return `${location.protocol}//${location.hostname}${onWeb}`;
   }
+
   const path = onWeb ?? under(Environment.websocketHost.replace(/^ws/, 'http'), address);
   if (path === undefined) return address;
   if (hosts.isTarnikApp()) return hosts.getTarnikHost() + path;

@@ -61,7 +61,9 @@ it('escapes what people typed, once, and fails with the body of the reply', asyn
   const bodies = sent.map(({ request }) => request.body);
   expect(bodies).toEqual(['email=a%2Bb%40x.org&name=Ann+%26+Bo', 'email=a%2Bb%40x.org']);
   // Without an answer they would fail 40 seconds later, in the midst of other tests.
-  for (const request of sent) request.flush('');
+  for (const request of sent) {
+    request.flush('');
+  }
 
   const missing = firstValueFrom(service.absoluteGetText('/sites/menu.json'));
   far.expectOne(() => true).flush('HTTP ERROR 404', { status: 404, statusText: 'Not Found' });

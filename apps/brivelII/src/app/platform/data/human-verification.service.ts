@@ -14,6 +14,7 @@ export class HumanVerificationService {
   async execute(action: string): Promise<string> {
     const key = Environment.recaptchaSiteKey;
     if (!key) return localCaptchaToken(action);
+
     await loadExternalScript(`https://www.google.com/recaptcha/api.js?render=${encodeURIComponent(key)}`);
     const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };
     await new Promise<void>((ready) => grecaptcha.ready(ready));

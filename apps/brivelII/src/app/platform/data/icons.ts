@@ -4,7 +4,9 @@ type Icon = HTMLElement & { componentWillLoad(): void };
 void whenDefined().then((icon) => {
   const { componentWillLoad } = icon.prototype as Icon;
   icon.prototype.componentWillLoad = function (this: Icon) {
-    if (!this.hasAttribute('aria-label')) this.setAttribute('aria-hidden', 'true');
+    if (!this.hasAttribute('aria-label')) {
+      this.setAttribute('aria-hidden', 'true');
+    }
     componentWillLoad.call(this);
   };
 });

@@ -34,8 +34,9 @@ it('takes people to the heading of the page that they opened, and from there nob
   expect(document.activeElement).toBe(field);
 
   press('a', field);
-  for (const [name, listener, options] of listeners.mock.calls)
+  for (const [name, listener, options] of listeners.mock.calls) {
     document.removeEventListener(name, listener, options);
+  }
   outlet.remove();
   vi.restoreAllMocks();
 });

@@ -55,8 +55,11 @@ export class FocusManager {
     hear('keydown', (event) => {
       this.isTapped = false;
       const isOfCode = event.target instanceof Element && event.target.matches(codes);
-      if (acting.has(event.key) || isOfCode) this.begin(event);
-      else this.end();
+      if (acting.has(event.key) || isOfCode) {
+        this.begin(event);
+      } else {
+        this.end();
+      }
     });
     hear('pointerdown', () => {
       this.isTapped = true;
@@ -64,7 +67,9 @@ export class FocusManager {
     });
     // Some screen readers press a button without a key.
     hear('click', (event) => {
-      if (event.isTrusted && !event.detail && !this.isTapped) this.begin(event);
+      if (event.isTrusted && !event.detail && !this.isTapped) {
+        this.begin(event);
+      }
     });
     hear('focusin', (event) => this.keep(event));
     this.way = [...document.querySelectorAll('.ion-page')].map((page) => ({ page }));
@@ -74,12 +79,14 @@ export class FocusManager {
   private enter(page: Element): void {
     // Of the pages beside a table the first is a part of it.
     if (!page.matches('ion-router-outlet > *, ion-nav > :not(:first-child)')) return;
+
     const isNew = !this.way.some((step) => step.page === page);
     if (isNew) {
       this.way = this.way.filter((step) => step.page.isConnected);
       this.way.push({ page, opener: this.places.at(-1)?.control });
     }
     if (!this.pressed) return;
+
     this.opened = { page, isNew };
     this.lookSoon();
   }
@@ -117,7 +124,9 @@ export class FocusManager {
       (place) => place.control !== control && (place.frame ?? place.control).isConnected,
     );
     this.places.push(placeOf(control, event.target));
-    if (this.places.length > KEPT) this.places.shift();
+    if (this.places.length > KEPT) {
+      this.places.shift();
+    }
   }
 
   private lookSoon(): void {
@@ -145,6 +154,7 @@ export class FocusManager {
       this.goTo(page, opener ?? startOf(page));
       return;
     }
+
     const heading = stepInFront();
     if (heading && this.step !== undefined && heading.dataset['step'] !== this.step) {
       this.step = heading.dataset['step'];
@@ -157,19 +167,24 @@ export class FocusManager {
       return;
     }
     if (!hasNoFocus()) return;
+
     const before = this.before[openQuestions()];
     const work = before ? currentWork().filter((one) => !before.includes(one)) : [];
     if (work.length) {
       void Promise.allSettled(work).then(() => this.lookSoon());
       return;
     }
+
     const last = this.places.at(-1);
     const spot = last?.around.find(({ parent }) => isElementVisible(parent));
     // It is back once that has ended.
     if (spot?.parent.children[spot.at]?.matches('ion-spinner')) return;
+
     const next = isElementVisible(last?.control) ? undefined : findNext(this.places);
     // A phone would cover half of it with its keyboard.
-    if (hasPhysicalKeyboard() || !next?.matches(fields)) next?.focus();
+    if (hasPhysicalKeyboard() || !next?.matches(fields)) {
+      next?.focus();
+    }
   }
 
   private goTo(page: Element, start?: HTMLElement): void {
@@ -177,13 +192,16 @@ export class FocusManager {
     const overlay = isElementVisible(activeElement) && activeElement?.closest(overlays);
     // What led there may still be closing.
     if (!start || (overlay && !overlay.contains(page))) return;
+
     this.opened = undefined;
     // It isn't another step of the page before.
     this.step = stepInFront()?.dataset['step'] ?? this.step;
     // Who uses a screen reader may have gone on meanwhile, without a key.
     const isThere =
       isElementVisible(activeElement) && (page.contains(activeElement) || activeElement?.matches(fields));
-    if (!isThere) start.focus();
+    if (!isThere) {
+      start.focus();
+    }
   }
 }
 
@@ -201,8 +219,9 @@ function stepInFront(): HTMLElement | undefined {
 function placeOf(control: HTMLElement, host: Element): Place {
   const frame = host.closest(frames);
   const around: Place['around'] = [];
-  for (let at = host; at !== frame && at.parentElement; at = at.parentElement)
+  for (let at = host; at !== frame && at.parentElement; at = at.parentElement) {
     around.push({ parent: at.parentElement, at: [...at.parentElement.children].indexOf(at) });
+  }
   return { control, kind: host.localName, around, frame };
 }
 
@@ -234,7 +253,9 @@ function besides({ around, kind }: Place): HTMLElement | undefined {
 function startOf(page: Element): HTMLElement | undefined {
   const own = [...page.querySelectorAll('h1')].find(isElementVisible);
   const heading = page.matches('ion-nav > *') ? own : (headingOf(page) ?? own);
-  if (heading) heading.tabIndex = -1;
+  if (heading) {
+    heading.tabIndex = -1;
+  }
   return heading;
 }
 

@@ -17,8 +17,11 @@ export class KeyValueStorage {
 
   /** Fails when the device has no room or keeps nothing. */
   async set(key: string, value: string): Promise<void> {
-    if (this.isNative) await (await native()).Preferences.set({ key, value });
-    else localStorage.setItem(prefix + key, value);
+    if (this.isNative) {
+      await (await native()).Preferences.set({ key, value });
+    } else {
+      localStorage.setItem(prefix + key, value);
+    }
   }
 
   /** What another window of the app writes under a key; undefined when it removes it. */
@@ -31,8 +34,11 @@ export class KeyValueStorage {
 
   async remove(...keys: string[]): Promise<void> {
     for (const key of keys) {
-      if (this.isNative) await (await native()).Preferences.remove({ key });
-      else localStorage.removeItem(prefix + key);
+      if (this.isNative) {
+        await (await native()).Preferences.remove({ key });
+      } else {
+        localStorage.removeItem(prefix + key);
+      }
     }
   }
 }

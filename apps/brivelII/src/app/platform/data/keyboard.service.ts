@@ -12,7 +12,9 @@ export class KeyboardService {
   private readonly platform = inject(PlatformService);
 
   constructor() {
-    if (this.platform.isNative) void this.listen();
+    if (this.platform.isNative) {
+      void this.listen();
+    }
   }
 
   /** The bar above an iPhone's keyboard that leads from field to field: for long forms. */

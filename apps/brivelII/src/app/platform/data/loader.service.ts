@@ -49,7 +49,9 @@ export class LoaderService {
     let timer: ReturnType<typeof setTimeout> | undefined;
     try {
       await loader.present();
-      if (!offline) await this.requireConnection();
+      if (!offline) {
+        await this.requireConnection();
+      }
       const late = new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(this.failure('tookTooLong')), limit);
       });

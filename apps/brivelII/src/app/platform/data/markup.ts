@@ -60,14 +60,22 @@ DOMPurify.addHook('uponSanitizeAttribute', (_, attribute, config) => {
   if (attribute.attrName !== 'style' || !isOutside(config)) return;
   const { style } = document.createElement('span');
   style.cssText = attribute.attrValue;
-  for (const name of Array.from(style)) if (!styles.test(name)) style.removeProperty(name);
+  for (const name of Array.from(style)) {
+    if (!styles.test(name)) {
+      style.removeProperty(name);
+    }
+  }
   attribute.attrValue = style.cssText;
 });
 DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
   if (!(element instanceof HTMLAnchorElement) || !isOutside(config)) return;
   const leavesApp = element.protocol.startsWith('http') && element.origin !== location.origin;
-  if (leavesApp && !element.target) element.target = '_blank';
-  if (element.target) element.rel = 'noopener noreferrer';
+  if (leavesApp && !element.target) {
+    element.target = '_blank';
+  }
+  if (element.target) {
+    element.rel = 'noopener noreferrer';
+  }
 });
 
 /**
@@ -118,14 +126,20 @@ export function sanitiseMessage(text: string): string {
   for (const image of nodes.querySelectorAll('img')) {
     const isSafe = image.src.startsWith('https:') || image.src.startsWith(`${location.origin}/`);
     const isGif = image.className === 'brivelPureImage' && isSafe;
-    if (!isGif) image.remove();
+    if (!isGif) {
+      image.remove();
+    }
   }
   for (const link of nodes.querySelectorAll('a')) {
     const isKnown = ['http:', 'https:', 'mailto:', 'tel:'].includes(link.protocol);
     // The app's own links are followed by who shows the message, and by the keyboard, too.
-    if (link.classList.contains('internalLink')) link.setAttribute('href', '#');
-    else if (!isKnown) link.removeAttribute('href');
-    else link.rel = 'noopener noreferrer';
+    if (link.classList.contains('internalLink')) {
+      link.setAttribute('href', '#');
+    } else if (!isKnown) {
+      link.removeAttribute('href');
+    } else {
+      link.rel = 'noopener noreferrer';
+    }
   }
   return template.innerHTML;
 }
@@ -159,6 +173,7 @@ export function ownMarkup(text: string): string {
   const known = drawings.get(text);
   if (known !== undefined) return known;
   if (isPlain(text) || (text.length < 10_000 && plainDrawing.test(text))) return text;
+
   // Components keep their styles in front of all else.
   const clean = DOMPurify.sanitize(text, {
     USE_PROFILES: { html: true, svg: true },
@@ -167,7 +182,9 @@ export function ownMarkup(text: string): string {
     ADD_ATTR: ['target'],
     FORCE_BODY: true,
   });
-  if (text.startsWith('<svg') && drawings.size < MOST_DRAWINGS) drawings.set(text, clean);
+  if (text.startsWith('<svg') && drawings.size < MOST_DRAWINGS) {
+    drawings.set(text, clean);
+  }
   return clean;
 }
 

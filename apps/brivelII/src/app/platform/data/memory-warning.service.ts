@@ -25,7 +25,9 @@ export class MemoryWarningService {
   async listenForWarning(listener?: () => void): Promise<void> {
     this.stopListenForWarning();
     if (!this.isNative || this.inIframe()) return;
-    if (listener) this.listener = listener;
+    if (listener) {
+      this.listener = listener;
+    }
     try {
       await MemoryWarning.listenForWarning({});
       console.log('added memoryWarning');

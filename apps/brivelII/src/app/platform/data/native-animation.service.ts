@@ -14,10 +14,14 @@ export class NativeAnimationService {
 
   async show(location = 'public/assests/rocket.json'): Promise<void> {
     await this.hide();
-    if (this.isNative) await NativeAnimation.show({ location });
+    if (this.isNative) {
+      await NativeAnimation.show({ location });
+    }
   }
 
   async hide(): Promise<void> {
-    if (this.isNative) await NativeAnimation.hide();
+    if (this.isNative) {
+      await NativeAnimation.hide();
+    }
   }
 }

@@ -4,6 +4,7 @@ const loading = new Map<string, Promise<void>>();
 export function loadExternalScript(address: string, id = ''): Promise<void> {
   const known = loading.get(address);
   if (known) return known;
+
   const script = document.createElement('script');
   const loaded = new Promise<void>((resolve, reject) => {
     script.onload = () => resolve();

@@ -42,6 +42,7 @@ export class PhoneVerificationService {
   /** Proves without a question that a person asks. The element holds the service's widget. */
   async doInvisibleRecaptcha(_number: string, elementId: string): Promise<void> {
     if (!Environment.pushMessagingConfig.apiKey) return;
+
     const { recaptchaSiteKey: sitekey = '' } = await this.ask('GET', 'recaptchaParams');
     await loadExternalScript('https://www.google.com/recaptcha/api.js?render=explicit');
     const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };

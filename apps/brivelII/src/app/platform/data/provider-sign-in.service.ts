@@ -52,8 +52,10 @@ export class ProviderSignInService {
     });
     const popup = open(`${address}?${query}`, 'sign-in', 'popup,width=480,height=680');
     if (!popup) throw new Error('popup_blocked');
+
     const answer = await comingBack(popup);
     if (answer.has('error') || answer.get('state') !== state) throw new Error('not signed in');
+
     const token = answer.get('id_token') ?? undefined;
     const said = claims(token);
     return {
@@ -104,7 +106,9 @@ export function comingBack(popup: Window): Promise<URLSearchParams> {
       if (popup.closed) return done(() => failed(new Error('not signed in')));
       try {
         const { origin, hash } = popup.location;
-        if (origin === location.origin && hash) done(() => back(new URLSearchParams(hash.slice(1))));
+        if (origin === location.origin && hash) {
+          done(() => back(new URLSearchParams(hash.slice(1))));
+        }
       } catch {
         // It is still at the provider, where nobody may look.
       }

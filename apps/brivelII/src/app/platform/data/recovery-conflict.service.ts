@@ -16,6 +16,7 @@ export class RecoveryConflictService {
   async wsReport(reply: { responseBody?: unknown }, silent = false): Promise<void> {
     console.error('conflict with recovery', String(reply.responseBody).slice(0, 99));
     if (this.gotToast || silent) return;
+
     this.gotToast = true;
     setTimeout(() => {
       this.gotToast = false;

@@ -28,10 +28,13 @@ class Reader {
   value(): unknown {
     if (this.take(/\{/y)) return this.record();
     if (this.take(/\[/y)) return this.list(() => this.value(), /\]/y);
+
     const text = this.quoted();
     if (text !== undefined) return text;
+
     const word = this.take(/-?[\w.+-]+/y) ?? fail();
     if (words.has(word)) return words.get(word);
+
     const number = Number(word);
     return Number.isNaN(number) ? fail() : number;
   }
@@ -40,7 +43,9 @@ class Reader {
     const fields = this.list((): [string, unknown] => {
       const name = this.quoted() ?? this.take(/[\w$]+/y) ?? fail();
       // It would reach behind the record.
-      if (name === '__proto__' || !this.take(/:/y)) fail();
+      if (name === '__proto__' || !this.take(/:/y)) {
+        fail();
+      }
       return [name, this.value()];
     }, /\}/y);
     return Object.fromEntries(fields);
@@ -66,7 +71,9 @@ class Reader {
 
   /** What stands next, after any blanks. */
   private take(pattern: RegExp): string | undefined {
-    while (/\s/.test(this.text.charAt(this.at))) this.at++;
+    while (/\s/.test(this.text.charAt(this.at))) {
+      this.at++;
+    }
     pattern.lastIndex = this.at;
     const [found] = pattern.exec(this.text) ?? [];
     this.at += found?.length ?? 0;

@@ -51,7 +51,9 @@ it('asks the other tabs whether somebody is writing there, and answers them', as
   let isWriting = false;
   other.onmessage = ({ data }) => {
     heard.push(data);
-    if (data === 'ask' && isWriting) other.postMessage('yes');
+    if (data === 'ask' && isWriting) {
+      other.postMessage('yes');
+    }
   };
   expect(await isWritingElsewhere()).toBe(false);
   isWriting = true;

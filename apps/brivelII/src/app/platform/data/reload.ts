@@ -20,7 +20,9 @@ export const mustDiscardDrafts = (): boolean => isUrgent;
 /** Has the browser ask who reloads or closes the page, while there is something to lose. Answers with how to end it. */
 export function guardPageUnload(hasUnsaved: () => boolean): () => void {
   const ask = (event: Event) => {
-    if (!isUrgent && hasUnsaved()) event.preventDefault();
+    if (!isUrgent && hasUnsaved()) {
+      event.preventDefault();
+    }
   };
   addEventListener('beforeunload', ask);
   guards.add(hasUnsaved);
@@ -40,7 +42,9 @@ function answerTabs(): void {
   if (tabs || !('BroadcastChannel' in globalThis)) return;
   tabs = new BroadcastChannel('unsaved');
   tabs.addEventListener('message', ({ data }) => {
-    if (data === 'ask' && hasUnsavedChanges()) tabs?.postMessage('yes');
+    if (data === 'ask' && hasUnsavedChanges()) {
+      tabs?.postMessage('yes');
+    }
   });
 }
 

@@ -14,8 +14,11 @@ export class SafariViewControllerService {
   /** In the view that iOS lays over the app, elsewhere in a new window. On Android named documents need the latter. */
   async openUrl(address: string, name?: string): Promise<void> {
     const inApp = this.platform.name === 'ios' || (this.platform.name === 'android' && !name);
-    if (inApp && /^https?:/.test(toExternalUrl(address) ?? '')) await this.browserOpenUrl(address);
-    else this.sysOpenUrl(address);
+    if (inApp && /^https?:/.test(toExternalUrl(address) ?? '')) {
+      await this.browserOpenUrl(address);
+    } else {
+      this.sysOpenUrl(address);
+    }
   }
 
   /** In a new window, which learns nothing of this one. */
@@ -53,12 +56,16 @@ export class SafariViewControllerService {
   private open(address: string, target: string): void {
     const url = toExternalUrl(address);
     if (!url) return this.refuse(address);
+
     const work = async () => void window.open(url, target, 'noopener,location=yes');
     // The browser would open nothing, without a word, for who had to wait for the address.
     const isLate = !this.platform.isNative && navigator.userActivation?.isActive === false;
     const { host, pathname } = new URL(url);
-    if (isLate) void this.alerts.runAfterTap('platform.open', host || pathname, 'platform.openNow', work);
-    else void work();
+    if (isLate) {
+      void this.alerts.runAfterTap('platform.open', host || pathname, 'platform.openNow', work);
+    } else {
+      void work();
+    }
   }
 
   private refuse(address: string): void {

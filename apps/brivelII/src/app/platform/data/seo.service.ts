@@ -33,7 +33,9 @@ export class SeoService {
   }
 
   setArbitraryTags(tags: MetaDefinition[]): this {
-    for (const tag of tags) this.setArbitraryTag(tag);
+    for (const tag of tags) {
+      this.setArbitraryTag(tag);
+    }
     return this;
   }
 
@@ -61,7 +63,9 @@ export class SeoService {
   }
 
   removeCanonicalTags(): void {
-    for (const link of document.querySelectorAll('link[rel=canonical]')) link.remove();
+    for (const link of document.querySelectorAll('link[rel=canonical]')) {
+      link.remove();
+    }
   }
 
   /** Tells search engines which of several addresses of a page counts. */
@@ -69,6 +73,7 @@ export class SeoService {
     this.removeCanonicalTags();
     const [href = ''] = address.split('?');
     if (href === location.pathname && !location.search) return;
+
     const link = document.createElement('link');
     link.rel = 'canonical';
     link.href = href;

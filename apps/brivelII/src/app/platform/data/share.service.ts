@@ -20,7 +20,9 @@ export class ShareService {
   async shareWithOptions(share: SharedLink, options?: { url?: string }, done?: () => void): Promise<void> {
     const url = options?.url ?? share.url;
     const shared = { title: share.title, text: share.description, url };
-    if (await this.open(shared)) done?.();
+    if (await this.open(shared)) {
+      done?.();
+    }
   }
 
   /** Hands on a picture or a document. False when the device can't; a download serves then. */

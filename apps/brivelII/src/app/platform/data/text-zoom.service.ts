@@ -10,8 +10,11 @@ export class TextZoomService {
   textZoom = 100;
 
   constructor() {
-    if (inject(PlatformService).isNative) void this.getPreferredTextZoom();
-    else this.root.setProperty('--text-zoom', '100');
+    if (inject(PlatformService).isNative) {
+      void this.getPreferredTextZoom();
+    } else {
+      this.root.setProperty('--text-zoom', '100');
+    }
   }
 
   /** Text of 17 px at that size; nothing when the device tells no size. */
@@ -24,7 +27,9 @@ export class TextZoomService {
     const percent = Math.round((await TextZoom.getPreferred()).value * 100);
     // Devices count a little more than the app's own sizes need.
     this.textZoom = percent && percent - 6;
-    if (percent) this.root.setProperty('--text-zoom', String(this.textZoom));
+    if (percent) {
+      this.root.setProperty('--text-zoom', String(this.textZoom));
+    }
     await this.getTextZoomCallback(100);
     return this.textZoom;
   }

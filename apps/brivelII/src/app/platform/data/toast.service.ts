@@ -45,6 +45,7 @@ export class ToastService {
     const before = this.last.text === text ? this.last : undefined;
     this.last = { ...before, text, said };
     if (before && said - before.said < AT_ONCE) return;
+
     await this.language.loadAllTexts();
     const positionAnchor = barAt(position);
     const toast = await this.controller.create({
@@ -57,8 +58,12 @@ export class ToastService {
       ...(way?.id && { id: way.id }),
     });
     // The same words again take the place of those that still stand there.
-    if (before) void before.toast?.dismiss();
-    if (this.last.text === text) this.last.toast = toast;
+    if (before) {
+      void before.toast?.dismiss();
+    }
+    if (this.last.text === text) {
+      this.last.toast = toast;
+    }
     below(toast);
     await toast.present();
     positionAnchor?.remove();
@@ -123,12 +128,14 @@ export function below(toast: HTMLIonToastElement): void {
  */
 function barAt(position: Position): HTMLElement | undefined {
   if (position === 'middle') return undefined;
+
   const isTop = position === 'top';
   // A loader may lie over the page.
   const atEdge = document.elementsFromPoint?.(innerWidth / 2, isTop ? 24 : innerHeight - 24) ?? [];
   const bars = atEdge.map((element) => element.closest(isTop ? 'ion-header' : 'ion-footer, ion-tab-bar'));
   const bar = bars.find((found) => found !== null);
   if (!bar) return undefined;
+
   const space = document.createElement('div');
   const { top, bottom } = bar.getBoundingClientRect();
   const place = isTop ? { top: '0', height: `${bottom}px` } : { top: `${top}px`, bottom: '0' };

@@ -18,16 +18,23 @@ export function holdTypedDates(): void {
   const hold = (event: Event) => {
     const field = dateField(event);
     if (!field) return;
-    if (isUnfinished(field.value)) event.stopImmediatePropagation();
-    else last = field.value;
+    if (isUnfinished(field.value)) {
+      event.stopImmediatePropagation();
+    } else {
+      last = field.value;
+    }
   };
   const finish = (event: Event) => {
     const field = dateField(event);
     if (!field || !isUnfinished(field.value)) return;
     field.value = nearest(field.value, field.max) ?? last;
-    for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
+    for (const name of ['input', 'change']) {
+      field.dispatchEvent(new Event(name, { bubbles: true }));
+    }
   };
-  for (const name of ['focus', 'input', 'change']) document.addEventListener(name, hold, true);
+  for (const name of ['focus', 'input', 'change']) {
+    document.addEventListener(name, hold, true);
+  }
   document.addEventListener('blur', finish, true);
   document.addEventListener('keydown', (event) => event.key === 'Enter' && finish(event), true);
 }

@@ -10,7 +10,9 @@ export class WidgetTypeService {
   getWidgetType(): string | undefined {
     const classes = [...document.documentElement.classList];
     const type = classes.filter((name) => name.endsWith('brivel-widget')).pop();
-    if (type) console.log(`%c🤖 widgetType ${type}`, 'font-weight: bold');
+    if (type) {
+      console.log(`%c🤖 widgetType ${type}`, 'font-weight: bold');
+    }
     return type;
   }
 }

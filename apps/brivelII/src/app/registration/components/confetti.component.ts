@@ -32,7 +32,9 @@ export class ConfettiComponent {
 
   constructor() {
     afterNextRender(() => {
-      if (!matchMedia('(prefers-reduced-motion: reduce)').matches) this.start();
+      if (!matchMedia('(prefers-reduced-motion: reduce)').matches) {
+        this.start();
+      }
     });
     inject(DestroyRef).onDestroy(() => cancelAnimationFrame(this.frame));
   }
@@ -42,15 +44,24 @@ export class ConfettiComponent {
     Object.assign(canvas, { width: innerWidth, height: innerHeight });
     const context = canvas.getContext('2d');
     if (!context) return;
+
     const style = getComputedStyle(canvas);
     const colours = ['--club-first', '--club-second'].map((name) => style.getPropertyValue(name));
     const end = performance.now() + LASTS;
     const draw = (now: number) => {
-      if (now < end) for (const side of [0, 1]) this.throwFrom(side, canvas, colours);
+      if (now < end) {
+        for (const side of [0, 1]) {
+          this.throwFrom(side, canvas, colours);
+        }
+      }
       context.clearRect(0, 0, canvas.width, canvas.height);
-      for (const piece of this.pieces) this.move(piece, context);
+      for (const piece of this.pieces) {
+        this.move(piece, context);
+      }
       const isLeft = this.pieces.some(({ y }) => y < canvas.height);
-      if (isLeft) this.frame = requestAnimationFrame(draw);
+      if (isLeft) {
+        this.frame = requestAnimationFrame(draw);
+      }
     };
     this.frame = requestAnimationFrame(draw);
   }

@@ -58,6 +58,8 @@ export class EnteredPeopleComponent {
       'createProfilePage.removeText',
       'createProfilePage.removeYes',
     );
-    if (isSure) this.remove.emit(place);
+    if (isSure) {
+      this.remove.emit(place);
+    }
   }
 }

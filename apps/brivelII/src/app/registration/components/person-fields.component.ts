@@ -87,7 +87,9 @@ export class PersonFieldsComponent {
         return postcode ? this.lookup.find(postcode) : of([]);
       }),
       map((found) => {
-        if (!found) this.manual.set(true);
+        if (!found) {
+          this.manual.set(true);
+        }
         return found ?? [];
       }),
       startWith<FoundAddress[]>([]),
@@ -101,7 +103,9 @@ export class PersonFieldsComponent {
     this.wasAsked.set(true);
     const first = this.element.nativeElement.querySelector<HTMLElement>('form .ng-invalid');
     first?.scrollIntoView({ block: 'center' });
-    if (first?.localName === 'ion-input') await (first as HTMLIonInputElement).setFocus();
+    if (first?.localName === 'ion-input') {
+      await (first as HTMLIonInputElement).setFocus();
+    }
   }
 
   /** For what is needed. */
@@ -149,7 +153,9 @@ export class PersonFieldsComponent {
   protected sameAsGuardianChanged(isSame: boolean): void {
     this.samePostCodeAsGuardian.set(isSame);
     const written = (isSame ? this.near()?.getRawValue() : this.own) ?? {};
-    if (isSame) this.own = this.form().getRawValue();
+    if (isSame) {
+      this.own = this.form().getRawValue();
+    }
     const { postCode = '', address1 = '', address2 = '', city = '', county = '', countryId } = written;
     this.form().patchValue({ postCode, address1, address2, city, county, ...(countryId && { countryId }) });
   }

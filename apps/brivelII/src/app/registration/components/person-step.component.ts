@@ -60,6 +60,8 @@ export class PersonStepComponent {
   );
 
   protected showMissing(): void {
-    if (this.form().invalid) void this.fields()?.showMissing();
+    if (this.form().invalid) {
+      void this.fields()?.showMissing();
+    }
   }
 }

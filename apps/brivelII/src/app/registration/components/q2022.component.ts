@@ -49,8 +49,11 @@ export class Q2022Component {
     if (!slides) return;
     const isLast = slides.currentIndex() === slides.totalSlides() - 1;
     if (!(await (isLast ? slides.save() : slides.goNext()))) return;
-    if (isLast) this.completed.emit();
-    else void this.content()?.scrollToTop();
+    if (isLast) {
+      this.completed.emit();
+    } else {
+      void this.content()?.scrollToTop();
+    }
   });
 
   protected title(index: number): string {
@@ -74,6 +77,8 @@ export class Q2022Component {
 
   /** A press on "Next" before it can be pressed lands beside it. */
   protected showMissing(): void {
-    if (this.slides()?.isButtonDisbaled()) this.slides()?.showMissing();
+    if (this.slides()?.isButtonDisbaled()) {
+      this.slides()?.showMissing();
+    }
   }
 }

@@ -86,7 +86,9 @@ export class QuestionnaireSlidesComponent {
       const answers = new Map<number, RegistrationOption>();
       for (const question of sections.flatMap(({ questions }) => questions)) {
         const value = begun.get(question.registrationOptionId);
-        if (value) answers.set(question.registrationOptionId, { ...question, value });
+        if (value) {
+          answers.set(question.registrationOptionId, { ...question, value });
+        }
       }
       return answers;
     },
@@ -130,7 +132,9 @@ export class QuestionnaireSlidesComponent {
 
   async goNext(): Promise<boolean> {
     const isSaved = await this.save();
-    if (isSaved) this.setCurrentSlide(this.currentIndex() + 1);
+    if (isSaved) {
+      this.setCurrentSlide(this.currentIndex() + 1);
+    }
     return isSaved;
   }
 
@@ -146,6 +150,7 @@ export class QuestionnaireSlidesComponent {
   /** One answer after another, also those that were left empty: the person has seen the question. */
   async save(): Promise<boolean> {
     if (this.preview()) return true;
+
     const [sent, questions] = [this.answers(), this.questions()];
     for (const question of questions) {
       // Who leaves open what the club asks in another way now has seen that, too.
@@ -162,6 +167,7 @@ export class QuestionnaireSlidesComponent {
     }
     // Something was corrected meanwhile.
     if (this.answers() !== sent) return this.save();
+
     const saved = new Set(questions.map(({ registrationOptionId }) => registrationOptionId));
     this.changed.update((changed) => new Set([...changed].filter((id) => !saved.has(id))));
     return true;

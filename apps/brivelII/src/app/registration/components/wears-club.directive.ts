@@ -13,7 +13,9 @@ export class WearsClubDirective {
     afterRenderEffect(() => {
       const page = host.closest<HTMLElement>('.ion-page');
       page?.classList.add('club');
-      if (page) branding.updateTheme(this.appWearsClub().branding, page);
+      if (page) {
+        branding.updateTheme(this.appWearsClub().branding, page);
+      }
     });
   }
 }

@@ -64,16 +64,21 @@ export class AddRelativeService {
       })),
     ];
     if (options.length === 1) return this.start(club, options[0]?.value.child);
+
     const chosen = await this.sheets.choose(text('header'), options);
-    if (chosen) await this.start(club, chosen.child);
+    if (chosen) {
+      await this.start(club, chosen.child);
+    }
   }
 
   /** Asks somebody under 18 whom nobody in the club answers for. Who turns back has a week to find somebody. */
   async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
+
     const later = `guardianLater${club.addressBookId}`;
     const turnedBack = await firstDefinedValue(this.userActions.hasAction(later));
     if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
+
     const add = 'createProfilePage.addGuardian';
     // This comes with the first page, maybe before its words.
     await this.language.loadAllTexts();
@@ -81,7 +86,9 @@ export class AddRelativeService {
     // A parent may be reading it.
     if (await this.alerts.confirm(text('needed'), text('neededText'), add)) {
       await this.start(club, { ...user, dependants: {} });
-    } else this.userActions.record(later);
+    } else {
+      this.userActions.record(later);
+    }
   }
 
   /** The app learns of the family as it is now, and the club since when somebody waits. */
@@ -93,7 +100,9 @@ export class AddRelativeService {
       await this.addressBook.getMissingContactList([
         ...new Set([...ids, this.account.getCurrentUser().userAccountId]),
       ]);
-      if (waiting.length) await this.setWaitingRoom(waiting, club);
+      if (waiting.length) {
+        await this.setWaitingRoom(waiting, club);
+      }
     } catch (error) {
       // They are in the family all the same, and here with the next sync.
       if (!(error instanceof RequestError)) throw error;
@@ -101,7 +110,9 @@ export class AddRelativeService {
     if (waiting.length) return;
     if (players.some(({ asked }) => asked)) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
-    } else await this.toasts.presentToast('addRelative.done');
+    } else {
+      await this.toasts.presentToast('addRelative.done');
+    }
   }
 
   private async setWaitingRoom(
@@ -125,7 +136,9 @@ export class AddRelativeService {
     for (const { userAccountId } of players) {
       const [player] = await this.addressBook.getMissingContact(userAccountId);
       const waitingData = { ...player?.address.waitingData, registered: Date.now() };
-      if (player) await change(player, { address: { waitingData } });
+      if (player) {
+        await change(player, { address: { waitingData } });
+      }
     }
     await change(this.account.getCurrentUser(), { lastDravoVoucherId: dravoVoucherId });
   }
@@ -145,6 +158,7 @@ export class AddRelativeService {
     if (!(await this.loader.withLoader(() => this.entrance.loadClub(club)))) {
       return this.toasts.presentToast('signUp.noAnswer');
     }
+
     for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
       if (!(await top.dismiss())) return;
     }

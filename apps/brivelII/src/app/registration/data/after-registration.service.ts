@@ -80,11 +80,15 @@ export class AfterRegistrationService {
         await this.become(userAccountId, userHash, club, this.account.rememberMe);
       }
       // The waiting room shows the family as it is now.
-      if (waits) await relatives.added(reply, club);
+      if (waits) {
+        await relatives.added(reply, club);
+      }
       register.setJustReg(userHash, userAccountId, club.club, 'addRelative');
       await this.navigation.navigateRoot(waits ? '/club/waiting' : regObj.fromPath);
       register.clearJustReg();
-      if (!waits) await relatives.added(reply, club);
+      if (!waits) {
+        await relatives.added(reply, club);
+      }
       return;
     }
 
@@ -94,6 +98,7 @@ export class AfterRegistrationService {
     if (hasQuestions && first && Number(skipped) === Number(first)) return this.complete(club, reply);
     // Who proved nothing gets no way in by this; their next sign-in shows the club.
     if (!userHash) return this.complete(club, reply);
+
     const isIn = !this.waits(club);
     const signsIn = hasQuestions || !isIn || this.isNative || this.isKnown;
     if (signsIn && !(await this.mayBecome(userAccountId))) return this.complete(club, reply);
@@ -109,6 +114,7 @@ export class AfterRegistrationService {
 
     if (await this.confirmsMobile(reply.mobileNumber, club)) return;
     if (!signsIn) return this.complete(club, reply);
+
     await this.become(userAccountId, userHash, club, isIn);
     await this.enter(club, isIn);
   }
@@ -120,13 +126,17 @@ export class AfterRegistrationService {
     if (await this.owes()) {
       // Else they are signed out then, and have never written to the club.
       const waits = this.waits(club);
-      if (waits || this.isKnown) this.register.afterPaying = () => this.enter(club, !waits);
+      if (waits || this.isKnown) {
+        this.register.afterPaying = () => this.enter(club, !waits);
+      }
       await this.navigation.navigateRoot('/payments');
       return;
     }
     if (await this.confirmsMobile(saved?.mobileNumber, club)) return;
+
     const isIn = !this.waits(club);
     if (!isIn || this.isNative || this.isKnown || !saved) return this.enter(club, isIn);
+
     this.register.clearJustReg();
     await this.complete(club, saved);
   }
@@ -157,9 +167,13 @@ export class AfterRegistrationService {
   private async confirmsMobile(mobileNumber: string | undefined, { club }: OpenClub): Promise<boolean> {
     // It would sign them out, and keep them from their other clubs.
     if (this.isKnown) return false;
+
     const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
-    if (!isVerified) this.register.showChangeClub = false;
+    if (!isVerified) {
+      this.register.showChangeClub = false;
+    }
     if (isVerified || !this.isNative || !mobileNumber) return false;
+
     const { MobileConfirmationService } = await import('@app/sign-up/data/mobile-confirmation.service');
     await this.injector.get(MobileConfirmationService).confirmMobileAndContinue(mobileNumber, club);
     return true;
@@ -179,9 +193,12 @@ export class AfterRegistrationService {
     remember: boolean,
   ) {
     const known = this.account.getCurrentUser().userAccountId;
-    if (known === userAccountId) await this.account.getFreshUserDetails();
-    else {
-      if (known) await this.account.logout(true, false);
+    if (known === userAccountId) {
+      await this.account.getFreshUserDetails();
+    } else {
+      if (known) {
+        await this.account.logout(true, false);
+      }
       const details = { userAccountId, userHash, lastClubCode, noPushTokens: false };
       const there = this.account.currentUser.pipe(filter((user) => user.userAccountId === userAccountId));
       await this.loader.withLoader(
@@ -199,6 +216,7 @@ export class AfterRegistrationService {
       this.injector.get(UserActionService).record('hasCompletedProfile');
     }
     if (!this.register.acceptedPrivacy) return;
+
     const { UserAttributesService } = await import('@app/shared/data/user-attributes.service');
     const row = { attributeId: -1, userAccountId, dravoVoucherId, created: -1, edited: -1 };
     const accepted = { ...row, name: 'privacyAccepted', value: 'true' };

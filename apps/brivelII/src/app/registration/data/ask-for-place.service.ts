@@ -33,12 +33,16 @@ export class AskForPlaceService {
     const { dravoVoucher, contactLabel } = team;
     const { clubService } = this.account;
     if (!clubService.getClubs().some(({ club }) => club === dravoVoucher.club)) return false;
+
     await this.account.setCurrentClubByCode(dravoVoucher.club);
     const user = await firstValueFrom(this.account.member.pipe(filter((member) => !!member?.address)));
     if (!user) return false;
     if (isWaiting(user)) return this.showRequest(user, team);
+
     const who = isAdult(ageOf(user.dob)) ? await this.askWho(team) : 'me';
-    if (who === 'child') await this.relatives.addToTeam(team);
+    if (who === 'child') {
+      await this.relatives.addToTeam(team);
+    }
     if (who !== 'me') return true;
     if (!contactLabel || invitesToClub(team) || isOn(contactLabel, user)) {
       void this.toasts.presentToast(
@@ -47,6 +51,7 @@ export class AskForPlaceService {
       await this.navigation.navigateRoot('/app/dashboard');
       return true;
     }
+
     await this.navigation.navigateRoot('/app/chats');
     const manager = await this.managerOf(contactLabel.contactLabelId);
     const message = this.language.text('joinTeamPage.askMessage', { team: contactLabel.name });
@@ -63,8 +68,11 @@ export class AskForPlaceService {
     const { contactLabel } = team;
     const hasAsked = !contactLabel || invitesToClub(team) || isOn(contactLabel, user);
     if (!hasAsked) return false;
+
     const who = isAdult(ageOf(user.dob)) ? await this.askWho(team) : 'me';
-    if (who === 'me') await this.navigation.navigateRoot('/club/waiting');
+    if (who === 'me') {
+      await this.navigation.navigateRoot('/club/waiting');
+    }
     return who !== 'child';
   }
 

@@ -54,9 +54,13 @@ export class ClubRegisterPreviewService {
       source === window.parent && Environment.registrationPreview.acceptedOrigins.includes(origin);
     if (!isParent || typeof data !== 'string') return;
     if (data.includes('REGPREVIEW') || !data.includes('{"action')) return;
+
     const command = parse(data);
-    if (command?.action === 'PARENTWRITE') this.fromParent.next(command.data);
+    if (command?.action === 'PARENTWRITE') {
+      this.fromParent.next(command.data);
+    }
     if (command?.action !== 'INSERT' && command?.action !== 'INSERTMOB') return;
+
     this.fromParent.next({ demo: true });
     const { theString = '', formSelector = '', inputIndex = 0 } = command.data;
     const fields =
@@ -65,6 +69,7 @@ export class ClubRegisterPreviewService {
         : [...document.querySelectorAll<HTMLInputElement>(phone)];
     const field = fields.filter((one) => one.offsetParent)[inputIndex];
     if (!field) return;
+
     field.value = theString;
     field.focus();
     field.dispatchEvent(new Event('input', { bubbles: true }));

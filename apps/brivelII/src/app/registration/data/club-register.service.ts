@@ -45,7 +45,9 @@ export class ClubRegisterService {
   }
 
   extendRegObject(fields: Partial<RegistrationObject>): void {
-    if (this.regObj) Object.assign(this.regObj, fields);
+    if (this.regObj) {
+      Object.assign(this.regObj, fields);
+    }
   }
 
   /** With a player goes what each guardian is to them: that stands at the same place. */
@@ -98,10 +100,14 @@ export class ClubRegisterService {
   }
 
   setClubData(data: ClubRegisterData): void {
-    if (this.clubData && this.clubData.voucher.club !== data.voucher.club) this.acceptedPrivacy = false;
+    if (this.clubData && this.clubData.voucher.club !== data.voucher.club) {
+      this.acceptedPrivacy = false;
+    }
     this.clubData = { ...data, registrationLabels: currentGroups(data.registrationLabels) };
     this.skipsPrivacy = false;
-    if (this.regGroup?.club !== data.voucher.club) this.regGroup = undefined;
+    if (this.regGroup?.club !== data.voucher.club) {
+      this.regGroup = undefined;
+    }
   }
 
   /** The groups that are open to newcomers, and the one whose link was followed. */
@@ -149,7 +155,9 @@ export function currentGroups(labels: readonly RegistrationLabel[] = []): Regist
     const { archiveSeasonId = 0, newSeasonId } = label;
     const isOver = archiveSeasonId > 0 && !!newSeasonId;
     const contactLabelId = isOver ? newSeasonId : label.contactLabelId;
-    if (!isOver || !groups.has(contactLabelId)) groups.set(contactLabelId, { ...label, contactLabelId });
+    if (!isOver || !groups.has(contactLabelId)) {
+      groups.set(contactLabelId, { ...label, contactLabelId });
+    }
   }
   const found = [...groups.values()];
   // Two sections may each have their "Under 12".

@@ -101,7 +101,9 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions} ${this.ownIds(club).join()}`;
     if (this.running?.key === key) return this.running.answer;
     const answer = this.check(userAccountId, club).finally(() => {
-      if (this.running?.answer === answer) this.running = undefined;
+      if (this.running?.answer === answer) {
+        this.running = undefined;
+      }
     });
     this.running = { key, answer };
     return answer;
@@ -116,14 +118,19 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     const edited = club.editedRegistrationOptions ?? -1;
     const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
     // Who has just registered looks at nothing else meanwhile.
-    if (edited > 0 && this.account.justRegistered) await this.addressBook.whole();
-    else if (edited > 0)
+    if (edited > 0 && this.account.justRegistered) {
+      await this.addressBook.whole();
+    } else if (edited > 0) {
       await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
+    }
     const due = edited > 0 && isCurrent() ? await this.findDue(userAccountId, club) : [];
     if (!isCurrent()) return undefined;
+
     // That a child has nothing open says nothing of the parent.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    if (due && (due.length || isOwn)) this.regFormRequired.next(due);
+    if (due && (due.length || isOwn)) {
+      this.regFormRequired.next(due);
+    }
     return due && due.length > 0;
   }
 
@@ -144,8 +151,11 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     };
     const member = await find(userAccountId);
     if (!member) return [];
+
     const edited = club.editedRegistrationOptions ?? -1;
-    if (this.complete.value?.since !== edited) this.complete.next({ since: edited, places: new Map() });
+    if (this.complete.value?.since !== edited) {
+      this.complete.next({ since: edited, places: new Map() });
+    }
     const places = this.complete.value?.places ?? new Map<number, string>();
     // The book hears later than the person of a child whom they have just brought.
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
@@ -166,8 +176,11 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
       const questions = await this.getClubRegistrationOptions(club, false, one.userAccountId);
       if (!questions) return undefined;
       const found = await this.judge(one, questions, club);
-      if (found) due.push(found);
-      else places.set(one.userAccountId, placesOf(one));
+      if (found) {
+        due.push(found);
+      } else {
+        places.set(one.userAccountId, placesOf(one));
+      }
     }
     return due;
   }
@@ -230,6 +243,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
       await this.openForm({ ...plain, showAnswers: true, asGuardian: false, targetUserAccountId });
       return;
     }
+
     if (due.length > 1) {
       const backdropDismiss = !club.registrationSettings?.['registrationCompulsory'];
       const ways = { cancel: '', ok: 'Ok' };
@@ -255,6 +269,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
       const people = family.map((one) => ({ label: one.firstName, value: one.userAccountId }));
       return this.alerts.choose(header, message, people);
     }
+
     const isSure = await this.alerts.ask(
       header,
       message,
@@ -292,15 +307,18 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   /** Shows what the club says about people's data once more when it has changed. True once that is settled. */
   async checkForPrivacy(club: ClubRecord): Promise<true> {
     if ((club.editedRegistrationOptions ?? -1) < 1) return true;
+
     const questions = await this.getClubRegistrationOptions(club);
     const notices = questions ? filterQuestions(questions, { privacyOnly: true, live: true }) : [];
     if (!notices.length) return true;
+
     const changed = Math.max(...notices.map(({ clubOption }) => clubOption?.edited ?? 0));
     const rows = (await firstDefinedValue(this.attributes.hasAttribute('privacyAccepted'))) || [];
     const isRead = rows.some(
       ({ dravoVoucherId, edited }) => dravoVoucherId === club.dravoVoucherId && edited > changed,
     );
     if (isRead || this.clubs.getCurrentClub().club !== club.club) return true;
+
     const look = { cssClass: 'new-privacy', backdropDismiss: false };
     await this.modals.open(privacyNotice, { privacyQs: notices, voucher: club }, look);
     return true;

@@ -342,8 +342,9 @@ it('has each adult be reached by something of their own, also after another took
   await type(steps, { dob: adult, registrationLabelIds: [8] });
   steps.editUser('players', -1);
   const joe = { firstName: 'Joe', dob: adult, registrationLabelIds: [8] };
-  for (const typed of [email, ''])
+  for (const typed of [email, '']) {
     await expect(type(steps, { ...joe, email: typed })).rejects.toThrow(/own$/);
+  }
   expect(names(steps.players())).toEqual(['Ana']);
   await type(steps, { ...joe, email: 'joe@people.example' });
   expect(await steps.proveAll()).toBe(true);

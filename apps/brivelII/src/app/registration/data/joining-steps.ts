@@ -160,9 +160,13 @@ export class JoiningSteps {
     fillForm(this.myDetailsForm(), known);
     const { email, mobileNumber } = this.person([this.profileForm()]);
     const { userAccountId, userHash, firstName, lastName } = known;
-    for (const contact of [email, mobileNumber])
-      if (contact) this.proofs.set(contact, { userAccountId, userHash, firstName, lastName });
+    for (const contact of [email, mobileNumber]) {
+      if (contact) {
+        this.proofs.set(contact, { userAccountId, userHash, firstName, lastName });
+      }
+    }
     if (this.profileForm().invalid || this.regObj.addRelative) return;
+
     if (this.isGuardian()) {
       this.keepRegistrant();
       this.openSecond('players', -1);
@@ -193,14 +197,21 @@ export class JoiningSteps {
   resume(draft: JoiningDraft): void {
     const { uuid, adds, isGuardian, registrant, editing, slide } = draft;
     if (adds !== this.adds()) return;
-    if (!adds) for (const form of [this.profileForm(), this.myDetailsForm()]) this.fill(form, registrant);
+
+    if (!adds) {
+      for (const form of [this.profileForm(), this.myDetailsForm()]) {
+        this.fill(form, registrant);
+      }
+    }
     if (isGuardian !== this.isGuardian()) {
       this.other = draft;
       return;
     }
+
     const isSame = uuid === this.regObj.uuid;
     this.takeFamily(draft, isSame);
     if (!isSame) return;
+
     this.editing.set(editing);
     this.currentSlide.set(slide);
   }
@@ -208,14 +219,21 @@ export class JoiningSteps {
   private takeFamily({ players, guardians, begun, second, editing }: JoiningDraft, isSame: boolean): void {
     this.players.set(players);
     this.guardians.set(guardians);
-    for (const [type, person] of begun) this.begun.set(type, person);
+    for (const [type, person] of begun) {
+      this.begun.set(type, person);
+    }
     if (!second) return;
+
     const { type, person, isTyped } = second;
     if (isSame || (!editing && isTyped)) {
       this.openSecond(type, editing?.index ?? 0);
       this.fill(this.dependantDetailsForm(), person);
-      if (isTyped) this.dependantDetailsForm().markAsDirty();
-    } else if (editing && isTyped && !this[type]()[editing.index]) this.begun.set(type, person);
+      if (isTyped) {
+        this.dependantDetailsForm().markAsDirty();
+      }
+    } else if (editing && isTyped && !this[type]()[editing.index]) {
+      this.begun.set(type, person);
+    }
   }
 
   /** The family is known but for one of them. */
@@ -223,15 +241,20 @@ export class JoiningSteps {
     const { addUser, players } = this.regObj;
     this.adds.set(addUser ? 'guardians' : 'players');
     this.players.set(players);
-    if (addUser) this.lendOwnAccount();
-    else this.keepRegistrant();
+    if (addUser) {
+      this.lendOwnAccount();
+    } else {
+      this.keepRegistrant();
+    }
     this.editUser(addUser ? 'guardians' : 'players', -1);
   }
 
   /** A parent who adds the other one isn't in the registration, though both may use one address. */
   private lendOwnAccount(): void {
     for (const [contact, { firstName = '', ...proof }] of this.proofs) {
-      if (proof.userAccountId) this.lent.push({ ...proof, firstName, contact });
+      if (proof.userAccountId) {
+        this.lent.push({ ...proof, firstName, contact });
+      }
       this.proofs.set(contact, {});
     }
   }
@@ -246,7 +269,9 @@ export class JoiningSteps {
     const slide = this.currentSlide();
     const before = this.steps()[this.steps().indexOf(slide) - 1];
     if (this.editing() && before === undefined) return this.cancel();
-    if (before === 2) this.openSecond('players', 0);
+    if (before === 2) {
+      this.openSecond('players', 0);
+    }
     this.currentSlide.set(before ?? 0);
   }
 
@@ -263,6 +288,7 @@ export class JoiningSteps {
     const proven = await this.checkUser(registrant, others);
     const checked = proven && (await this.asKnown(proven));
     if (!checked) return;
+
     this.correct(this.profileForm(), registrant, checked);
     if (this.regObj.registered !== 'other' && !this.editing()) {
       const isGuardian = await this.ask.isGuardian();
@@ -282,15 +308,19 @@ export class JoiningSteps {
     const isBegun = this.dependantDetailsForm().dirty;
     const isNext = this.isGuardian() && !this.editing() && (isBegun || !this.players().length);
     if (!isNext) return this.summary();
+
     this.isDependant.set(false);
     this.currentSlide.set(2);
-    if (!isBegun) await this.offerChild();
+    if (!isBegun) {
+      await this.offerChild();
+    }
   }
 
   private async afterSecond(): Promise<void> {
     const type: Kind = this.isDependant() ? 'guardians' : 'players';
     const typed = await this.joined(type, this.person([this.dependantDetailsForm()]));
     if (!typed) return;
+
     const index = this.editing()?.index ?? 0;
     const before = this[type]()[index];
     const others = this.family().filter((person) => person !== before);
@@ -299,16 +329,22 @@ export class JoiningSteps {
       type === 'players'
         ? containsDuplicates([...sameKind, typed]) >= 0
         : sameKind.some((other) => isSame(other, typed));
-    if (isTwice) this.ask.refuseTwice(typed.fullName);
-    if (type === 'guardians') this.completePlayer(typed);
+    if (isTwice) {
+      this.ask.refuseTwice(typed.fullName);
+    }
+    if (type === 'guardians') {
+      this.completePlayer(typed);
+    }
 
     const userAccountId = type === 'players' ? this.knownChildren.get(typed.fullName) : undefined;
     const person = type === 'guardians' || userAccountId ? typed : await this.withOwnContact(typed, others);
     if (!person) return;
+
     const checked = userAccountId
       ? await this.checkKnown({ ...person, userAccountId }, others)
       : await this.checkUser(person, others);
     if (!checked) return;
+
     this.correct(this.dependantDetailsForm(), person, checked);
     const known = this[type]();
     this[type].set([...known.slice(0, index), checked, ...known.slice(index + 1)]);
@@ -324,8 +360,11 @@ export class JoiningSteps {
     const own = contacts.map((name) => this.proofs.get(person[name])).find((proof) => proof?.userAccountId);
     const { firstName = '', lastName = '' } = own ?? {};
     if (!firstName || firstWord(firstName) === firstWord(person.firstName)) return person;
+
     const isThem = await this.ask.isThem(person, { firstName, lastName });
-    if (isThem === false) this.ask.refuseContact(person);
+    if (isThem === false) {
+      this.ask.refuseContact(person);
+    }
     return isThem
       ? { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) }
       : undefined;
@@ -339,9 +378,15 @@ export class JoiningSteps {
       lastName?.setValue(checked.lastName);
     }
     const lost = contacts.filter((name) => typed[name] && !checked[name]);
-    if (lost.includes('email')) email?.setValue('');
-    if (lost.includes('mobileNumber')) phone?.setValue(null);
-    if (lost.length && form.invalid) this.ask.refuseContact(typed);
+    if (lost.includes('email')) {
+      email?.setValue('');
+    }
+    if (lost.includes('mobileNumber')) {
+      phone?.setValue(null);
+    }
+    if (lost.length && form.invalid) {
+      this.ask.refuseContact(typed);
+    }
   }
 
   /** Who plays and answers for others, too, says only once how they are reached. */
@@ -355,8 +400,10 @@ export class JoiningSteps {
         !isJunior(player) && !contacts.some((name) => player[name]) && isNamesake(player, guardian),
     );
     if (!pair || this.adds()) return typed;
+
     const isOne = await this.ask.isOne(typed);
     if (!isOne) return isOne === false ? typed : undefined;
+
     const { email, mobileNumber, mobileObj, gender, address } = pair.guardian;
     const { player } = pair;
     const occupation = player.address.occupation || address.occupation;
@@ -369,6 +416,7 @@ export class JoiningSteps {
       address: { ...player.address, occupation },
     };
     if (type === 'players') return whole;
+
     this.players.update((players) => players.map((one) => (one === player ? whole : one)));
     return typed;
   }
@@ -391,17 +439,22 @@ export class JoiningSteps {
   /** A parent who is a member elsewhere needn't type what that club knows of their children. */
   async offerChild(): Promise<void> {
     if (this.adds()) return;
+
     const names = this.players().map(({ firstName }) => firstName);
     const child = await this.ask.knownChild(names);
     if (!child) return;
+
     this.knownChildren.set(fullName(child), child.userAccountId ?? 0);
     fillForm(this.dependantDetailsForm(), child);
   }
 
   /** Their answer can change as long as nobody else is entered. */
   private setGuardian(isGuardian: boolean): void {
-    if (isGuardian) this.regObj.registered = 'other';
+    if (isGuardian) {
+      this.regObj.registered = 'other';
+    }
     if (isGuardian === this.isGuardian()) return;
+
     const [before, other] = [this.draft(), this.other];
     this.other = before;
     this.isGuardian.set(isGuardian);
@@ -410,6 +463,7 @@ export class JoiningSteps {
     this.myDetailsForm.set(this.detailsFor(isGuardian ? 'guardian' : 'player'));
     fillForm(this.myDetailsForm(), before.registrant);
     if (other?.isGuardian !== isGuardian) return;
+
     fillForm(this.myDetailsForm(), other.registrant);
     this.takeFamily(other, false);
   }
@@ -430,9 +484,11 @@ export class JoiningSteps {
   private cancel(): void {
     const editing = this.editing();
     const form = this.dependantDetailsForm();
-    if (editing && this.isRegistrant(editing)) this.showRegistrant();
-    else if (editing && form.dirty && !this[editing.type]()[editing.index])
+    if (editing && this.isRegistrant(editing)) {
+      this.showRegistrant();
+    } else if (editing && form.dirty && !this[editing.type]()[editing.index]) {
       this.begun.set(editing.type, this.person([form]));
+    }
     this.summary();
   }
 
@@ -481,7 +537,11 @@ export class JoiningSteps {
       new FormGroup(nameControls(true)) as PersonForm,
       this.detailsFor(this.isGuardian() ? 'guardian' : 'player'),
     ];
-    if (registrant) for (const form of [name, details]) this.fill(form, registrant);
+    if (registrant) {
+      for (const form of [name, details]) {
+        this.fill(form, registrant);
+      }
+    }
     this.profileForm.set(name);
     this.myDetailsForm.set(details);
   }
@@ -496,9 +556,14 @@ export class JoiningSteps {
     const known = this[type]()[index];
     // Brothers and sisters mostly share it, in countries with two surnames too.
     const sibling = known || type === 'guardians' ? undefined : this.players().filter(isJunior).at(-1);
-    if (sibling) form.controls.lastName?.setValue(sibling.lastName);
-    if (known) this.fill(form, known);
-    else if (type === 'guardians' && first?.countryId) form.controls.countryId?.setValue(first.countryId);
+    if (sibling) {
+      form.controls.lastName?.setValue(sibling.lastName);
+    }
+    if (known) {
+      this.fill(form, known);
+    } else if (type === 'guardians' && first?.countryId) {
+      form.controls.countryId?.setValue(first.countryId);
+    }
     const begun = known ? undefined : this.begun.get(type);
     if (begun) {
       this.fill(form, begun);
@@ -516,7 +581,9 @@ export class JoiningSteps {
     const country = countries.find(({ code }) => code === countryCode?.toUpperCase());
     form.controls.countryId?.setValue(country?.id ?? null);
     // Who followed a team's link wants to go there, and may choose another for the next child.
-    if (this.preferred) form.controls.registrationLabelIds?.setValue([this.preferred]);
+    if (this.preferred) {
+      form.controls.registrationLabelIds?.setValue([this.preferred]);
+    }
     return form;
   }
 
@@ -560,9 +627,11 @@ export class JoiningSteps {
     const isOpen =
       contacts.some((name) => child[name]) && !contacts.some((name) => this.accountBy(name, child));
     if (!isOpen || !(await this.ask.needsCode(userAccountId))) return child;
+
     const proven = await this.checkUser(child, others);
     if (proven) return { ...proven, userAccountId };
     if (!(await this.ask.goesWithout(child))) return undefined;
+
     // Also when something of it is changed later.
     this.knownChildren.delete(child.fullName);
     return { ...child, ...unreached, userAccountId: 0 };
@@ -575,6 +644,7 @@ export class JoiningSteps {
   ): Promise<RegistrationPerson | undefined> {
     const { mobileNumber, email } = person;
     if (contacts.some((name) => this.accountBy(name, person))) return person;
+
     const isOpen = (name: Contact) =>
       !!person[name] &&
       !this.proofs.has(person[name]) &&
@@ -585,8 +655,10 @@ export class JoiningSteps {
       ...(!isOpen('mobileNumber') && { mobileNumber: '', mobileObj: {} }),
     };
     if (!asked.email && !asked.mobileNumber) return person;
+
     const proof = await this.ask.prove(asked);
     if (!proof) return undefined;
+
     const { by, userAccountId, userHash, firstName = '', lastName = '' } = proof;
     const isNamed = !firstName || firstWord(firstName) === firstWord(person.firstName);
     const isThem = isNamed || (await this.ask.isThem(person, { firstName, lastName }));
@@ -598,10 +670,15 @@ export class JoiningSteps {
       this.proofs.set(email, {});
       return person;
     }
+
     // A number is looked up first, and nothing is known of the address once it is found.
     const known = { userAccountId, userHash, firstName, lastName };
-    if (asked.mobileNumber) this.proofs.set(mobileNumber, by === 'email' ? {} : known);
-    if (asked.email && by !== 'mobile') this.proofs.set(email, known);
+    if (asked.mobileNumber) {
+      this.proofs.set(mobileNumber, by === 'email' ? {} : known);
+    }
+    if (asked.email && by !== 'mobile') {
+      this.proofs.set(email, known);
+    }
     if (isNamed) return person;
     return { ...person, firstName, lastName, fullName: fullName({ firstName, lastName }) };
   }
@@ -633,7 +710,9 @@ export class JoiningSteps {
       }
     }
     const lockedOut = this.family().find((person) => this.isLockedOut(person));
-    if (lockedOut) this.ask.refuseContact(lockedOut, this.isGuardian() && this.players().includes(lockedOut));
+    if (lockedOut) {
+      this.ask.refuseContact(lockedOut, this.isGuardian() && this.players().includes(lockedOut));
+    }
     return true;
   }
 
@@ -678,8 +757,11 @@ export class JoiningSteps {
     let through: string | undefined;
     for (const name of contacts) {
       const owner = this.owner(name, person[name]);
-      if (owner && (owner === person || isSame(owner, person))) own.push(person[name]);
-      else through ??= owner?.firstName ?? this.lenderOf(person[name]);
+      if (owner && (owner === person || isSame(owner, person))) {
+        own.push(person[name]);
+      } else {
+        through ??= owner?.firstName ?? this.lenderOf(person[name]);
+      }
     }
     return own.length ? { own } : { own, through };
   }

@@ -51,9 +51,14 @@ export class KeptRegistrationService {
 
   constructor() {
     const kept = read();
-    if (kept?.steps && isNewNavigation()) this.earlier = kept;
-    else this.earlier = kept?.earlier;
-    if (!isNewNavigation()) this.left = kept;
+    if (kept?.steps && isNewNavigation()) {
+      this.earlier = kept;
+    } else {
+      this.earlier = kept?.earlier;
+    }
+    if (!isNewNavigation()) {
+      this.left = kept;
+    }
     addEventListener('pagehide', () => this.keep());
     document.addEventListener('visibilitychange', () => this.keep());
   }
@@ -79,7 +84,9 @@ export class KeptRegistrationService {
     const held = this.entrance.held(code);
     if (held || this.left?.club !== code) return held;
     const club = await this.entrance.loadClub(code);
-    if (club) await this.takeUp(code);
+    if (club) {
+      await this.takeUp(code);
+    }
     return club;
   }
 
@@ -89,13 +96,18 @@ export class KeptRegistrationService {
     this.left = undefined;
     this.typed = {};
     if (left?.club !== code) return;
+
     const { userAccountId, regObj, regGroup, agreed, acceptedPrivacy, steps, person } = left;
     if (userAccountId && (await this.signedIn()) !== userAccountId) return;
+
     this.typed = { steps, person };
     this.register.regGroup ??= regGroup;
-    if (agreed) this.register.agreed.set(true);
+    if (agreed) {
+      this.register.agreed.set(true);
+    }
     this.register.acceptedPrivacy ||= acceptedPrivacy;
     if (!regObj || this.register.getRegObj()) return;
+
     this.register.initRegObj(regObj.registered);
     this.register.extendRegObject(regObj);
   }
@@ -107,9 +119,11 @@ export class KeptRegistrationService {
     const isSame = earlier?.userAccountId === this.account.getCurrentUser().userAccountId;
     if (earlier?.club !== code || !isSame || adds || !(registrant?.fullName || players.length))
       return undefined;
+
     const isTheirs = await ask();
     this.earlier = undefined;
     if (!isTheirs) return undefined;
+
     this.register.regGroup ??= earlier.regGroup;
     return earlier.steps;
   }
@@ -117,15 +131,19 @@ export class KeptRegistrationService {
   private async signedIn(): Promise<number> {
     const stored = await firstValueFrom(this.account.observeNativeStorage());
     const there = this.account.currentUser.pipe(filter(({ userAccountId }) => !!userAccountId));
-    if (stored) await firstValueFrom(race(there, timer(PATIENCE)));
+    if (stored) {
+      await firstValueFrom(race(there, timer(PATIENCE)));
+    }
     return this.account.getCurrentUser().userAccountId;
   }
 
   private keep(): void {
     if (mustDiscardDrafts()) return sessionStorage.removeItem(key);
+
     const club = this.register.getClubData()?.voucher.club;
     // A page that was loaded again without a network knows nothing newer, and one in a frame only tries it out.
     if (!club || this.left || isFramed) return;
+
     const regObj = this.register.getRegObj();
     const { regGroup, acceptedPrivacy } = this.register;
     const agreed = this.register.agreed();

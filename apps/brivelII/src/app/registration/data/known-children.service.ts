@@ -23,6 +23,7 @@ export class KnownChildrenService {
       .filter((child) => child !== undefined)
       .filter(({ firstName }) => !entered.includes(firstName));
     if (!children.length) return undefined;
+
     const child = await this.alerts.choose(
       'createProfilePage.autocomplete',
       undefined,
@@ -31,6 +32,7 @@ export class KnownChildrenService {
       { backdropDismiss: false },
     );
     if (!child) return undefined;
+
     const { userAccountId, firstName, lastName, email, gender, dob, mobiles, countryId } = child;
     const names = { userAccountId, firstName, lastName, email, gender, countryId };
     return { ...names, dateOfBirth: dob ?? '', mobileNumber: mobiles[0]?.number ?? '' };

@@ -116,7 +116,8 @@ export function fillForm(form: PersonForm, person: Partial<RegistrationPerson>):
   };
   for (const [name, control] of Object.entries(form.controls)) {
     const value = known[name];
-    if (value !== undefined && value !== '' && value !== null)
+    if (value !== undefined && value !== '' && value !== null) {
       (control as FormControl<unknown>).setValue(value);
+    }
   }
 }

@@ -35,13 +35,19 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
       ...detailControls('player', postcodeRequired, labels.length > 1),
     }) as PersonForm;
     const known = this.begun(regObj) ?? regObj[this.kind][regObj.playerGuardianIndex];
-    if (known) fillForm(form, known);
+    if (known) {
+      fillForm(form, known);
+    }
     const { regGroup } = this.register;
     const { registrationLabelIds: groups, countryId: country } = form.controls;
-    if (regGroup && !groups?.value.length) groups?.setValue([regGroup.contactLabelId]);
+    if (regGroup && !groups?.value.length) {
+      groups?.setValue([regGroup.contactLabelId]);
+    }
     // Most live where the club is; who says something else keeps it.
     const home = countries.find(({ code }) => code === club.countryCode.toUpperCase());
-    if (country?.pristine && !country.value && home) country.setValue(home.id);
+    if (country?.pristine && !country.value && home) {
+      country.setValue(home.id);
+    }
     this.registrationLabels.set(labels);
     this.theForm.set(form);
     this.kept.follow(() => ({ person: { ...this.place(regObj), person: this.typed() } }));
@@ -69,25 +75,34 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
   protected async back(): Promise<void> {
     const { fromPath, players = [] } = this.regObj() ?? {};
     const isListed = this.kind === 'guardians' || players.some(({ fullName }) => fullName);
-    if (fromPath) await this.navigation.navigateBack(fromPath);
-    else await this.backTo(isListed ? 'page2' : 'page1');
+    if (fromPath) {
+      await this.navigation.navigateBack(fromPath);
+    } else {
+      await this.backTo(isListed ? 'page2' : 'page1');
+    }
   }
 
   protected readonly continue = new Task(async () => {
     const club = this.voucher();
     if (!club || this.theForm().invalid) return;
+
     const typed = this.typed();
     const labels = this.registrationLabels();
     // A club with one group has nothing to choose from.
-    if (labels.length === 1) typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
+    if (labels.length === 1) {
+      typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
+    }
     typed.registrationLabelId = typed.registrationLabelIds[0];
     const own = await this.completed(typed, club);
     if (!own) return;
+
     const person = own.userHash ? own : await this.people.prove(own, club);
     const say = (key: string) => this.toasts.presentToast(`${typed.fullName}: ${this.language.text(key)}`);
     if (!person) return say('clubRegPage3.errorValidatingUser');
+
     const regObj = this.register.getRegObj();
     if (!regObj) return;
+
     const known = [...regObj[this.kind]];
     // Whole: the account that somebody proved before belongs to what they typed then.
     known[regObj.playerGuardianIndex] = person;

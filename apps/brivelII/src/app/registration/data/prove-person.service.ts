@@ -40,6 +40,7 @@ export class ProvePersonService {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
     if (found?.result !== 'existingUser') return undefined;
+
     const { userAccountId, userHash, firstName, lastName, by } = found;
     return { userAccountId, userHash, firstName, lastName, by };
   }
@@ -83,9 +84,11 @@ export class ProvePersonService {
   async withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined> {
     const { mobileNumber, email, firstName } = child;
     if (!mobileNumber && !email) return child;
+
     // Without an answer the check that follows says so.
     const found = await this.users.find({ mobileNumber, email }).catch(() => undefined);
     if (!found?.userAccountId) return child;
+
     const text = (part: string) => this.language.text(`createProfilePage.known.${part}`, { name: firstName });
     const whose = await this.alerts.ask(text('header'), text('message'), {
       cancel: '',
@@ -136,7 +139,9 @@ export function withParentSections(
     const label = offered.find(({ contactLabelId }) => contactLabelId === id);
     const parent = label?.displayTeam ? label.parentContactLabelId : undefined;
     const isOffered = offered.some(({ contactLabelId }) => contactLabelId === parent);
-    if (parent && isOffered && !ids.includes(parent)) ids.push(parent);
+    if (parent && isOffered && !ids.includes(parent)) {
+      ids.push(parent);
+    }
   }
   return ids;
 }

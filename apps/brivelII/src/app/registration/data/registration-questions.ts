@@ -92,7 +92,9 @@ export abstract class RegistrationQuestions {
     if (targetUserAccountId > 0 && this.clubs.getCurrentClub().club === club.club) {
       const held = this.held.value ?? new Map<number, { questions: RegistrationOption[]; since: number }>();
       held.set(targetUserAccountId, { questions, since: Date.now() });
-      if (!this.held.value) this.held.next(held);
+      if (!this.held.value) {
+        this.held.next(held);
+      }
     }
     return questions;
   }
@@ -204,7 +206,9 @@ export abstract class RegistrationQuestions {
         value?.textValue === undefined
           ? !!kept?.booleanValue !== !!value?.booleanValue
           : kept?.textValue !== value.textValue;
-      if (kept && isOther && !isUnchanged) void this.toasts.presentToast('regForms.kept');
+      if (kept && isOther && !isUnchanged) {
+        void this.toasts.presentToast('regForms.kept');
+      }
       return saved.registrationOption;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -252,7 +256,9 @@ export abstract class RegistrationQuestions {
 
   protected failed(error: unknown, text: string): false {
     if (!(error instanceof RequestError)) throw error;
-    if (isWorthReporting(error)) void this.toasts.presentToast(text);
+    if (isWorthReporting(error)) {
+      void this.toasts.presentToast(text);
+    }
     return false;
   }
 }

@@ -26,6 +26,7 @@ export abstract class StepPage implements ViewWillEnter {
       await this.navigation.navigateRoot(start, { replaceUrl: true });
       return;
     }
+
     this.regObj.set({ ...regObj });
     this.voucher.set(club);
     await this.entered(club, regObj);

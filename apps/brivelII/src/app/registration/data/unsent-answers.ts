@@ -25,8 +25,11 @@ const key = 'unsentAnswers';
  */
 export function keepAnswers(unsent: UnsentAnswers | undefined): void {
   try {
-    if (unsent) sessionStorage.setItem(key, JSON.stringify(unsent));
-    else sessionStorage.removeItem(key);
+    if (unsent) {
+      sessionStorage.setItem(key, JSON.stringify(unsent));
+    } else {
+      sessionStorage.removeItem(key);
+    }
   } catch {
     // On a full device they last as long as the page.
   }

@@ -55,19 +55,23 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 
   async ionViewDidEnter(): Promise<void> {
     if (this.inModal()) return;
+
     const club = await this.kept.club(this.clubShortcode());
     if (!club) {
       await this.navigation.navigateRoot(['/club/register', this.clubShortcode()]);
       return;
     }
+
     this.club.set(club);
     this.isAccepted.set(this.register.acceptedPrivacy);
     // The browser's way back leads here, too.
     if (this.register.skipsPrivacy) return this.back();
     if (this.privacyNotice()) return;
+
     const notices = await this.entrance.privacyNotices(club);
-    if (notices.length) this.notices.set(notices);
-    else {
+    if (notices.length) {
+      this.notices.set(notices);
+    } else {
       this.register.skipsPrivacy = true;
       const isSkipped = true;
       await this.continue(isSkipped);
@@ -76,7 +80,9 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 
   protected accept(isAccepted: boolean): void {
     this.isAccepted.set(isAccepted);
-    if (!this.inModal()) this.register.acceptedPrivacy = isAccepted;
+    if (!this.inModal()) {
+      this.register.acceptedPrivacy = isAccepted;
+    }
   }
 
   protected async back(): Promise<void> {
@@ -88,6 +94,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       await this.attributes.recordAttribute('privacyAccepted', 'true');
       return this.close();
     }
+
     const register = this.register;
     const { registerForOthersLabelId } = this.club()?.registrationSettings ?? {};
     const isForOthers =

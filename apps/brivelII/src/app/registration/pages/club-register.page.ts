@@ -43,7 +43,9 @@ export class ClubRegisterPage implements OnInit {
       return;
     }
     const club = await this.entrance.loadClub(code);
-    if (club) await this.kept.takeUp(code);
+    if (club) {
+      await this.kept.takeUp(code);
+    }
     this.voucher.set(club);
   });
 
@@ -55,7 +57,9 @@ export class ClubRegisterPage implements OnInit {
     event.preventDefault();
     event.stopPropagation();
     const answer = await this.modals.open(termsConditions, { noContinue: this.agreed() });
-    if (answer === 'agree') this.agreed.set(true);
+    if (answer === 'agree') {
+      this.agreed.set(true);
+    }
   }
 
   protected async next(): Promise<void> {

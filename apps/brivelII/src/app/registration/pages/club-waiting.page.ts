@@ -122,13 +122,17 @@ export class ClubWaitingPage {
       const isStatus = this.currentActive() === 1;
       regEventBehaviour.next('WaitingRoom');
       const { club } = this.currentClub();
-      if (isStatus && club) untracked(() => void this.checkForm());
+      if (isStatus && club) {
+        untracked(() => void this.checkForm());
+      }
     });
     inject(WebsocketService)
       .pushes('acceptedUser')
       .pipe(takeUntilDestroyed(inject(DestroyRef)))
       .subscribe(({ contact }) => {
-        if (this.isMe(contact)) void this.refreshing.runLatest();
+        if (this.isMe(contact)) {
+          void this.refreshing.runLatest();
+        }
       });
   }
 
@@ -143,7 +147,11 @@ export class ClubWaitingPage {
   /** The first text serves for the others, too. */
   protected updateTextArea(checked: boolean): void {
     const [first, ...others] = this.userMessageList() ?? [];
-    if (checked && first) for (const person of others) this.write(person, this.messageOf(first));
+    if (checked && first) {
+      for (const person of others) {
+        this.write(person, this.messageOf(first));
+      }
+    }
   }
 
   /** What couldn't be sent stays, to be sent again. */
@@ -161,12 +169,15 @@ export class ClubWaitingPage {
         targetUserAccountId: userAccountId,
         updateFields: { address: { waitingData: { ...address.waitingData, message } } },
       });
-      if (!saved) failed = true;
+      if (!saved) {
+        failed = true;
+      }
     }
     if (failed) {
       void this.toasts.presentToast('clubWaiting.notSent');
       return;
     }
+
     this.messages.set({});
     this.currentActive.set(1);
     const everybody = new Map([...people, ...this.own()].map((person) => [person.userAccountId, person]));
@@ -212,6 +223,7 @@ export class ClubWaitingPage {
   private async checkForm(): Promise<void> {
     const [club, user] = [this.currentClub(), this.currentUser()];
     if (this.hasCheckedRegOptions === club.club) return;
+
     this.hasCheckedRegOptions = club.club;
     this.registrationFormDue.set(false);
     const isDue = await this.ros.checkRegistrationRequired(user.userAccountId, club);
@@ -221,16 +233,21 @@ export class ClubWaitingPage {
       this.hasCheckedRegOptions = '';
       return;
     }
+
     this.registrationFormDue.set(isDue);
     const { address } = user;
     if (!address) return;
+
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     const isLate = Date.now() - address.createdTimestamp > WEEK;
     const lacks = this.ros.regFormRequired.value?.some(({ reason }) =>
       reason.unanswered.some(({ clubOption }) => clubOption?.required),
     );
-    if (isDue && lacks && (isCompulsory || isLate)) await this.askForAnswers(isCompulsory);
-    else if (address.inactive > 0) await this.ros.activate(user.userAccountId);
+    if (isDue && lacks && (isCompulsory || isLate)) {
+      await this.askForAnswers(isCompulsory);
+    } else if (address.inactive > 0) {
+      await this.ros.activate(user.userAccountId);
+    }
   }
 
   private async askForAnswers(isCompulsory: boolean): Promise<void> {
@@ -240,7 +257,9 @@ export class ClubWaitingPage {
       { cancel: '', ok: 'Ok' },
       { backdropDismiss: !isCompulsory },
     );
-    if (goesOn) await this.openRegistrationForm();
+    if (goesOn) {
+      await this.openRegistrationForm();
+    }
   }
 
   protected async openRegistrationForm(): Promise<void> {

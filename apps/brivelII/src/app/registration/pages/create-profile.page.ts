@@ -94,6 +94,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const slide = steps?.currentSlide() ?? 0;
     if (slide === 2 && steps?.adds() === 'guardians') return 'addRelative.guardianFor';
     if (slide === 2 && steps?.isDependant() && steps.guardians().length) return 'clubRegPage4.title.more';
+
     const second = steps?.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
     return `createProfilePage.header.${['titleSlide1', 'titleSlide2', second, 'titleSlide3'][slide]}`;
   });
@@ -118,6 +119,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const { steps: before } = this.kept.typed;
     this.kept.follow(() => ({ steps: this.joining()?.draft() ?? before }));
     if (this.joining()) return;
+
     const code = this.clubShortcode();
     const club = await this.kept.club(code);
     const regObj = this.register.getRegObj();
@@ -125,10 +127,12 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       await this.navigation.navigateRoot(this.register.startPage(code), { replaceUrl: true });
       return;
     }
+
     this.registrationLabels.set(this.register.offered());
     // Then nobody finds their country filled in.
-    if (!countryByCode(club.countryCode ?? ''))
+    if (!countryByCode(club.countryCode ?? '')) {
       this.feedback.sendFeedback('RegForm Country Error', JSON.stringify(club));
+    }
     const steps = new JoiningSteps(
       club,
       this.registrationLabels,
@@ -154,19 +158,29 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       },
     );
     const known = this.signedIn();
-    if (known) steps.prefill(known);
-    if (regObj.addRelative) steps.startFamily();
-    if (this.kept.typed.steps) steps.resume(this.kept.typed.steps);
+    if (known) {
+      steps.prefill(known);
+    }
+    if (regObj.addRelative) {
+      steps.startFamily();
+    }
+    if (this.kept.typed.steps) {
+      steps.resume(this.kept.typed.steps);
+    }
     this.joining.set(steps);
     this.voucher.set(club);
     if (steps.adds()) return;
+
     const text = (part: string) => `createProfilePage.earlier.${part}`;
     const earlier = await this.kept.takeEarlier(code, () =>
       this.alerts.confirm(text('header'), text('message'), text('yes'), text('no')),
     );
     this.registrationLabels.set(this.register.offered());
-    if (earlier) steps.resume(earlier);
+    if (earlier) {
+      steps.resume(earlier);
+    }
     if (steps.currentSlide() !== 2 || steps.dependantDetailsForm().dirty) return;
+
     this.shown();
     await steps.offerChild();
   }
@@ -174,7 +188,9 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   ionViewWillLeave(): void {
     this.kept.leave();
     // Whoever leaves a family that the club knows was asked.
-    if (this.joining()?.adds()) this.kept.typed = {};
+    if (this.joining()?.adds()) {
+      this.kept.typed = {};
+    }
   }
 
   /** A member of another club has told all that before. */
@@ -239,6 +255,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   private writeSample({ theForm, theControl = '', theString = '' }: ParentMessage): void {
     const steps = this.joining();
     if (!steps) return;
+
     const forms: Record<string, PersonForm> = {
       profileForm: steps.profileForm(),
       myDetailsForm: steps.myDetailsForm(),
@@ -249,7 +266,9 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const name = isSecond && theForm === 'myDetailsForm' ? 'dependantDetailsForm' : theForm;
     const form = name && Object.hasOwn(forms, name) ? forms[name] : undefined;
     const isAsked = form && Object.hasOwn(form.controls, theControl);
-    if (isAsked) (form.get(theControl) as FormControl<unknown>).setValue(theString);
+    if (isAsked) {
+      (form.get(theControl) as FormControl<unknown>).setValue(theString);
+    }
   }
 
   /** Another step is in front. */
@@ -268,20 +287,26 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
 
   /** A press on "Next" before it can be pressed lands beside it. */
   protected showMissing(): void {
-    if (!this.isCurrentFormValid()) void this.fields()?.showMissing();
+    if (!this.isCurrentFormValid()) {
+      void this.fields()?.showMissing();
+    }
   }
 
   private async nextStep(): Promise<void> {
     const steps = this.joining();
     const before = steps?.currentSlide();
     await steps?.next();
-    if (steps?.currentSlide() !== before) this.shown();
+    if (steps?.currentSlide() !== before) {
+      this.shown();
+    }
   }
 
   private async openGuardianModal(): Promise<boolean | undefined> {
     this.preview.regEventBehaviour.next('GuardianModal');
     const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
-    if (!answer) this.shown();
+    if (!answer) {
+      this.shown();
+    }
     return answer?.isGuardian;
   }
 
@@ -299,7 +324,9 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     this.saving.showError('');
     steps?.editUser(type, index);
     this.shown();
-    if (type === 'players' && index < 0) await steps?.offerChild();
+    if (type === 'players' && index < 0) {
+      await steps?.offerChild();
+    }
   }
 
   protected addGuardian(): void {
@@ -346,8 +373,10 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   private async confirm(): Promise<void> {
     const [club, steps] = [this.voucher(), this.joining()];
     if (!club || !steps || this.saved) return;
+
     const regObj = this.register.getRegObj();
     if (!regObj || !(await steps.proveAll())) return;
+
     const { players, guardians } = steps.registration();
     this.register.extendRegObject({ players, guardians });
     const { uuid, registered } = regObj;
@@ -358,6 +387,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       return undefined;
     });
     if (!reply) return;
+
     this.saved = true;
     this.kept.end();
     await this.after.afterSaved(reply, club);
@@ -373,6 +403,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       await this.navigation.navigateRoot(fromPath);
       return;
     }
+
     this.register.regGroup = undefined;
     await this.entrance.loadClub(this.clubShortcode());
     this.registrationLabels.set(this.register.offered());

@@ -53,7 +53,9 @@ export class Page1aPage extends StepPage {
 
   override async ionViewWillEnter(): Promise<void> {
     // Nothing leads here with a registration begun.
-    if (!this.register.getRegObj()) this.register.initRegObj('myself');
+    if (!this.register.getRegObj()) {
+      this.register.initRegObj('myself');
+    }
     await super.ionViewWillEnter();
   }
 

@@ -72,6 +72,7 @@ export class JoinTeamPage implements ViewWillEnter {
       void this.toasts.presentToastWithOptions('teamCodePage.unknown', '', undefined, READABLE);
       return;
     }
+
     this.teams.teamCode = code;
     this.teams.teamData = found;
     this.entrance.wear(found.dravoVoucher);
@@ -91,7 +92,9 @@ export class JoinTeamPage implements ViewWillEnter {
       { contactArray: [person], showSkip: false },
       { cssClass: 'modal-fullscreen' },
     );
-    if (answer) this.profileImage.set(answer[0]);
+    if (answer) {
+      this.profileImage.set(answer[0]);
+    }
   }
 
   protected async goBack(): Promise<void> {
@@ -119,6 +122,7 @@ export class JoinTeamPage implements ViewWillEnter {
   private async checkPrivacyAndContinue(): Promise<void> {
     const team = this.teamData();
     if (!team) return;
+
     if (this.account.getCurrentUser().userAccountId) {
       // A visitor needs neither chats nor an address book.
       const { AskForPlaceService } = await import('../data/ask-for-place.service');

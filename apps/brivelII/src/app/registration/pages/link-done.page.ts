@@ -79,6 +79,8 @@ export class LinkDonePage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     // After a reload it is somebody with a login of their own, or nobody.
-    if (!this.account.isSignedInByLink) await this.navigation.navigateRoot('/app/dashboard');
+    if (!this.account.isSignedInByLink) {
+      await this.navigation.navigateRoot('/app/dashboard');
+    }
   }
 }

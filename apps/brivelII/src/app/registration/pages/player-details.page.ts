@@ -40,6 +40,7 @@ export class Page3Page extends PersonStepPage {
       : typed;
     const { registered, guardians, players, playerGuardianIndex } = this.register.getRegObj() ?? {};
     if (registered !== 'other') return person;
+
     // A parent who plays, too, has said before how they are reached.
     const twin = isJunior(person) ? undefined : guardians?.find((guardian) => isNamesake(guardian, person));
     if (twin) {

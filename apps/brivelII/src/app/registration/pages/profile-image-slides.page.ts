@@ -66,8 +66,11 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
   }
 
   protected async slideNext(): Promise<void> {
-    if (this.isEnd()) await this.done();
-    else this.slideTo(this.activeIndex() + 1);
+    if (this.isEnd()) {
+      await this.done();
+    } else {
+      this.slideTo(this.activeIndex() + 1);
+    }
   }
 
   protected async done(): Promise<void> {
@@ -83,6 +86,7 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
     const title = this.language.text('completeProfile.newPhoto');
     const cut = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
     if (!cut || cut === 'removeImage' || !cut.data) return;
+
     const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
     if (userAccountId === this.account.getCurrentUser().userAccountId) {
       this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
@@ -91,6 +95,8 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
       people.map((known) => (known.userAccountId === userAccountId ? { ...known, ...portrait } : known)),
     );
     const contact = this.addressBook.getContactSync(userAccountId);
-    if (contact) await this.addressBook.profilePictureUpdate({ ...contact, ...portrait });
+    if (contact) {
+      await this.addressBook.profilePictureUpdate({ ...contact, ...portrait });
+    }
   }
 }

@@ -137,25 +137,33 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
 
   async ionViewWillEnter(): Promise<void> {
     if (this.isStarted) return;
+
     this.isStarted = true;
     const variables = this.viewAs() ? undefined : this.ros.getFormVariables();
     if (this.kind() === 'privacy' && !this.viewAs() && !variables) {
       await this.navigation.navigateForward('/app/dashboard');
       return;
     }
+
     const club = await this.findClub();
     if (!club) {
       await this.navigation.navigateRoot('/not-logged-in');
       return;
     }
     if (this.viewAs()) return this.showPreview(club);
+
     const left = takeAnswers(this.user().userAccountId, club.club);
-    if (!variables) this.left = left;
+    if (!variables) {
+      this.left = left;
+    }
     addEventListener('pagehide', this.keep);
     document.addEventListener('visibilitychange', this.keep);
     const before = variables ?? this.left?.variables;
-    if (before) await this.show(club, before);
-    else await this.showNext(club);
+    if (before) {
+      await this.show(club, before);
+    } else {
+      await this.showNext(club);
+    }
   }
 
   /** The browser's way back leads through the sections. Asks before answers are lost that nobody has saved. */
@@ -180,6 +188,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   private async showPreview(club: ClubRecord): Promise<void> {
     const questions = await this.ros.getClubRegistrationOptions(club, true);
     if (!questions) return this.failed(() => this.showPreview(club));
+
     const viewAs = this.viewAs() ?? 'ALL';
     const privacyOnly = viewAs === 'PRIVACY';
     const ageGroup = (privacyOnly ? 'ALL' : viewAs) as RegistrationAgeGroup;
@@ -200,13 +209,18 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   private async showNext(club: ClubRecord): Promise<void> {
     const isDue = await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
     const next = nextOf(this.ros.regFormRequired.value ?? []);
-    if (next) await this.show(club, variablesFor(next));
-    else if (isDue === undefined) this.failed(() => this.showNext(club));
+    if (next) {
+      await this.show(club, variablesFor(next));
+    } else if (isDue === undefined) {
+      this.failed(() => this.showNext(club));
+    }
     // The club may write to who left something unsigned: they find the form as they sent it.
     else if (this.account.isSignedInByLink) {
       const targetUserAccountId = await this.ros.findUnsigned(club);
       await this.show(club, { preview: false, justLive: true, showAnswers: true, targetUserAccountId });
-    } else await this.nextSteps();
+    } else {
+      await this.nextSteps();
+    }
   }
 
   /** All that is asked of somebody, or `only` what has come since they began. */
@@ -221,11 +235,13 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const [target] = await this.addressBook.getMissingContact(id);
     const questions = target && (await this.ros.getClubRegistrationOptions(club, true, id));
     if (!questions) return this.failed(() => this.show(club, variables, only));
+
     const all = variables.privacy
       ? filterQuestions(questions, { privacyOnly: true, live: true })
       : (await this.ros.askedOf(target, questions, club)).questions;
     const asked = only ? all.filter((question) => includes(only, question)) : all;
     if (!asked.length && this.account.isSignedInByLink) return this.nextSteps();
+
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     const isDue = this.ros.regFormRequired.value?.some((due) => due.userAccountId === id);
     const { left } = this;
@@ -246,6 +262,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
       void this.toasts.presentToast('regForms.previewEnds');
       return;
     }
+
     await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
     const next = nextOf(this.ros.regFormRequired.value ?? []);
     // A parent who plays is asked as a player, too, once the questions to parents are answered.
@@ -259,6 +276,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
       void this.toasts.presentToast('regForms.thanks');
       return this.nextSteps();
     }
+
     const text = added ? 'regForms.added' : this.language.text('regForms.nowFor', { name: next.name });
     void this.toasts.presentToast(text);
     this.questionnaire.set(undefined);
@@ -278,8 +296,10 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
       const way = this.questionnaire() ? '' : '?nothingAsked=true';
       return void (await this.navigation.navigateRoot(`/registrationForm/done${way}`));
     }
+
     const club = this.clubs.getCurrentClub();
     if (this.account.justRegistered) return this.after.afterQuestions(club);
+
     const { address } = this.user();
     const before = this.ros.whereFrom();
     const page = address && isWaiting({ address }) ? '/club/waiting' : before;

@@ -56,6 +56,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
       const next = this.account.isSignedInByLink ? done : this.form.whereFrom();
       return void (await this.navigation.navigateRoot(next));
     }
+
     const form = ['/registrationForm/membership'];
     const preview = this.viewAs() ? ['preview', this.viewAs(), String(this.justLive() === 'true')] : [];
     await this.navigation.navigateRoot([...form, ...preview]);

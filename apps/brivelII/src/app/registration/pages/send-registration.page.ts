@@ -99,7 +99,9 @@ export class Page5Page extends StepPage {
   );
 
   protected entered(): void {
-    if (this.checkAccountReady() && this.accountReady()) void this.detailsReady.run();
+    if (this.checkAccountReady() && this.accountReady()) {
+      void this.detailsReady.run();
+    }
   }
 
   protected async addParents(): Promise<void> {
@@ -115,11 +117,14 @@ export class Page5Page extends StepPage {
   protected readonly detailsReady = new Task(async () => {
     const [club, regObj] = [this.voucher(), this.register.getRegObj()];
     if (!club || !regObj || this.isSaved) return;
+
     const players = regObj.players.filter(({ fullName }) => fullName.trim());
     const guardians = regObj.guardians.filter(({ fullName }) => fullName.trim());
     if (!players.length) return this.addParents();
+
     const twice = [players, guardians].flatMap((people) => people[containsDuplicates(people)] ?? [])[0];
     if (twice) throw new RequestError(this.language.text('clubRegPage5.twice', { name: twice.fullName }));
+
     await this.proveAgain(players, club);
     await this.proveAgain(guardians, club);
     this.register.extendRegObject({ players, guardians });
@@ -140,7 +145,9 @@ export class Page5Page extends StepPage {
     const reply = await this.entrance
       .save({ uuid, club: club.club, registered, ...family })
       .catch(async (error: unknown) => {
-        if (error instanceof GroupGoneError) await this.errorAssigningRegGroup(regObj.fromPath);
+        if (error instanceof GroupGoneError) {
+          await this.errorAssigningRegGroup(regObj.fromPath);
+        }
         throw error;
       });
     this.isSaved = true;
@@ -164,7 +171,10 @@ export class Page5Page extends StepPage {
     await this.alerts.tell('clubRegPage5.errorAssigningGroup', 'clubRegPage5.errorAssigningGroupMsg', 'Ok', {
       backdropDismiss: false,
     });
-    if (fromPath) await this.navigation.navigateRoot(fromPath);
-    else await this.addParents();
+    if (fromPath) {
+      await this.navigation.navigateRoot(fromPath);
+    } else {
+      await this.addParents();
+    }
   }
 }

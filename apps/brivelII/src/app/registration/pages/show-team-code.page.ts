@@ -29,7 +29,9 @@ export class ShowTeamCodePage implements OnInit {
   protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
   protected readonly getTeam = new Task(async () => {
     const found = await this.entrance.findTeam(this.teamCode());
-    if (found) this.entrance.wear(found.dravoVoucher);
+    if (found) {
+      this.entrance.wear(found.dravoVoucher);
+    }
     this.teamData.set(found);
   });
   protected readonly isClub = (team: TeamRegistrationData) =>
@@ -40,9 +42,13 @@ export class ShowTeamCodePage implements OnInit {
   protected readonly hasAppLink = !!Environment.dynamicLinks.host;
 
   async ngOnInit(): Promise<void> {
-    if (!this.teamCode()) await this.navigation.navigateRoot('/welcome');
-    else if (this.isNative) await this.join();
-    else await this.getTeam.run();
+    if (!this.teamCode()) {
+      await this.navigation.navigateRoot('/welcome');
+    } else if (this.isNative) {
+      await this.join();
+    } else {
+      await this.getTeam.run();
+    }
   }
 
   protected async join(): Promise<void> {

@@ -46,8 +46,11 @@ export class Page1Page implements ViewWillEnter {
   async ionViewWillEnter(): Promise<void> {
     const code = this.clubShortcode();
     const club = await this.kept.club(code);
-    if (club) this.voucher.set(club);
-    else await this.navigation.navigateRoot(code ? ['/club/register', code] : '/');
+    if (club) {
+      this.voucher.set(club);
+    } else {
+      await this.navigation.navigateRoot(code ? ['/club/register', code] : '/');
+    }
   }
 
   protected async registerMyself(): Promise<void> {

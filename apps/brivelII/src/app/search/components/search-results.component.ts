@@ -163,7 +163,9 @@ export class SearchResultsComponent {
     const { autoComplete } = this.results();
     if (next < all) {
       requestAnimationFrame(() => {
-        if (this.results().autoComplete === autoComplete) this.showAll(kind);
+        if (this.results().autoComplete === autoComplete) {
+          this.showAll(kind);
+        }
       });
     }
   }
@@ -221,7 +223,9 @@ export class SearchResultsComponent {
   }
 
   private leave(ref?: string): void {
-    if (ref) this.search.insertToRecentSearches(ref);
+    if (ref) {
+      this.search.insertToRecentSearches(ref);
+    }
     this.close()?.();
   }
 }

@@ -174,7 +174,9 @@ export class OmniSearchService {
 
   /** Called when a person turns to a search bar. With an empty text it forgets what was found before. */
   buildIndex(term?: string): void {
-    if (term === '') this.found.next(nothing);
+    if (term === '') {
+      this.found.next(nothing);
+    }
     this.clearUpin60();
     if (this.following) return;
     this.following = this.sources
@@ -195,12 +197,14 @@ export class OmniSearchService {
       this.found.next({ ...nothing, isManager });
       return;
     }
+
     this.currentSearchTerm = text;
     if (!this.index) {
       this.buildIndex();
       this.found.next({ ...nothing, isManager, notReady: true });
       return;
     }
+
     const autoComplete = this.search(this.index, text).flatMap((ref) => this.byRef.get(ref) ?? []);
     const notReady = !autoComplete.length && !this.isWhole;
     this.found.next({ autoComplete, isManager, searchTerm: text.replace(/\s+/g, ' '), notReady });
@@ -223,8 +227,12 @@ export class OmniSearchService {
     try {
       const query = queryOf(text);
       add(index.search(query));
-      if (refs.size < ENOUGH) add(index.search(text));
-      if (refs.size < ENOUGH) add(index.searchNearly(text));
+      if (refs.size < ENOUGH) {
+        add(index.search(text));
+      }
+      if (refs.size < ENOUGH) {
+        add(index.searchNearly(text));
+      }
       add(this.messages.search(query));
     } catch (error) {
       // What was found until then stands.
@@ -241,6 +249,7 @@ export class OmniSearchService {
     await this.language.loadAllTexts();
     const conversations = await this.chats.withNewest(sources.conversations, RECENT);
     if (this.building !== sources) return;
+
     const index = new SearchIndex();
     const messages = new SearchIndex();
     const byRef = new Map<string, Found>();
@@ -270,7 +279,9 @@ export class OmniSearchService {
       this.analytics.emitEvent('largeSearchFrame', `userId${user.userAccountId}`, `indexCount_${counted}`);
     }
     this.setSuggestedRecent();
-    if (this.currentSearchTerm) this.autoComplete(this.currentSearchTerm);
+    if (this.currentSearchTerm) {
+      this.autoComplete(this.currentSearchTerm);
+    }
   }
 
   private *documents(
@@ -440,7 +451,9 @@ export class OmniSearchService {
     // Who looks at a member's account on their behalf leaves no traces in it.
     if (user.adminQr && club !== Environment.demoClub) {
       this.account.updateContactIsMe({ ...user, brivelSettings: withRecent(user.brivelSettings) });
-    } else void this.addressBook.changeSettings(withRecent, { isQuiet: true });
+    } else {
+      void this.addressBook.changeSettings(withRecent, { isQuiet: true });
+    }
   }
 
   private clearUpin60(): void {

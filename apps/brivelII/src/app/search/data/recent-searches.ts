@@ -27,6 +27,7 @@ export function similarity(one: string, other: string): number {
   const [first, second] = [one, other].map((text) => text.replace(/\s/g, '')) as [string, string];
   if (first === second) return 1;
   if (first.length < 2 || second.length < 2) return 0;
+
   const pairs = new Map<string, number>();
   for (let at = 0; at < first.length - 1; at++) {
     const pair = first.slice(at, at + 2);

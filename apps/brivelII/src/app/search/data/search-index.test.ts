@@ -9,7 +9,9 @@ const people = [
   ['vc_5', 'Lee Anderson', 'Veterans', 'Club Admin.'],
 ] as const;
 const index = new SearchIndex();
-for (const [repoId, title, body, body2 = ''] of people) index.add({ repoId, title, body, body2 });
+for (const [repoId, title, body, body2 = ''] of people) {
+  index.add({ repoId, title, body, body2 });
+}
 const refs = (found: { ref: string }[]) => found.map(({ ref }) => ref.replace('vc_', ''));
 
 it.each([

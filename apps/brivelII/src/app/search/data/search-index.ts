@@ -54,8 +54,11 @@ export class SearchIndex {
       const place = number * fields.length + field;
       for (const word of searchWordsOf(document[name])) {
         const places = this.places.get(word);
-        if (!places) this.places.set(word, [place]);
-        else if (places[places.length - 1] !== place) places.push(place);
+        if (!places) {
+          this.places.set(word, [place]);
+        } else if (places[places.length - 1] !== place) {
+          places.push(place);
+        }
       }
     });
     this.words = undefined;
@@ -98,9 +101,11 @@ export class SearchIndex {
   private nearScores(word: string): Map<number, number> {
     const scores = new Map<number, number>();
     for (const [known, places] of this.vocabulary()) {
-      if (known === word) this.collect(scores, places, wholeWord, 1);
-      else if (known.startsWith(word)) this.collect(scores, places, startOfWord, 1);
-      else if (word.length >= SHORTEST_GUESS && beginsNearly(known, word)) {
+      if (known === word) {
+        this.collect(scores, places, wholeWord, 1);
+      } else if (known.startsWith(word)) {
+        this.collect(scores, places, startOfWord, 1);
+      } else if (word.length >= SHORTEST_GUESS && beginsNearly(known, word)) {
         this.collect(scores, places, startOfWord, NEARLY);
       }
     }
@@ -119,12 +124,15 @@ export class SearchIndex {
       if (only !== undefined && only !== field) continue;
       const document = (place - field) / fields.length;
       const score = (weights[field] ?? 0) * share;
-      if (score > (scores.get(document) ?? 0)) scores.set(document, score);
+      if (score > (scores.get(document) ?? 0)) {
+        scores.set(document, score);
+      }
     }
   }
 
   private rank(terms: { required: boolean; scores: Map<number, number> }[], any: boolean): Match[] {
     if (!terms.length) return [];
+
     const needed = any ? [] : terms.filter(({ required }) => required);
     const smallest = needed.reduce<Map<number, number> | undefined>(
       (least, { scores }) => (!least || scores.size < least.size ? scores : least),
@@ -165,7 +173,9 @@ function readTerm(part: string): Term[] {
 /** Whether the word, or its start, is the other but for one letter that is wrong, missing, too many, or swapped. */
 function beginsNearly(known: string, word: string): boolean {
   let at = 0;
-  while (at < word.length && known[at] === word[at]) at++;
+  while (at < word.length && known[at] === word[at]) {
+    at++;
+  }
   const left = word.slice(at + 1);
   return (
     known.startsWith(left, at + 1) ||

@@ -68,7 +68,9 @@ export class AskedAhead {
   keep(frame: Frame): boolean {
     const uuid = frame.metadata?.uuid ?? '';
     const isEarly = this.questions.some(({ metadata }) => metadata.uuid === uuid);
-    if (isEarly) this.answers.set(uuid, frame);
+    if (isEarly) {
+      this.answers.set(uuid, frame);
+    }
     return isEarly;
   }
 }

@@ -22,14 +22,18 @@ export function isChunkLoadError(error: unknown): error is TypeError {
 /** Ends when a file that did not come may be had: never for one of an older version, until the window is loaded anew. */
 export async function waitForRetry(error: unknown): Promise<void> {
   await wait(AGAIN);
-  if (await isUpdated(String(error)).catch(() => false)) await new Promise(() => undefined);
+  if (await isUpdated(String(error)).catch(() => false)) {
+    await new Promise(() => undefined);
+  }
 }
 
 /** The page that somebody wanted to open when its file was missing, and where they were. */
 let wanted = { from: '', url: '' };
 
 export function keepWanted({ error, url }: NavigationError): void {
-  if (isChunkLoadError(error)) wanted = { from: location.href, url };
+  if (isChunkLoadError(error)) {
+    wanted = { from: location.href, url };
+  }
 }
 
 /** Takes the errors that nothing caught. */
@@ -48,12 +52,17 @@ export class AppErrorHandler extends ErrorHandler {
 
   override handleError(error: unknown): void {
     // Without a connection, or after a change of the club, much ends that nobody waits for any more.
-    if (error instanceof RequestError && error.reason !== 'refused') console.info(error.message);
-    else if (isChunkLoadError(error)) void this.tellMissing(error);
+    if (error instanceof RequestError && error.reason !== 'refused') {
+      console.info(error.message);
+    } else if (isChunkLoadError(error)) {
+      void this.tellMissing(error);
+    }
     // The person has looked at a loader.
     else if (error instanceof TimeOutError) {
       void this.injector.get(LibToastService).presentToast(error.message);
-    } else super.handleError(error);
+    } else {
+      super.handleError(error);
+    }
   }
 
   /** The person tapped on something whose files aren't here: there is no connection, or the app was updated meanwhile. */
@@ -62,12 +71,15 @@ export class AppErrorHandler extends ErrorHandler {
     const updated = await isUpdated(message).catch(() => false);
     // In the first seconds the app loads much that nobody has asked for. What wasn't told keeps nothing else untold.
     if (this.telling || !(updated || this.hasActed || wanted.from === location.href)) return;
+
     this.telling = true;
     const toasts = this.injector.get(LibToastService);
     if (updated) {
       const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
       if (role === 'cancel') {
-        if (wanted.from === location.href) history.pushState({}, '', wanted.url);
+        if (wanted.from === location.href) {
+          history.pushState({}, '', wanted.url);
+        }
         // Only over a reload does the tab keep who has just joined, and what was typed.
         location.reload();
       }

@@ -44,6 +44,10 @@ export class ArrayMergerService {
 
 function firstByKey<Row extends object>(rows: Row[], key: keyof Row): Map<unknown, Row> {
   const first = new Map<unknown, Row>();
-  for (const row of rows) if (!first.has(row[key])) first.set(row[key], row);
+  for (const row of rows) {
+    if (!first.has(row[key])) {
+      first.set(row[key], row);
+    }
+  }
   return first;
 }

@@ -32,4 +32,6 @@ export function readAssumeLink(address: string): AssumedLogin | undefined {
 
 /** The address gives it away at once, before the history, a log or another service can note it. */
 export const assumedLogin = readAssumeLink(location.pathname);
-if (assumedLogin) history.replaceState(null, '', path.slice(0, -1));
+if (assumedLogin) {
+  history.replaceState(null, '', path.slice(0, -1));
+}

@@ -8,7 +8,9 @@ export function readClubRecord(sent: Partial<ClubRecord>): ClubRecord {
   const club: ClubRecord = { ...noClub, ...sent };
   for (const field of records) {
     const value: unknown = club[field];
-    if (typeof value === 'string') Object.assign(club, { [field]: parse(value) });
+    if (typeof value === 'string') {
+      Object.assign(club, { [field]: parse(value) });
+    }
   }
   club.branding ??= {};
   return club;

@@ -33,7 +33,9 @@ export class ClubRecordsService {
   constructor() {
     this.socket.pushes('clubChanged').subscribe(() => {
       const { club } = this.clubs.getCurrentClub();
-      if (club) void this.getLatestDravoVoucher(club, { anew: true, quietly: true });
+      if (club) {
+        void this.getLatestDravoVoucher(club, { anew: true, quietly: true });
+      }
     });
   }
 
@@ -56,6 +58,7 @@ export class ClubRecordsService {
       const latest = await this.fetch(club, told === 'nowhere');
       const changes = latest && change(latest);
       if (!latest || !changes) return latest;
+
       const names = Object.keys(changes) as (keyof ClubRecord)[];
       const before = Object.fromEntries(names.map((name) => [name, latest[name]]));
       const saved = await this.save(changes, club, told, before);
@@ -71,7 +74,9 @@ export class ClubRecordsService {
     told: ToastPlace = 'above',
   ): Promise<ClubRecord | string> {
     if (this.isHere(club)) return this.save(changes, club, told);
-    if (told !== 'nowhere') void this.toasts.presentToast('socketErrors.wasNotSaved');
+    if (told !== 'nowhere') {
+      void this.toasts.presentToast('socketErrors.wasNotSaved');
+    }
     return 'Wrong club';
   }
 
@@ -88,13 +93,20 @@ export class ClubRecordsService {
       const answer = await this.socket.request('updateClub', { dravoVoucher, before }, { club });
       const saved = this.updateClub(answer.dravoVoucher, club);
       const saying = 'manageClub.editClubDetails.updateSaved';
-      if (told === 'below' && this.isHere(club)) void this.toasts.presentBelow(saying);
-      else if (told !== 'nowhere') void this.toasts.presentToast(saying, heading());
-      if (answer.changes?.socialHandles && this.isHere(club)) this.forgetNewsfeed();
+      if (told === 'below' && this.isHere(club)) {
+        void this.toasts.presentBelow(saying);
+      } else if (told !== 'nowhere') {
+        void this.toasts.presentToast(saying, heading());
+      }
+      if (answer.changes?.socialHandles && this.isHere(club)) {
+        this.forgetNewsfeed();
+      }
       return saved;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (told !== 'nowhere') void this.toasts.presentToast(error.message, heading());
+      if (told !== 'nowhere') {
+        void this.toasts.presentToast(error.message, heading());
+      }
       return error.message;
     }
   }
@@ -108,6 +120,7 @@ export class ClubRecordsService {
     const known = this.clubs.getClubs().find((other) => other.club === club);
     const renewed = renewClubRecord(known, sent);
     if (renewed.club !== club) return renewed;
+
     this.latest.set(club, { since: Date.now(), record: Promise.resolve(renewed) });
     if (known) {
       const clubs = this.clubs.getClubs().map((other) => (other === known ? renewed : other));
@@ -142,7 +155,9 @@ export class ClubRecordsService {
       return this.updateClub(dravoVoucher, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (!isQuiet) void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher');
+      if (!isQuiet) {
+        void this.alerts.tell('socketErrors.connectionError', 'socketErrors.dravoVoucher');
+      }
       return false;
     }
   }

@@ -87,9 +87,13 @@ export abstract class Connection implements OnDestroy {
     received: (message) => this.heard(message),
     ended: (end) => {
       this.ended(end);
-      if (end === '501') this.tellSentAway();
+      if (end === '501') {
+        this.tellSentAway();
+      }
       // That the network is back may be known before the break that it caused.
-      if (Date.now() - this.lastWake < justNow) this.maybeReconnect();
+      if (Date.now() - this.lastWake < justNow) {
+        this.maybeReconnect();
+      }
     },
   });
   private connectionInstance = 0;
@@ -230,14 +234,19 @@ export abstract class Connection implements OnDestroy {
   /** Sets the connection up again, where it is wanted and missing. */
   private maybeReconnect(): void {
     const missing = this.connected !== 'isOpenWs' && !this.attempting.value;
-    if (this.wanted && missing && this.deviceNetwork.isConnected) this.socket.connect();
+    if (this.wanted && missing && this.deviceNetwork.isConnected) {
+      this.socket.connect();
+    }
   }
 
   /** After a sleep or in another network, a connection that seems open may be dead. */
   private wake(): void {
     this.lastWake = Date.now();
-    if (this.connected === 'isOpenWs') void this.checkAlive();
-    else this.maybeReconnect();
+    if (this.connected === 'isOpenWs') {
+      void this.checkAlive();
+    } else {
+      this.maybeReconnect();
+    }
   }
 
   /** Asks the server whether it is still there, and gives a dead connection up. */
@@ -262,12 +271,15 @@ export abstract class Connection implements OnDestroy {
 
   /** After a pause, the connection closes with the last answer. */
   protected closeWhenQuiet(): void {
-    if (this.wanted && this.background.value && this.platform.isNative && this.quiet) this.leave();
+    if (this.wanted && this.background.value && this.platform.isNative && this.quiet) {
+      this.leave();
+    }
   }
 
   private pingSocket(): Promise<boolean> {
     if (Date.now() - this.lastReconnectionTime < surelyAlive) return Promise.resolve(true);
     if (this.ping) return this.ping;
+
     const ping = new Promise<boolean>((resolve) => {
       const timer = setTimeout(() => this.pingAnswered(false), longestPing);
       this.pingAnswered = (alive) => {
@@ -317,7 +329,9 @@ export abstract class Connection implements OnDestroy {
     this.network.next(true);
     this.state.next('isOpenWs');
     this.attempting.next(false);
-    if (this.toldUntil) void this.toasts.dismiss(sentAway);
+    if (this.toldUntil) {
+      void this.toasts.dismiss(sentAway);
+    }
     this.onOpen();
   }
 
@@ -344,20 +358,29 @@ export abstract class Connection implements OnDestroy {
 
   private leave(): void {
     this.socket.close();
-    if (this.attempting.value || this.connected === 'isOpenWs') this.ended('noWs');
+    if (this.attempting.value || this.connected === 'isOpenWs') {
+      this.ended('noWs');
+    }
   }
 
   private async networkChanged(connected: boolean): Promise<void> {
     this.network.next(connected);
     // What is written into it now would leave later as if it had just been said, and undo what is newer.
-    if (!connected && this.connected === 'isOpenWs') this.socket.end('noWs');
-    if (connected && (await firstValueFrom(this.reachServer(true)))) this.wake();
+    if (!connected && this.connected === 'isOpenWs') {
+      this.socket.end('noWs');
+    }
+    if (connected && (await firstValueFrom(this.reachServer(true)))) {
+      this.wake();
+    }
   }
 
   private paused(paused: boolean): void {
     this.background.next(paused);
-    if (paused) this.closeWhenQuiet();
-    else this.wake();
+    if (paused) {
+      this.closeWhenQuiet();
+    } else {
+      this.wake();
+    }
   }
 
   private status(withoutSocket: boolean) {

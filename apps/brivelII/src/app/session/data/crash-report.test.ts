@@ -25,6 +25,8 @@ it.each([
     ],
   });
   TestBed.inject(CrashReportService);
-  for (const userAccountId of [7, 7, 0, 7, 8]) currentUser.next({ userAccountId });
+  for (const userAccountId of [7, 7, 0, 7, 8]) {
+    currentUser.next({ userAccountId });
+  }
   expect(seen).toEqual(told);
 });

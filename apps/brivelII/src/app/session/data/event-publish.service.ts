@@ -35,7 +35,9 @@ export class EventPublishService {
     const known = document.getElementById(id);
     const link = known instanceof HTMLLinkElement ? known : document.createElement('link');
     Object.assign(link, { id, rel: 'stylesheet', href });
-    if (!known) document.head.append(link);
+    if (!known) {
+      document.head.append(link);
+    }
   }
 
   addStyle(css: string): void {

@@ -33,12 +33,15 @@ export class FakeServer {
 
   hear(socket: FakeSocket, text: string): void {
     if (!this.alive) return;
+
     const asked = JSON.parse(text) as Asked;
     if (asked['ping']) return socket.tell('{"type":"Ping","message":"P"}');
+
     this.received.push(asked);
     const delay = this.delay(asked);
     this.done.set(asked.metadata.uuid, asked);
     if (delay === undefined) return;
+
     const { method, club, metadata } = asked;
     setTimeout(
       () => socket.tell({ method: `r_${method}`, club, metadata, ...this.answer(asked) } as Frame),
@@ -70,12 +73,16 @@ class FakeSocket {
   }
 
   send(text: string): void {
-    if (!this.broken) this.server.hear(this, text);
+    if (!this.broken) {
+      this.server.hear(this, text);
+    }
   }
 
   tell(frame: Partial<Frame> | string): void {
     const data = typeof frame === 'string' ? frame : JSON.stringify(frame);
-    if (!this.broken) this.onmessage?.({ data });
+    if (!this.broken) {
+      this.onmessage?.({ data });
+    }
   }
 
   breaks(code: number): void {

@@ -24,15 +24,20 @@ export class LinkedClubService {
    */
   async enter(code: string | undefined, page?: object): Promise<boolean> {
     if (page && this.followed.has(page)) return true;
-    if (page) this.followed.add(page);
+
+    if (page) {
+      this.followed.add(page);
+    }
     const { club } = await firstValueFrom(this.clubs.currentClubChanges);
     if (!code || code === club || this.clubs.nextCurrentClub(code)) return true;
+
     const { url } = this.router;
     // Who joined it on another device finds it once the server has said so.
     if ((await toastOnError(this.toasts, this.account.getFreshUserDetails())) === false) return false;
     // They went on meanwhile.
     if (this.router.url !== url) return false;
     if (this.clubs.nextCurrentClub(code)) return true;
+
     void this.alerts.tell(undefined, 'session.notInClub');
     return false;
   }

@@ -79,7 +79,9 @@ export class LogOutService {
       // Who has just opened the app by a link.
       race(this.store.isLoaded.pipe(filter(Boolean)), timer(PATIENCE).pipe(map(() => false))),
     );
-    if (isOpen) await this.queue.takeOthers().catch(() => undefined);
+    if (isOpen) {
+      await this.queue.takeOthers().catch(() => undefined);
+    }
     const waiting = await this.waiting(isOpen);
     if (!waiting.isLeaving || !(await firstValueFrom(this.socket.networkConnected))) return waiting.count;
     // With a connection it is there in a moment.

@@ -17,13 +17,16 @@ export function toParts(text: string): FramePart[] | undefined {
     return undefined;
   }
   if (!isRecord(frame)) return undefined;
+
   const parts: FramePart[] = [];
   for (const path of [[], ['responseData'], ['broadcastData']]) {
     const holder = at(frame, path);
     if (!isRecord(holder)) continue;
     for (const [name, list] of Object.entries(holder)) {
       if (!Array.isArray(list)) continue;
-      for (const rows of inPieces(list)) parts.push({ path: [...path, name], rows, isLast: false });
+      for (const rows of inPieces(list)) {
+        parts.push({ path: [...path, name], rows, isLast: false });
+      }
       holder[name] = [];
     }
   }
@@ -38,10 +41,13 @@ export class FrameReader {
 
   /** The whole, with its last piece. */
   read(part: FramePart): Fields | undefined {
-    if ('frame' in part) this.frame = JSON.parse(part.frame);
-    else {
+    if ('frame' in part) {
+      this.frame = JSON.parse(part.frame);
+    } else {
       const list = at(this.frame, part.path) as unknown[];
-      for (const row of JSON.parse(part.rows)) list.push(row);
+      for (const row of JSON.parse(part.rows)) {
+        list.push(row);
+      }
     }
     return part.isLast ? this.frame : undefined;
   }
@@ -60,7 +66,9 @@ function inPieces(list: unknown[]): string[] {
     rows = [];
     length = 0;
   }
-  if (rows.length) pieces.push(`[${rows.join()}]`);
+  if (rows.length) {
+    pieces.push(`[${rows.join()}]`);
+  }
   return pieces;
 }
 

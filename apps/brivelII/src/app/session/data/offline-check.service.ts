@@ -27,7 +27,9 @@ export class OfflineCheckService {
     }
     const offline = !(await check);
     // One notice is enough for all that ask at the same time.
-    if (offline && tells) this.notice ??= this.tell().finally(() => (this.notice = undefined));
+    if (offline && tells) {
+      this.notice ??= this.tell().finally(() => (this.notice = undefined));
+    }
     return { offline };
   }
 

@@ -27,7 +27,9 @@ export function pendingPath(address: string): { path?: string; logMeIn: boolean 
   try {
     if (linked !== undefined) {
       const path = inAppPath(linked.startsWith('/') ? linked : `/${linked}`);
-      if (path) localStorage.setItem('newPath', path);
+      if (path) {
+        localStorage.setItem('newPath', path);
+      }
       return { path, logMeIn: true };
     }
     const attempted = localStorage.getItem('attemptedUrl');

@@ -45,6 +45,7 @@ export class PersistedQueue {
     const { session } = this;
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
     if (session !== this.session) return;
+
     const stored = await this.store.upsert({ collectionName, row: rows });
     // What the store failed to keep stays at least as long as the app runs.
     const isStored = (row: PersistedRequest) => stored.some(({ uuid }) => uuid === row.uuid);
@@ -61,7 +62,9 @@ export class PersistedQueue {
     this.person = userAccountId;
     this.send = send;
     this.next();
-    if (this.wasConnected) this.takeOthers().catch(() => undefined);
+    if (this.wasConnected) {
+      this.takeOthers().catch(() => undefined);
+    }
     this.wasConnected = true;
   }
 
@@ -69,7 +72,9 @@ export class PersistedQueue {
   async takeOthers(): Promise<void> {
     const rows = await this.store.getRowsOfAllTabs(collectionName);
     const others = rows.filter(({ uuid }) => !this.find(uuid));
-    if (others.length) this.publish([...this.rows.value, ...others]);
+    if (others.length) {
+      this.publish([...this.rows.value, ...others]);
+    }
   }
 
   /** Nothing leaves until the next connection. */
@@ -80,8 +85,12 @@ export class PersistedQueue {
 
   /** An answer removes its request, whatever it says. */
   async answered(uuids: string[]): Promise<void> {
-    if (this.underWay && uuids.includes(this.underWay.uuid)) this.stop();
-    for (const uuid of uuids) this.done.add(uuid);
+    if (this.underWay && uuids.includes(this.underWay.uuid)) {
+      this.stop();
+    }
+    for (const uuid of uuids) {
+      this.done.add(uuid);
+    }
     await this.store.removeRows(collectionName, uuids);
     this.publish(this.rows.value);
   }
@@ -112,6 +121,7 @@ export class PersistedQueue {
       this.stop();
       return this.next();
     }
+
     const sent = { ...row, runNumber: row.runNumber + 1, running: Date.now() };
     this.rows.next(this.rows.value.map((other) => (other === row ? sent : other)));
     const timer = setTimeout(() => {

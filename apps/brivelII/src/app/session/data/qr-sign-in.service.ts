@@ -50,7 +50,9 @@ export class QrSignInService {
   /** Waits no longer, and leaves the connection alone if somebody signed in on it meanwhile. */
   qrStopSubs(): void {
     this.handOver?.unsubscribe();
-    if (this.lastLoginQR && this.socket.qrId === this.lastLoginQR) this.socket.closeConnection();
+    if (this.lastLoginQR && this.socket.qrId === this.lastLoginQR) {
+      this.socket.closeConnection();
+    }
     this.lastLoginQR = '';
   }
 
@@ -62,8 +64,11 @@ export class QrSignInService {
         const isShown = qrId === this.lastLoginQR;
         this.lastLoginQR = '';
         this.wasScanned = isShown;
-        if (isShown) void this.signIn(qrId, targetUser, !!adminLogin);
-        else void this.toasts.presentToastWithOptions('session.qr.refused');
+        if (isShown) {
+          void this.signIn(qrId, targetUser, !!adminLogin);
+        } else {
+          void this.toasts.presentToastWithOptions('session.qr.refused');
+        }
       });
   }
 
@@ -83,6 +88,7 @@ export class QrSignInService {
     };
     await this.account.login(details, this.qrRememberMe, !goal);
     if (!goal) return;
+
     // Until then the page would take them for a visitor.
     await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean)));
     await this.navigation.navigateRoot(goal, { replaceUrl: true });

@@ -34,4 +34,6 @@ function take(event?: Event): void {
 }
 
 take();
-if (location.pathname === renderPath) addEventListener('popstate', take);
+if (location.pathname === renderPath) {
+  addEventListener('popstate', take);
+}

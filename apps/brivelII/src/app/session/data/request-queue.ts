@@ -77,9 +77,11 @@ export class RequestQueue {
   /** The name under which the person asks for the same already, or did so in vain: under that a server does it once. */
   nameOfLastTry(wsSendData: SocketRequest, now: number): string | undefined {
     if (!isMaking(wsSendData)) return undefined;
+
     const said = wish(wsSendData);
     const open = this.requests.find((other) => isMaking(other.wsSendData) && wish(other.wsSendData) === said);
     if (open) return open.wsSendData.metadata.uuid;
+
     const last = this.unsure.get(said);
     this.unsure.delete(said);
     return last && now - last.time < TRIES ? last.wsSendData.metadata.uuid : undefined;
@@ -124,13 +126,19 @@ export class RequestQueue {
   /** It was sent, and that was all. */
   done(request: QueuedRequest): void {
     this.remove(request);
-    for (const answer of request.answers) answer.resolve(undefined);
+    for (const answer of request.answers) {
+      answer.resolve(undefined);
+    }
   }
 
   fail(request: QueuedRequest, reason: FailureReason): void {
     this.remove(request);
-    if (reason === 'late') this.doubt(request);
-    for (const answer of request.answers) answer.reject(this.failure(reason));
+    if (reason === 'late') {
+      this.doubt(request);
+    }
+    for (const answer of request.answers) {
+      answer.reject(this.failure(reason));
+    }
   }
 
   /** One of those who wait has waited long enough. */
@@ -139,6 +147,7 @@ export class RequestQueue {
     answer.reject(this.failure(done ? 'lost' : 'late'));
     request.answers = request.answers.filter((other) => other !== answer);
     if (request.answers.length) return;
+
     this.remove(request);
     this.doubt(request);
   }
@@ -148,7 +157,9 @@ export class RequestQueue {
     const request = uuid
       ? this.requests.find(({ wsSendData }) => wsSendData.metadata.uuid === uuid)
       : this.inFlight.find(({ wsSendData }) => replyName(wsSendData.method) === method);
-    if (request) this.remove(request);
+    if (request) {
+      this.remove(request);
+    }
     return request;
   }
 
@@ -162,8 +173,11 @@ export class RequestQueue {
 
   /** Puts it back among those that wait, unless it may not be sent twice. */
   sendAgain(request: QueuedRequest): void {
-    if (queueRules.sentOnce.has(request.wsSendData.method)) this.fail(request, 'lost');
-    else request.running = -1;
+    if (queueRules.sentOnce.has(request.wsSendData.method)) {
+      this.fail(request, 'lost');
+    } else {
+      request.running = -1;
+    }
   }
 
   /** What has gone unanswered for too long. A post has a limit of its own. */
@@ -193,7 +207,9 @@ export class RequestQueue {
       if (queueRules.followTheClub.has(wsSendData.method) && late.length === answers.length) {
         this.askFor(club, request);
       } else {
-        for (const answer of late) answer.reject(this.failure('club'));
+        for (const answer of late) {
+          answer.reject(this.failure('club'));
+        }
         request.answers = answers.filter((answer) => !late.includes(answer));
         request.left = true;
       }
@@ -202,11 +218,15 @@ export class RequestQueue {
 
   clear(): void {
     this.unsure.clear();
-    for (const request of this.requests) this.fail(request, 'signedOut');
+    for (const request of this.requests) {
+      this.fail(request, 'signedOut');
+    }
   }
 
   private doubt(request: QueuedRequest): void {
-    if (isMaking(request.wsSendData)) this.unsure.set(wish(request.wsSendData), request);
+    if (isMaking(request.wsSendData)) {
+      this.unsure.set(wish(request.wsSendData), request);
+    }
   }
 
   private remove(request: QueuedRequest): void {

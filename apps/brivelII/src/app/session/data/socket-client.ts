@@ -45,6 +45,7 @@ export class SocketClient {
     this.timer = setTimeout(() => this.end('noWs'), longestAttempt);
     const socket = this.open(uuid);
     if (!socket) return;
+
     this.socket = socket;
     socket.onopen = () => {
       if (socket !== this.socket) return;
@@ -54,17 +55,23 @@ export class SocketClient {
       this.listener.opened();
     };
     socket.onmessage = ({ data }) => {
-      if (socket === this.socket) this.listener.received(data as string | object);
+      if (socket === this.socket) {
+        this.listener.received(data as string | object);
+      }
     };
     socket.onclose = ({ code }) => {
-      if (socket === this.socket) this.end(code === closedByServer ? '501' : 'noWs');
+      if (socket === this.socket) {
+        this.end(code === closedByServer ? '501' : 'noWs');
+      }
     };
   }
 
   /** What a closing connection can't take any more is sent again on the next one. */
   send(text: string): void {
     const { socket } = this;
-    if (socket && !(socket.readyState > open)) socket.send(text);
+    if (socket && !(socket.readyState > open)) {
+      socket.send(text);
+    }
   }
 
   /** Gives the connection up for lost and tries for a new one. */
@@ -97,8 +104,11 @@ export class SocketClient {
 
   private tryAgain(wait: number): void {
     this.timer = setTimeout(() => {
-      if (this.listener.worthTrying()) this.connect();
-      else this.tryAgain(betweenAttempts);
+      if (this.listener.worthTrying()) {
+        this.connect();
+      } else {
+        this.tryAgain(betweenAttempts);
+      }
     }, wait);
   }
 }

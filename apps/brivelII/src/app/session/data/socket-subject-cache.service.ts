@@ -41,6 +41,7 @@ export class SocketSubjectCacheService {
   ): Promise<Reply<M>> {
     const shared = this.getSubject(method, key);
     if (shared.answer && Date.now() - shared.lastStart < window) return shared.answer;
+
     const answer = this.wss.request(method, fields);
     shared.lastStart = Date.now();
     shared.socketBehaviourSubject.next(undefined);

@@ -7,9 +7,11 @@ const tell = (event: SocketEvent) => postMessage(event);
 
 addEventListener('message', ({ data }: MessageEvent<SocketOrder>) => {
   const { id } = data;
-  if ('url' in data) open(data);
-  else if ('text' in data) void send(sockets.get(id), data);
-  else {
+  if ('url' in data) {
+    open(data);
+  } else if ('text' in data) {
+    void send(sockets.get(id), data);
+  } else {
     sockets.get(id)?.close();
     sockets.delete(id);
   }
@@ -21,9 +23,14 @@ async function send(
 ): Promise<void> {
   // Without one of them the app asks for it again, and is answered here.
   const there = (file: string) => fetch(file).then((answer) => answer.arrayBuffer());
-  for (const file of after) await there(file).catch(() => undefined);
-  if (socket?.readyState === WebSocket.CONNECTING) socket.addEventListener('open', () => socket.send(text));
-  else socket?.send(text);
+  for (const file of after) {
+    await there(file).catch(() => undefined);
+  }
+  if (socket?.readyState === WebSocket.CONNECTING) {
+    socket.addEventListener('open', () => socket.send(text));
+  } else {
+    socket?.send(text);
+  }
 }
 
 function open({ id, url, protocols }: Extract<SocketOrder, { url: string }>): void {
@@ -35,6 +42,8 @@ function open({ id, url, protocols }: Extract<SocketOrder, { url: string }>): vo
     const text = String(data);
     const parts = text.length > LONG_TEXT ? toParts(text) : undefined;
     if (!parts) return tell({ id, text });
-    for (const part of parts) tell({ id, part });
+    for (const part of parts) {
+      tell({ id, part });
+    }
   };
 }

@@ -19,7 +19,9 @@ export class StoredLabelsService {
 
   async load(): Promise<void> {
     const labels = await this.store.getCollectionData(StoreCollection.CONTACT_LABELS);
-    if (labels.length) this.held.next(labels);
+    if (labels.length) {
+      this.held.next(labels);
+    }
   }
 
   /** Puts labels in the place of those with the same id. */

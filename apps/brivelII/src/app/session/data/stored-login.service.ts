@@ -86,8 +86,9 @@ export class StoredLoginService {
   }
 
   async load(): Promise<LoginDetails | undefined> {
-    if (isPreview) this.known.next(this.current ?? null);
-    else if (!this.known.value) {
+    if (isPreview) {
+      this.known.next(this.current ?? null);
+    } else if (!this.known.value) {
       const stored = await this.read();
       const lastClubCode = clubOfTab(stored.userAccountId) ?? stored.lastClubCode;
       const details = { ...stored, lastClubCode };
@@ -118,7 +119,9 @@ export class StoredLoginService {
 
   /** Of who has just joined a club, and wasn't asked whether the device may remember them. It outlives a reload. */
   keepInTab(details: LoginDetails): void {
-    if (!isPreview) sessionStorage.setItem(ofTab, JSON.stringify(details));
+    if (!isPreview) {
+      sessionStorage.setItem(ofTab, JSON.stringify(details));
+    }
   }
 
   /** False when the device can't keep them. */
@@ -133,8 +136,10 @@ export class StoredLoginService {
 
   async setLastClub(lastClubCode: string): Promise<void> {
     if (!this.current || this.isOfTab) return;
+
     keepClubOfTab(this.current.userAccountId, lastClubCode);
     if (this.current.lastClubCode === lastClubCode) return;
+
     const kept = { ...this.current, lastClubCode };
     this.known.next(kept);
     await this.write(kept, ['lastClubCode']);
@@ -145,7 +150,9 @@ export class StoredLoginService {
     this.unsent = unsentHere;
     if (!isRemembered) return;
     const { requests, ...rest } = unsentHere;
-    if (requests.length) await attempt(this.storage.set(unsent, JSON.stringify(requests)));
+    if (requests.length) {
+      await attempt(this.storage.set(unsent, JSON.stringify(requests)));
+    }
     // It may be too long for the device, which has kept the requests by then.
     if (rest.written?.chats.length || rest.written?.pages.length) {
       await attempt(this.storage.set(written, JSON.stringify(rest)));
@@ -157,9 +164,15 @@ export class StoredLoginService {
     const news = sessionStorage.getItem(draftStorageKeys.news);
     const post = await attempt(this.storage.get(draftStorageKeys.post));
     const keep = async () => {
-      if (news) sessionStorage.setItem(draftStorageKeys.news, news);
-      if (post) await attempt(this.storage.set(draftStorageKeys.post, post));
-      if (news || post) await attempt(this.storage.set(begunBy, String(userAccountId)));
+      if (news) {
+        sessionStorage.setItem(draftStorageKeys.news, news);
+      }
+      if (post) {
+        await attempt(this.storage.set(draftStorageKeys.post, post));
+      }
+      if (news || post) {
+        await attempt(this.storage.set(begunBy, String(userAccountId)));
+      }
     };
     return { keep };
   }
@@ -176,7 +189,9 @@ export class StoredLoginService {
     const requests = (await this.take<PersistedRequest[]>(unsent)) ?? here?.requests ?? [];
     const rest = (await this.take<Omit<Unsent, 'requests'>>(written)) ?? here;
     const isTheirs = rest?.userAccountId === userAccountId;
-    if (rest && !isTheirs) await attempt(this.files.remove('data', unsentFiles));
+    if (rest && !isTheirs) {
+      await attempt(this.files.remove('data', unsentFiles));
+    }
     return {
       requests: requests.filter((row) => row.userAccountId === userAccountId),
       written: isTheirs ? rest.written : undefined,
@@ -185,13 +200,16 @@ export class StoredLoginService {
 
   private async take<T>(key: string): Promise<T | undefined> {
     const text = await attempt(this.storage.get(key));
-    if (text) await attempt(this.storage.remove(key));
+    if (text) {
+      await attempt(this.storage.remove(key));
+    }
     return text ? (JSON.parse(text) as T) : undefined;
   }
 
   async empty(): Promise<void> {
     this.known.next(null);
     if (isPreview) return;
+
     forgetClubOfTab();
     sessionStorage.removeItem(ofTab);
     this.isOfTab = false;
@@ -212,12 +230,16 @@ export class StoredLoginService {
   /** Of this tab. What is written for the newsfeed names its writer. */
   forgetBegun(): void {
     const { newClub, newClubStep, phoneLogin, requests } = draftStorageKeys;
-    for (const key of [newClub, newClubStep, phoneLogin, requests]) sessionStorage.removeItem(key);
+    for (const key of [newClub, newClubStep, phoneLogin, requests]) {
+      sessionStorage.removeItem(key);
+    }
   }
 
   private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<boolean> {
     const writes = changed.map((key) => this.storage.set(key, String(details[key])));
-    if (this.isNative) writes.push(this.storage.set(record, JSON.stringify(details)));
+    if (this.isNative) {
+      writes.push(this.storage.set(record, JSON.stringify(details)));
+    }
     return !!(await attempt(Promise.all(writes)));
   }
 

@@ -8,7 +8,9 @@ export function clubOfTab(userAccountId: number | string): string | undefined {
 
 export function keepClubOfTab(userAccountId: number, club: string): void {
   try {
-    if (club) sessionStorage.setItem(key, `${userAccountId} ${club}`);
+    if (club) {
+      sessionStorage.setItem(key, `${userAccountId} ${club}`);
+    }
   } catch {
     // On a full device the tab begins where the person was last.
   }

@@ -25,6 +25,7 @@ export class TerminationCheckService {
       console.log('didTerminateAt more than 5 seconds ago, do nothing...');
       return false;
     }
+
     console.log('Reloading, for the app was terminated at', new Date(terminated));
     await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
     await this.shared.set(key, '');

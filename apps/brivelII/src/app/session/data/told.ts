@@ -13,8 +13,12 @@ export async function toastOnError<T>(
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
     // What was asked in a club that was left is done there all the same.
-    if (!['signedOut', 'club'].includes(error.reason)) void toasts.presentToast(error.message);
-    if (error.reason === 'refused') report?.(error);
+    if (!['signedOut', 'club'].includes(error.reason)) {
+      void toasts.presentToast(error.message);
+    }
+    if (error.reason === 'refused') {
+      report?.(error);
+    }
     return false;
   }
 }
@@ -30,7 +34,9 @@ export async function stickyToastOnError<T>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    if (isWorthReporting(error)) void toasts.presentRefusal(what, error.message);
+    if (isWorthReporting(error)) {
+      void toasts.presentRefusal(what, error.message);
+    }
     return false;
   }
 }

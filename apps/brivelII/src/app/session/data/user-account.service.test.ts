@@ -493,7 +493,9 @@ it.each([
   await account.login(login(7), true);
   await wait(100);
   const files = TestBed.inject(DeviceFilesService);
-  for (const path of ['unsent/1/1', 'portraits/1']) await files.write('data', path, new Blob(['photo']));
+  for (const path of ['unsent/1/1', 'portraits/1']) {
+    await files.write('data', path, new Blob(['photo']));
+  }
   const message = { conversationId: 3, message: 'Look' } as ConversationMessage;
   const store = TestBed.inject(StoreWorkerAdapterService);
   void store.updateStore({ collectionName: StoreCollection.UNSENT_MESSAGES, row: { uuid: '3.1', message } });

@@ -197,7 +197,9 @@ export class UserAccountService {
       this.socket.setCurrentClubCode(club);
       if (!club) return;
       void this.store.loadClubDataBase(club);
-      if (this.keepsLogin && club !== LOGOUT_CLUB) void this.stored.setLastClub(club);
+      if (this.keepsLogin && club !== LOGOUT_CLUB) {
+        void this.stored.setLastClub(club);
+      }
     });
     this.clubService.lastUsed.subscribe((row) => {
       // Another club has questions of its own, however the person came there.
@@ -206,7 +208,9 @@ export class UserAccountService {
       void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row });
     });
     this.stored.details.subscribe((details) => {
-      if (details) this.knowsLogin.next(true);
+      if (details) {
+        this.knowsLogin.next(true);
+      }
     });
     this.socket.signedOut
       .pipe(filter(() => this.authenticated.value))
@@ -260,32 +264,46 @@ export class UserAccountService {
     signIn = this.memberSignIn(details),
   ): Promise<void> {
     if (handToWebShop(details)) return;
+
     const turn = ++this.turn;
-    if (this.user.value.userAccountId) this.leave();
+    if (this.user.value.userAccountId) {
+      this.leave();
+    }
     this.details = details;
     this.invitedTo = invitation();
     this.signIn = signIn;
     this.isAutomatedBrowser = false;
     this.rememberMe = rememberMe;
     // Who signs in here for good doesn't only look in as another member.
-    if (rememberMe) this.loggedInUsingAssume = false;
-    if (this.keepsLogin && !this.knowsLogin.value) void this.stored.set(details);
+    if (rememberMe) {
+      this.loggedInUsingAssume = false;
+    }
+    if (this.keepsLogin && !this.knowsLogin.value) {
+      void this.stored.set(details);
+    }
 
     this.socket.clearQueue();
     // Pages may open before the club's record is there, and ask for it already.
-    if (details.lastClubCode) this.socket.setCurrentClubCode(details.lastClubCode);
+    if (details.lastClubCode) {
+      this.socket.setCurrentClubCode(details.lastClubCode);
+    }
     this.store.setRememberUser(rememberMe);
     this.files.remember(rememberMe);
     signIn.connect();
     void this.warnWhenOffline(turn);
     await this.store.initMasterDB(rememberMe);
     if (turn !== this.turn) return;
+
     void this.enter(forward, turn);
     const { requests, written } = await this.stored.takeUnsent(details.userAccountId);
     if (turn !== this.turn) return;
-    if (requests.length) void this.queue.restore(requests);
+
+    if (requests.length) {
+      void this.queue.restore(requests);
+    }
     // On a device that was signed out nobody reads the chats before the server has said who it is.
     if (!written) return;
+
     keepMessages(this.store, written);
     this.keepPages(written);
   }
@@ -297,7 +315,9 @@ export class UserAccountService {
   async logout(clearStored: boolean, toast = true, neededFiles?: string): Promise<void> {
     this.turn++;
     const { firstName } = this.user.value;
-    if (clearStored && !this.loggedInUsingAssume) this.socket.endCredential();
+    if (clearStored && !this.loggedInUsingAssume) {
+      this.socket.endCredential();
+    }
     this.authenticated.next(false);
     this.socket.clearQueue();
     this.socket.closeConnection();
@@ -307,14 +327,20 @@ export class UserAccountService {
     } else {
       const clubs = this.clubService.getClubs();
       await (clearStored ? this.store.remove(clubs) : this.store.empty(clubs));
-      if (clearStored) await this.files.clear(neededFiles);
-      if (clearStored) await withTimeout(this.stored.empty(), 20_000);
+      if (clearStored) {
+        await this.files.clear(neededFiles);
+      }
+      if (clearStored) {
+        await withTimeout(this.stored.empty(), 20_000);
+      }
     }
     if (firstName && toast) {
       void this.toast.presentToast(this.language.text('session.loggedOut', { firstName }));
     }
     this.leave();
-    if (!clearStored) this.clubService.nextToLogoutClub();
+    if (!clearStored) {
+      this.clubService.nextToLogoutClub();
+    }
     this.socket.clearQueue();
     this.socket.setCurrentClubCode('');
   }
@@ -339,7 +365,9 @@ export class UserAccountService {
         offline: true,
         message: 'session.reloading',
       });
-      if (isIn) await this.navigation.navigateRoot('/app/dashboard');
+      if (isIn) {
+        await this.navigation.navigateRoot('/app/dashboard');
+      }
     } catch (error) {
       console.error('reinit', error);
     }
@@ -381,7 +409,9 @@ export class UserAccountService {
     const { userAccountId } = this.user.value;
     const me = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
     // The server may have told newer settings already.
-    if (me) this.updateContactIsMe({ ...me, brivelSettings: null, notificationSettings: undefined });
+    if (me) {
+      this.updateContactIsMe({ ...me, brivelSettings: null, notificationSettings: undefined });
+    }
   }
 
   /** The club's record as the server has it now; false when it can't be had. */
@@ -447,6 +477,7 @@ export class UserAccountService {
     // Who comes to make a new club there begins signed out.
     if (pathname.startsWith('/welcome/push/')) return;
     if (!details || this.turn) return;
+
     const { isOfTab } = this.stored;
     if (isOfTab && joiningPages.test(pathname)) {
       const { userAccountId: uaId, userHash, lastClubCode: lastClub } = details;
@@ -464,7 +495,9 @@ export class UserAccountService {
 
   /** Who has just joined stays signed in when the page is loaded again. */
   keepInTab(): void {
-    if (!this.rememberMe) this.stored.keepInTab(this.details);
+    if (!this.rememberMe) {
+      this.stored.keepInTab(this.details);
+    }
   }
 
   /** False when they were signed out elsewhere. */
@@ -505,6 +538,7 @@ export class UserAccountService {
   private async enter(forward: boolean, turn: number): Promise<void> {
     const known = await this.readStored();
     if (turn !== this.turn) return;
+
     this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.details.isAdminTest;
     this.adminLogin = false;
     if (known) {
@@ -519,10 +553,14 @@ export class UserAccountService {
       // Who has just made or joined their last club may have closed the page before the device noted it.
       const isLastKnown = known?.clubs.some(({ club }) => club === lastClubCode);
       await this.syncUserPatiently(isLastKnown ? this.invitedTo : lastClubCode || this.invitedTo);
-      if (!known && turn === this.turn) this.welcome(forward);
+      if (!known && turn === this.turn) {
+        this.welcome(forward);
+      }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (turn === this.turn) await this.refused(error, !!known);
+      if (turn === this.turn) {
+        await this.refused(error, !!known);
+      }
     }
   }
 
@@ -560,21 +598,28 @@ export class UserAccountService {
     const { turn } = this;
     const { user, dravoVouchers } = await this.signIn.whoAmI();
     if (turn !== this.turn || this.isSwitching) return;
+
     const { addressBookId, voucherAdministrator } = this.user.value;
     // An account that runs another club says so, too.
     const ofClub = addressBookId && !user.addressBookId ? { voucherAdministrator } : {};
     this.publish(renewed(this.user.value, { ...this.user.value, ...user, ...ofClub }));
-    if (user.userHash && user.userHash !== this.details.userHash) this.takeOver(user.userHash);
+    if (user.userHash && user.userHash !== this.details.userHash) {
+      this.takeOver(user.userHash);
+    }
     const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
     const clubs = dravoVouchers.map((sent) => ({
       clubLastUsed: this.lastUsed.get(sent.club),
       ...renewClubRecord(known.get(sent.club), sent),
     }));
     const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
-    if (added) this.newClub.next(added);
+    if (added) {
+      this.newClub.next(added);
+    }
     const before = this.clubService.getCurrentClub();
     this.clubService.nextAllClubs(clubs, lastClubCode || before.club);
-    if (known.has(before.club) && !clubs.some(({ club }) => club === before.club)) void this.takenOut(before);
+    if (known.has(before.club) && !clubs.some(({ club }) => club === before.club)) {
+      void this.takenOut(before);
+    }
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
   }
 
@@ -585,9 +630,13 @@ export class UserAccountService {
     // There they join another one, or make one.
     const leave = () => this.navigation.navigateRoot('/welcome', forwards);
     // Who has just tapped something would stay among pages without a club.
-    if (!this.clubService.getClubs().length) void leave().then((isThere) => isThere || leave());
+    if (!this.clubService.getClubs().length) {
+      void leave().then((isThere) => isThere || leave());
+    }
     // An event or a team of that club isn't theirs any more.
-    else if (withinTab.test(this.router.url)) void this.navigation.navigateRoot('/app/dashboard');
+    else if (withinTab.test(this.router.url)) {
+      void this.navigation.navigateRoot('/app/dashboard');
+    }
     // The club's name belongs into the text, which may still be on its way.
     await this.language.loadAllTexts();
     const text = this.language.text('session.notLinked', { club });
@@ -616,7 +665,9 @@ export class UserAccountService {
       const isAdminTest = this.adminQr;
       void this.keepLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode: club });
     }
-    if (this.rememberMe && !this.adminQr && !noPushTokens) this.pushRegistration.next(true);
+    if (this.rememberMe && !this.adminQr && !noPushTokens) {
+      this.pushRegistration.next(true);
+    }
     const hasNone = !this.clubService.getClubs().length && !this.justRegistered;
     if (hasNone && !firstClubPages.test(location.pathname)) {
       void this.navigation.navigateRoot('/welcome/create', forwards);
@@ -630,18 +681,23 @@ export class UserAccountService {
     this.details = { ...this.details, userHash };
     this.socket.setCredential(userHash);
     const { current } = this.stored;
-    if (this.keepsLogin && current) void this.keepLogin({ ...current, userHash });
+    if (this.keepsLogin && current) {
+      void this.keepLogin({ ...current, userHash });
+    }
   }
 
   private async keepLogin(details: LoginDetails): Promise<void> {
-    if (!(await this.stored.set(details))) void this.toast.presentToast('session.notKept');
+    if (!(await this.stored.set(details))) {
+      void this.toast.presentToast('session.notKept');
+    }
   }
 
   private async goOn(): Promise<void> {
     const { returnUrl } = this.router.routerState.snapshot.root.queryParams;
     const target = inAppPath(returnUrl);
-    if (target && !notAfterSignIn.test(target)) await this.navigation.navigateRoot(target, forwards);
-    else if (!this.justRegistered) {
+    if (target && !notAfterSignIn.test(target)) {
+      await this.navigation.navigateRoot(target, forwards);
+    } else if (!this.justRegistered) {
       const isThere = [this.clubService.getCurrentClub().club, ''].includes(this.invitedTo);
       // Home looks whether they are in that club, too, and says so.
       const home = isThere ? '/' : `/app/dashboard/${encodeURIComponent(this.invitedTo)}`;
@@ -656,7 +712,9 @@ export class UserAccountService {
       void this.toast.presentToastWithOptions(message, 'session.signInRefused');
       // They may have asked for everything afresh without knowing that they were signed out elsewhere.
       await this.signOutForNow(this.details.userAccountId);
-    } else if (reason === 'refused') await this.offerSignIn(message);
+    } else if (reason === 'refused') {
+      await this.offerSignIn(message);
+    }
   }
 
   /** Who reads on isn't asked all the time; who writes is, since that waits. A tapped push may have closed the question. */
@@ -694,7 +752,9 @@ export class UserAccountService {
     const isRemembered = this.keepsLogin;
     const posts = await this.stored.begunPosts(userAccountId);
     await this.signOut(written?.unsent.length ? unsentFiles : undefined);
-    if (isRemembered) await posts.keep();
+    if (isRemembered) {
+      await posts.keep();
+    }
     await this.stored.keepUnsent({ userAccountId, requests, written }, isRemembered);
   }
 
@@ -730,6 +790,7 @@ export class UserAccountService {
     if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
     // The alert says it all.
     if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
+
     await this.language.loadAllTexts();
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
     const message = markup`${text('message')}<br/><br/>${text('advice')}`;
@@ -774,7 +835,9 @@ function inCare(
   { addressBookId, dependants }: Pick<CurrentUser, 'addressBookId' | 'dependants'>,
 ): CurrentUser['dependants'] {
   const clubs: Relations = { ...known.dependants };
-  if (addressBookId) clubs[addressBookId] = {};
+  if (addressBookId) {
+    clubs[addressBookId] = {};
+  }
   return Object.fromEntries(
     Object.entries({ ...clubs, ...dependants }).map(([club, links]) => [
       club,
@@ -787,7 +850,9 @@ function inCare(
 function handToWebShop(details: LoginDetails): boolean {
   if (!(window as { webshopLogin?: boolean }).webshopLogin) return false;
   const { webShopOrigin } = Environment;
-  if (webShopOrigin) window.parent.postMessage(JSON.stringify({ webshop: { details } }), webShopOrigin);
+  if (webShopOrigin) {
+    window.parent.postMessage(JSON.stringify({ webshop: { details } }), webShopOrigin);
+  }
   return true;
 }
 

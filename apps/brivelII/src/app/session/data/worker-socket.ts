@@ -41,11 +41,15 @@ export class SocketOpener {
     worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => {
       this.isProven = true;
       this.ahead?.events.push(data);
-      if (data.id === this.current?.id) this.current.hear(data);
+      if (data.id === this.current?.id) {
+        this.current.hear(data);
+      }
     };
     worker.onerror = ({ message }) => {
       console.warn('The connection does without its worker', message);
-      if (!this.isProven) this.worker = undefined;
+      if (!this.isProven) {
+        this.worker = undefined;
+      }
       this.current?.hear({ id: this.current.id, code: 0 });
     };
   }
@@ -59,15 +63,22 @@ export class SocketOpener {
     const { worker, ahead } = this;
     this.ahead = undefined;
     if (!worker) return new WebSocket(url, protocols) as Socket;
+
     const isOpened = ahead && !ahead.events.some((event) => 'code' in event) && isFor(ahead, url, protocols);
-    if (ahead && !isOpened) worker.postMessage({ id: ahead.order.id });
+    if (ahead && !isOpened) {
+      worker.postMessage({ id: ahead.order.id });
+    }
     const id = isOpened ? ahead.order.id : ++this.last;
     const tell = (order: object) => worker.postMessage({ id, ...order });
     const socket = new WorkerSocket(id, tell);
     this.current = socket;
-    if (!isOpened) tell({ url, protocols });
+    if (!isOpened) {
+      tell({ url, protocols });
+    }
     // Nobody listens yet.
-    else queueMicrotask(() => ahead.events.splice(0).forEach((event) => socket.hear(event)));
+    else {
+      queueMicrotask(() => ahead.events.splice(0).forEach((event) => socket.hear(event)));
+    }
     return socket;
   }
 }
@@ -93,7 +104,9 @@ class WorkerSocket implements Socket {
       this.onclose?.(event);
     } else {
       const data = 'text' in event ? event.text : this.reader.read(event.part);
-      if (data !== undefined) this.onmessage?.({ data });
+      if (data !== undefined) {
+        this.onmessage?.({ data });
+      }
     }
   }
 

@@ -13,7 +13,9 @@ export class ShowAuthedDirective {
     const authenticated = toSignal(inject(UserAccountService).isAuthenticated);
     effect(() => {
       view.clear();
-      if (authenticated() === this.appShowAuthed()) view.createEmbeddedView(template);
+      if (authenticated() === this.appShowAuthed()) {
+        view.createEmbeddedView(template);
+      }
     });
   }
 }

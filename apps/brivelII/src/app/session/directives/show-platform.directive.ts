@@ -12,7 +12,9 @@ export class ShowPlatformDirective {
     const platform = inject(Platform);
     effect(() => {
       view.clear();
-      if (platform.is(this.appShowPlatform())) view.createEmbeddedView(template);
+      if (platform.is(this.appShowPlatform())) {
+        view.createEmbeddedView(template);
+      }
     });
   }
 }

@@ -53,7 +53,9 @@ it.each([
   ['who has just added a relative', { ...signedIn, ...joined('addRelative') }, '/app/chats', 'true'],
 ])('answers %s', async (_, fields, url, result) => {
   session(fields);
-  if ('widget' in fields) document.documentElement.className = 'ios day-cal-brivel-widget';
+  if ('widget' in fields) {
+    document.documentElement.className = 'ios day-cal-brivel-widget';
+  }
   const guard = TestBed.inject(AuthGuard);
   const route = { queryParams: {} } as unknown as ActivatedRouteSnapshot;
   expect(String(await firstValueFrom(guard.canActivate(route, { url } as RouterStateSnapshot)))).toBe(result);

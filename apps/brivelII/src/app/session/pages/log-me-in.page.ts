@@ -31,6 +31,7 @@ export class LogMeInPage implements ViewDidEnter {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
+
     const { userAccountId, userHash, lastClubCode } = assumedLogin;
     // The administrator stays signed in elsewhere: what the device keeps of them isn't touched.
     await this.store.closeDatabases();

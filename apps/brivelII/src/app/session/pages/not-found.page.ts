@@ -24,6 +24,8 @@ export class NotFoundPage implements ViewWillEnter {
   async ionViewWillEnter(): Promise<void> {
     console.log('Hit not found!', location.pathname);
     await this.navigation.navigateRoot('/app/dashboard');
-    if (this.isFollowed) await this.toasts.presentToastWithOptions('session.noPage', '', undefined, READABLE);
+    if (this.isFollowed) {
+      await this.toasts.presentToastWithOptions('session.noPage', '', undefined, READABLE);
+    }
   }
 }

@@ -166,8 +166,11 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   }
 
   protected choose(key: BrandColour): void {
-    if (key === 'highlightContrast') void this.editColour(key);
-    else this.selectedColour.set(key);
+    if (key === 'highlightContrast') {
+      void this.editColour(key);
+    } else {
+      this.selectedColour.set(key);
+    }
   }
 
   protected async pickColor(): Promise<void> {
@@ -177,17 +180,22 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
 
   protected picked(colour: string): void {
     const key = this.selectedColour();
-    if (key) this.change({ [key]: colour });
+    if (key) {
+      this.change({ [key]: colour });
+    }
   }
 
   protected async editColour(key: BrandColour | '' = this.selectedColour()): Promise<void> {
     if (!key) return this.tell('branding.noColour', 'branding.selectColour');
+
     const way = this.isNative ? await this.askWay() : 'pick';
     if (way === 'scan') return this.scanKit(key);
     if (way !== 'pick') return;
     if (key === 'highlightContrast') return this.tell('branding.sorry', 'branding.canNoChange');
+
     const currentClub = this.club();
     if (!currentClub) return;
+
     const moreColors = this.sitePalette() ?? [];
     const colour = await this.modals.open(colourPalette, { currentClub, moreColors });
     if (!colour) return;
@@ -216,6 +224,8 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     const changed = { ...club, branding: { ...club.branding, ...colours } };
     this.club.set(changed);
     // A club that is being made has no editor around this, whose preview would follow.
-    if (!this.onBoarding()) this.appBranding.updateTempBranding(changed);
+    if (!this.onBoarding()) {
+      this.appBranding.updateTempBranding(changed);
+    }
   }
 }

@@ -81,11 +81,15 @@ export class LogoOptionsComponent {
     const [club, type] = [this.club(), this.type()];
     this.found.set(undefined);
     if (!club) return;
+
     const found = await this.appBranding.searchImages(type === 'logo' ? 'logo' : 'banner', club);
     // Meanwhile the person may have turned to the other one.
     if (type !== this.type()) return;
-    if (found) this.found.set(found);
-    else this.searching.showError('branding.searchFailed');
+    if (found) {
+      this.found.set(found);
+    } else {
+      this.searching.showError('branding.searchFailed');
+    }
   });
 
   protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
@@ -99,22 +103,29 @@ export class LogoOptionsComponent {
 
   protected change(branding: Branding): void {
     const club = this.club();
-    if (club) this.appBranding.updateTempBranding({ ...club, branding: { ...club.branding, ...branding } });
+    if (club) {
+      this.appBranding.updateTempBranding({ ...club, branding: { ...club.branding, ...branding } });
+    }
   }
 
   protected async choose(way: 'edit' | 'search' | 'upload'): Promise<void> {
     this.menuFrom.set(undefined);
     if (way === 'search') return void this.searching.run();
     if (way === 'edit') return this.cut(address(this.current()));
+
     const { width, height } = shapes[this.type()];
     const title = `branding.${this.type()}`;
     const cropped = await this.cropper.getImage(undefined, -1, title, width, height, this.type());
-    if (cropped && cropped !== 'removeImage') this.take(cropped);
+    if (cropped && cropped !== 'removeImage') {
+      this.take(cropped);
+    }
   }
 
   protected async enlarge(image: string): Promise<void> {
     const chosen = await this.modals.open(enlargeImage, { type: this.type(), image });
-    if (chosen) await this.cut(chosen);
+    if (chosen) {
+      await this.cut(chosen);
+    }
   }
 
   protected async drawBorder(isOn: boolean): Promise<void> {
@@ -130,7 +141,9 @@ export class LogoOptionsComponent {
       title: `branding.${this.type()}`,
     };
     const cropped = await this.modals.open(cropper, inputs, { cssClass: 'image-crop-modal' });
-    if (cropped) this.take(cropped);
+    if (cropped) {
+      this.take(cropped);
+    }
   }
 
   private take({ canvas, imageData }: CropResult): void {
@@ -142,6 +155,7 @@ export class LogoOptionsComponent {
       this.appBranding.updateTempBranding({ ...club, bannerImage: image });
       return;
     }
+
     this.appBranding.plainLogo.set(image);
     this.change({ logo: image, isLogoPale: !!canvas && isPaleLogo(canvas) });
   }

@@ -68,8 +68,12 @@ export class OldBrivelFrameComponent {
   }
 
   private follow({ visible, remove, jsonInput }: FrameOrder): void {
-    if (visible !== undefined) this.visible.set(visible);
-    if (remove) this.frameExists.set(false);
+    if (visible !== undefined) {
+      this.visible.set(visible);
+    }
+    if (remove) {
+      this.frameExists.set(false);
+    }
     if (!jsonInput || this.frameExists()) return;
     this.frameExists.set(true);
     submitLogin(() => this.form().nativeElement, jsonInput);

@@ -67,17 +67,23 @@ export class RatingModalComponent extends ModalScreen<void> {
   }
 
   protected rate(stars: number): void {
-    if (!this.giveReview() && !this.leaveOtherReview()) this.rating.set(stars);
+    if (!this.giveReview() && !this.leaveOtherReview()) {
+      this.rating.set(stars);
+    }
   }
 
   protected async done(): Promise<void> {
     if (this.giveReview()) return this.sendFeedback();
+
     this.analytics.emitEvent('rating', `feedbackRating_${this.rating()}`);
     if (this.rating() < 5) return this.askForFeedback();
+
     this.leaveOtherReview.set(true);
     this.titleString.set('none');
     this.storeLink = Environment.reviewPages[this.store];
-    if (!this.onApp && !this.smallScreen) this.goFullHeight();
+    if (!this.onApp && !this.smallScreen) {
+      this.goFullHeight();
+    }
   }
 
   /** No public review, but perhaps a word to us. */
@@ -85,7 +91,9 @@ export class RatingModalComponent extends ModalScreen<void> {
     this.leaveOtherReview.set(false);
     this.titleString.set('noProblem');
     this.giveReview.set(true);
-    if (this.onApp || this.smallScreen) this.goFullHeight();
+    if (this.onApp || this.smallScreen) {
+      this.goFullHeight();
+    }
   }
 
   protected async leaveReview(): Promise<void> {

@@ -77,8 +77,9 @@ export class TeamNotificationsComponent {
     const muted = new Set(chosen);
     await this.progress.each('settings.manageChats.updating', chats, async (chat) => {
       const silent = muted.has(chat.conversationId);
-      if (silent !== !!chat.userConversationData?.silent)
+      if (silent !== !!chat.userConversationData?.silent) {
         await this.chats.toggleSilenceConversation(chat, silent);
+      }
     });
   }
 }

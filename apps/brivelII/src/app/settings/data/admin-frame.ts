@@ -13,7 +13,9 @@ export function adminPages(codes: Observable<string>, first: string): Observable
     switchMap((code) => timer(Math.max(300, last + between - Date.now())).pipe(map(() => code))),
     tap((code) => {
       // "none" only empties the page.
-      if (code !== 'none') last = Date.now();
+      if (code !== 'none') {
+        last = Date.now();
+      }
     }),
   );
 }

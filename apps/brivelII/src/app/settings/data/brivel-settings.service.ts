@@ -44,7 +44,9 @@ export class BrivelSettingsService {
       void this.toasts.presentToast(error.message);
       return false;
     }
-    if (isMe) this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
+    if (isMe) {
+      this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
+    }
     return true;
   }
 }

@@ -85,7 +85,9 @@ export class OldBrivelService {
     }
     this.hearFrame();
     // The support goes from club to club, and the older web app only knows the one it was opened with.
-    if (this.account.isSupportUser()) this.eachClub().subscribe(() => this.startAnew());
+    if (this.account.isSupportUser()) {
+      this.eachClub().subscribe(() => this.startAnew());
+    }
   }
 
   /** This app does all its work itself, framed or not. */
@@ -102,6 +104,7 @@ export class OldBrivelService {
     if (this.resolution.isMobileResolution || !Environment.oldWebApp) return;
     if (this.connecting || this.brivelReady) return void this.toasts.presentToast('oldBrivel.connecting');
     if (!record) return this.followClub();
+
     this.connecting = true;
     void this.toasts.presentToast('oldBrivel.connecting');
     this.orders.next({ jsonInput: record });
@@ -129,8 +132,11 @@ export class OldBrivelService {
   /** A page of the older web app that has none here. */
   navigateTarget(path: string): void {
     this.lastNav = path;
-    if (this.brivelReady) this.say({ action: 'navigate', dest: path });
-    else this.login();
+    if (this.brivelReady) {
+      this.say({ action: 'navigate', dest: path });
+    } else {
+      this.login();
+    }
   }
 
   loginRecord(mode?: 'live'): OldLogin {
@@ -170,14 +176,18 @@ export class OldBrivelService {
         if (action === 'ready') {
           this.brivelReady = true;
           this.orders.next({ visible: true });
-          if (this.lastNav) this.say({ action: 'navigate', dest: this.lastNav });
+          if (this.lastNav) {
+            this.say({ action: 'navigate', dest: this.lastNav });
+          }
         }
         if (action === 'close') {
           this.brivelReady = false;
           this.orders.next({ visible: false, remove: true });
         }
         const path = inAppPath(dest);
-        if (action === 'navigate' && path) void this.navigation.navigateRoot(path);
+        if (action === 'navigate' && path) {
+          void this.navigation.navigateRoot(path);
+        }
       });
   }
 
@@ -205,17 +215,26 @@ export class OldBrivelService {
   }
 
   private obey({ action, dest, data = [] }: OldMessage): void {
-    if (action === 'noTabs') document.body.classList.add('noTabs');
-    if (action === 'hereAreYourContacts') this.contactsFromParentsBehaviour.next(data);
-    if (action === 'hereAreYourPhoneContacts') this.phoneContactsFromParentsBehaviour.next(data);
+    if (action === 'noTabs') {
+      document.body.classList.add('noTabs');
+    }
+    if (action === 'hereAreYourContacts') {
+      this.contactsFromParentsBehaviour.next(data);
+    }
+    if (action === 'hereAreYourPhoneContacts') {
+      this.phoneContactsFromParentsBehaviour.next(data);
+    }
     const path = inAppPath(dest);
     if (action !== 'navigate' || !path) return;
+
     this.lastNav = path;
     // The app may still be starting.
     void this.navigation.navigateRoot(path);
     setTimeout(() => void this.navigation.navigateRoot(path), 1100);
     setTimeout(() => {
-      if (!location.href.includes(path)) void this.navigation.navigateForward(path);
+      if (!location.href.includes(path)) {
+        void this.navigation.navigateForward(path);
+      }
     }, 3000);
   }
 }

@@ -26,6 +26,7 @@ export function submitLogin(form: () => HTMLFormElement, login: OldLogin): void 
     const { elements, action } = form();
     const field = elements.namedItem('jsonInput') as HTMLInputElement;
     if (!action || action === location.href) return;
+
     field.value = JSON.stringify(login);
     form().submit();
     field.value = '';

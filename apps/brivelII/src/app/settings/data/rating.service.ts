@@ -38,7 +38,9 @@ export class RatingService {
         const { conversationId } = await this.wss.request('createConversation', wish, { club: SUPPORT_CLUB });
         return this.chats.getConversation(conversationId);
       });
-      if (chat) await this.open(chat);
+      if (chat) {
+        await this.open(chat);
+      }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof TimeOutError)) throw error;
       void this.toasts.presentToast(error.message);

@@ -12,6 +12,7 @@ export function sampleFrom(video: HTMLVideoElement): string | undefined {
   const { videoWidth, videoHeight } = video;
   const context = videoWidth ? canvas.getContext('2d', { willReadFrequently: true }) : undefined;
   if (!context) return undefined;
+
   const { x, y } = pixelAt(videoWidth, videoHeight);
   // Only the one pixel is drawn: the rest would be work for nothing.
   context.drawImage(video, x, y, 1, 1, 0, 0, 1, 1);

@@ -71,7 +71,9 @@ export class AppBrandingComponent extends FormScreen<void> {
     let saved: Promise<boolean> | undefined;
     // Without a connection nothing is to be on its way: the person is told to try again.
     await this.loader.withLoader(() => withTimeout((saved = this.save()), 5000));
-    if (await saved) await this.close();
+    if (await saved) {
+      await this.close();
+    }
   });
 
   constructor() {
@@ -91,7 +93,9 @@ export class AppBrandingComponent extends FormScreen<void> {
 
   protected async saveChanges(): Promise<void> {
     const sure = await this.alerts.confirm('branding.saveBranding', 'branding.saveBrandingText', 'Ok');
-    if (sure) await this.saving.run();
+    if (sure) {
+      await this.saving.run();
+    }
   }
 
   private follow(club: ClubRecord): void {
@@ -103,6 +107,7 @@ export class AppBrandingComponent extends FormScreen<void> {
       this.opened = structuredClone(club.branding);
       return;
     }
+
     const { logo } = club.branding;
     if (logo !== before.branding.logo || club.bannerImage !== before.bannerImage) {
       const groupIcon = logo !== before.branding.logo && logo ? logo : club.groupIcon;
@@ -118,15 +123,19 @@ export class AppBrandingComponent extends FormScreen<void> {
       if (!club || !isUnsaved(image)) continue;
       const saved = await this.appBranding.saveImages(image, kind, club);
       if (!saved) return false;
-      if (kind === 'logo') this.userActions.record('hasBranding');
+      if (kind === 'logo') {
+        this.userActions.record('hasBranding');
+      }
       this.appBranding.updateTempBranding(saved);
     }
     const club = this.tempCurrentClub();
     // Another administrator may have changed the logo while this one chose colours.
     const latest = club && (await this.account.getLatestDravoVoucher(club.club, { anew: true }));
     if (!latest) return false;
+
     const branding = mergeChanges(this.opened, club.branding, latest.branding);
     if (!(await this.account.setVoucherBranding(branding))) return false;
+
     this.userActions.record('doneColours');
     return true;
   }

@@ -64,6 +64,7 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     this.noCamera.set(!started);
     await wait(1000);
     if (!started || !this.running) return this.stop();
+
     await this.toggleTorch();
     requestAnimationFrame(() => this.read(video));
   }
@@ -80,7 +81,9 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
     this.notAllowed.set(true);
     setTimeout(() => {
       this.notAllowed.set(false);
-      if (this.target() === key) this.target.set(before);
+      if (this.target() === key) {
+        this.target.set(before);
+      }
     }, 2000);
   }
 

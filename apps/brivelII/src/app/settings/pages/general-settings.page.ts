@@ -125,7 +125,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   ionViewWillLeave(): void {
     void this.savePending();
-    if (this.editedOnce) void this.addressBook.getMissingContact(this.user().userAccountId, true);
+    if (this.editedOnce) {
+      void this.addressBook.getMissingContact(this.user().userAccountId, true);
+    }
     this.editedOnce = false;
   }
 
@@ -140,8 +142,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       leaveClub: 'settings.leaveClub',
       closeAccount: 'settings.closeAccount',
     });
-    if (way)
+    if (way) {
       await this.chatOpener.openSupportChat(false, this.language.text(`settings.${way}Message`, { club }));
+    }
   }
 
   protected explain(event: Event, topic: 'notifications' | 'optimiseChats'): void {
@@ -160,6 +163,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     };
     const changed = { ...notificationSettings, brivelSettings: { ...known, silent: isOn ? Date.now() : -1 } };
     if (!address) return this.edit({ reduceNotifications: undefined });
+
     this.editedOnce = true;
     const { addressId, addressBookId } = address;
     const saving = this.addressBook.updateProfileFields(
@@ -180,6 +184,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       if (!(error instanceof TimeOutError)) throw error;
     }
     if (await saving) return;
+
     const before = { ...notificationSettings, brivelSettings: known };
     this.account.updateContactIsMe({ ...this.user(), notificationSettings: before });
   }
@@ -204,7 +209,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     const user = await this.member();
     const inputs = { targetContact: user, isAdmin: false };
     const changed = await this.modals.open(emailPreferences, inputs, { backdropDismiss: false });
-    if (changed) await this.addressBook.getMissingContact(user.userAccountId, true);
+    if (changed) {
+      await this.addressBook.getMissingContact(user.userAccountId, true);
+    }
   }
 
   protected async saveOptimiseChats(optimise: boolean): Promise<void> {
@@ -213,7 +220,10 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     const isSaved = await this.addressBook.saveOptimiseChats(optimise);
     this.edit({ optimiseChats: undefined });
     if (!isSaved) return;
-    if (optimise) this.chats.lastCleared = 0;
+
+    if (optimise) {
+      this.chats.lastCleared = 0;
+    }
     const text = `settings.${optimise ? 'willOptimise' : 'willRestore'}`;
     void this.alerts.tell(`${text}.header`, `${text}.message`, 'OK');
   }
@@ -221,6 +231,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected async consentChange(name: keyof Consent, isOn: boolean): Promise<void> {
     const before = this.consentData();
     if (!before) return;
+
     const change = { [name]: isOn ? Date.now() : -1 };
     this.consentData.set({ ...before, ...change });
     const { userAccountId } = this.user();
@@ -231,7 +242,9 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     });
     this.lastConsent = saving.catch(() => undefined);
     const saved = await saving;
-    if (!saved) this.consentData.update((now) => now && { ...now, [name]: before[name] });
+    if (!saved) {
+      this.consentData.update((now) => now && { ...now, [name]: before[name] });
+    }
   }
 
   /** Undefined takes a change back. */
@@ -243,10 +256,14 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   /** The person with their place in the club, which the club's members bring and may still be on its way. */
   private async member(fresh = false): Promise<CurrentUser> {
     // In the first moments the app isn't in a club yet.
-    if (!this.user().address) await firstDefinedValue(this.account.member);
+    if (!this.user().address) {
+      await firstDefinedValue(this.account.member);
+    }
     const { address, userAccountId } = this.user();
     const [own] = address && !fresh ? [] : await this.addressBook.getMissingContact(userAccountId, true);
-    if (own) this.account.updateContactIsMe(own);
+    if (own) {
+      this.account.updateContactIsMe(own);
+    }
     return this.account.getCurrentUser();
   }
 
@@ -255,6 +272,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     const member = await firstDefinedValue(this.account.member);
     // The club passes nothing on of who still waits to be let in.
     if (isWaiting(member)) return;
+
     const consent = await this.account.findConsent(governingBody, this.user().userAccountId);
     const club = this.account.clubService.getCurrentClub();
     const isAsked = asksHockeyConsent(club, { ...this.user(), address: member.address });

@@ -47,11 +47,14 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
     const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
     const items = parseRelaxedJson(withoutBlanks(text));
     if (!Array.isArray(items)) return this.items.set(false);
+
     this.items.set(items as RoadMapItem[]);
     setTimeout(() => {
       void this.content().scrollToPoint(0, Math.max(0, firstOpen(items) * rowHeight), 500);
       const feature = this.fromAction();
-      if (feature) void this.older.tellIncomplete(feature);
+      if (feature) {
+        void this.older.tellIncomplete(feature);
+      }
     }, 500);
   }
 

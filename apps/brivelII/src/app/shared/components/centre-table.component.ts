@@ -258,10 +258,15 @@ export class CentreTableComponent<Row> {
     for (const [at, { key, width }] of columns.entries()) {
       const start = starts[at] ?? 0;
       const last = cells.at(-1);
-      if (at < pinned) cells.push({ key, start });
-      else if (held.has(key) || this.inSight.has(start, width)) cells.push({ key });
-      else if (last?.span) last.span++;
-      else cells.push({ key, span: 1 });
+      if (at < pinned) {
+        cells.push({ key, start });
+      } else if (held.has(key) || this.inSight.has(start, width)) {
+        cells.push({ key });
+      } else if (last?.span) {
+        last.span++;
+      } else {
+        cells.push({ key, span: 1 });
+      }
     }
     return cells;
   });
@@ -288,12 +293,16 @@ export class CentreTableComponent<Row> {
     effect((onCleanup) => {
       const scroller = this.scroller()?.nativeElement;
       const sizes = new ResizeObserver(() => this.look());
-      if (scroller) sizes.observe(scroller);
+      if (scroller) {
+        sizes.observe(scroller);
+      }
       onCleanup(() => sizes.disconnect());
     });
     // What is said in place of rows stands at the left.
     effect(() => {
-      if (this.rows()?.length === 0) this.scroller()?.nativeElement.scrollTo({ left: 0 });
+      if (this.rows()?.length === 0) {
+        this.scroller()?.nativeElement.scrollTo({ left: 0 });
+      }
     });
   }
 
@@ -308,7 +317,9 @@ export class CentreTableComponent<Row> {
   }
 
   protected open(row: Row, { target }: Event): void {
-    if (!(target instanceof Element && target.closest('.tick'))) this.opened.emit(row);
+    if (!(target instanceof Element && target.closest('.tick'))) {
+      this.opened.emit(row);
+    }
   }
 
   /** Brings a column into sight. */

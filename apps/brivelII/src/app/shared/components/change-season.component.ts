@@ -50,6 +50,8 @@ export class ChangeSeasonComponent {
 
   protected choose(id: number): void {
     const season = this.seasons().find(({ clubSeasonId }) => clubSeasonId === id);
-    if (season && id !== this.clubSeasonId()) this.changeLocalSeason.emit(season);
+    if (season && id !== this.clubSeasonId()) {
+      this.changeLocalSeason.emit(season);
+    }
   }
 }

@@ -67,8 +67,11 @@ export class CodeBoxesComponent {
     const isPart = key.length === 1 && this.pattern().test(key) && !ctrlKey && !metaKey && !altKey;
     const isTaken = document.activeElement?.closest('input, textarea, select, [contenteditable]');
     if (!isPart || isTaken || this.checking() || !isElementVisible(this.element.nativeElement)) return;
+
     event.preventDefault();
-    if (this.ready()) this.parts.set(this.parts().map(() => ''));
+    if (this.ready()) {
+      this.parts.set(this.parts().map(() => ''));
+    }
     this.put([key], this.parts().indexOf(''));
   }
 
@@ -77,7 +80,9 @@ export class CodeBoxesComponent {
     const characters = this.fitting(box.value);
     // A tap may have put the cursor beside the character that is being replaced.
     const replaced = characters.indexOf(this.parts()[index] ?? '');
-    if (characters.length === 2 && replaced !== -1) characters.splice(replaced, 1);
+    if (characters.length === 2 && replaced !== -1) {
+      characters.splice(replaced, 1);
+    }
     if (characters.length >= this.length()) {
       this.fill(characters, reading);
     } else if (characters.length) {
@@ -92,8 +97,11 @@ export class CodeBoxesComponent {
   protected pasted(event: ClipboardEvent): void {
     event.preventDefault();
     const characters = this.fitting(event.clipboardData?.getData('text') ?? '');
-    if (characters.length === this.length()) this.fill(characters);
+    if (characters.length === this.length()) {
+      this.fill(characters);
+    }
     if (!characters.length || characters.length >= this.length()) return;
+
     // Codes of old teams are shorter.
     this.parts.set(this.parts().map(() => ''));
     this.put(characters, 0);
@@ -106,19 +114,31 @@ export class CodeBoxesComponent {
       this.set(index - 1, '');
       this.moveTo(index - 1);
     }
-    if (event.key === 'Enter' && this.ready()) this.hand();
-    if (event.key === 'ArrowLeft' && index) this.moveTo(index - 1);
-    if (event.key === 'ArrowRight' && index < this.length() - 1) this.moveTo(index + 1);
-    if (event.key.startsWith('Arrow')) event.preventDefault();
+    if (event.key === 'Enter' && this.ready()) {
+      this.hand();
+    }
+    if (event.key === 'ArrowLeft' && index) {
+      this.moveTo(index - 1);
+    }
+    if (event.key === 'ArrowRight' && index < this.length() - 1) {
+      this.moveTo(index + 1);
+    }
+    if (event.key.startsWith('Arrow')) {
+      event.preventDefault();
+    }
   }
 
   /** A tap on a shirt takes its character away; a tap beyond the first gap leads to the gap. */
   protected entered(index: number): void {
     this.focused.set(index);
     const gap = this.parts().indexOf('');
-    if (this.touched && this.parts()[index]) this.empty(index);
-    else if (gap !== -1 && gap < index) this.moveTo(gap);
-    else this.boxes()[index]?.nativeElement.select();
+    if (this.touched && this.parts()[index]) {
+      this.empty(index);
+    } else if (gap !== -1 && gap < index) {
+      this.moveTo(gap);
+    } else {
+      this.boxes()[index]?.nativeElement.select();
+    }
     this.touched = false;
   }
 
@@ -136,9 +156,13 @@ export class CodeBoxesComponent {
     parts.splice(index, characters.length, ...characters);
     this.parts.set(parts.slice(0, this.length()));
     const next = index + characters.length;
-    if (next < this.length()) this.moveTo(next);
-    else if (this.ready()) this.hand();
-    else this.focus();
+    if (next < this.length()) {
+      this.moveTo(next);
+    } else if (this.ready()) {
+      this.hand();
+    } else {
+      this.focus();
+    }
   }
 
   private fill(characters: string[], delay = 0): void {
@@ -150,8 +174,11 @@ export class CodeBoxesComponent {
     this.boxes()[this.focused()]?.nativeElement.blur();
     clearTimeout(this.timer);
     // Meanwhile, a tap may take a character away.
-    if (delay) this.timer = setTimeout(() => this.ready() && this.whole.emit(this.code()), delay);
-    else this.whole.emit(this.code());
+    if (delay) {
+      this.timer = setTimeout(() => this.ready() && this.whole.emit(this.code()), delay);
+    } else {
+      this.whole.emit(this.code());
+    }
   }
 
   private set(index: number, part: string): void {
@@ -162,7 +189,9 @@ export class CodeBoxesComponent {
   private empty(index: number): void {
     this.set(index, '');
     const box = this.boxes()[index]?.nativeElement;
-    if (box) box.value = '';
+    if (box) {
+      box.value = '';
+    }
   }
 
   private moveTo(index: number): void {

@@ -25,7 +25,9 @@ export class ColorPickerComponent implements ControlValueAccessor {
   private changed: (colour: string) => void = () => {};
 
   writeValue(colour: string | null): void {
-    if (colour) this.value.set(toHex(colour));
+    if (colour) {
+      this.value.set(toHex(colour));
+    }
   }
 
   registerOnChange(changed: (colour: string) => void): void {
@@ -48,7 +50,9 @@ export class ColorPickerComponent implements ControlValueAccessor {
 
   protected type({ detail }: InputCustomEvent): void {
     const colour = `#${String(detail.value).replace(/[^\da-f]/gi, '')}`;
-    if (parseColour(colour)) this.shown.set(colour.toLowerCase());
+    if (parseColour(colour)) {
+      this.shown.set(colour.toLowerCase());
+    }
   }
 
   protected choose(event: Event): void {

@@ -72,6 +72,8 @@ export class ContactRowComponent {
   /** The whole row ticks, not only the text beside the box. */
   protected tap({ target }: Event): void {
     const onBox = target instanceof Element && target.closest('ion-checkbox');
-    if (this.showCheckBox() && !this.disabled() && !onBox) this.selected.update((selected) => !selected);
+    if (this.showCheckBox() && !this.disabled() && !onBox) {
+      this.selected.update((selected) => !selected);
+    }
   }
 }

@@ -199,12 +199,14 @@ export class CropSurfaceComponent {
   protected drag(event: PointerEvent): void {
     const before = this.pointers.get(event.pointerId);
     if (!before) return;
+
     const now = this.place(event);
     const [other] = [...this.pointers].filter(([id]) => id !== event.pointerId).map(([, place]) => place);
     this.pointers.set(event.pointerId, now);
     const share = other ? 0.5 : 1;
     this.move((now.x - before.x) * share, (now.y - before.y) * share);
     if (!other) return;
+
     const apart = (place: { x: number; y: number }) => Math.hypot(place.x - other.x, place.y - other.y);
     const grown = apart(now) / Math.max(1, apart(before));
     const [x, y] = [(now.x + other.x) / 2, (now.y + other.y) / 2];
@@ -225,10 +227,15 @@ export class CropSurfaceComponent {
   protected key(event: KeyboardEvent): void {
     const step = event.shiftKey ? 50 : 10;
     const way = keys[event.key];
-    if (way) this.move(way[0] * step, way[1] * step);
-    else if (event.key === '+' || event.key === '=') this.zoomTo(this.zoom() + 0.2);
-    else if (event.key === '-') this.zoomTo(this.zoom() - 0.2);
-    else return;
+    if (way) {
+      this.move(way[0] * step, way[1] * step);
+    } else if (event.key === '+' || event.key === '=') {
+      this.zoomTo(this.zoom() + 0.2);
+    } else if (event.key === '-') {
+      this.zoomTo(this.zoom() - 0.2);
+    } else {
+      return;
+    }
     event.preventDefault();
   }
 
@@ -246,10 +253,13 @@ export class CropSurfaceComponent {
     try {
       await image.decode();
     } catch {
-      if (isCurrent()) this.failed.emit();
+      if (isCurrent()) {
+        this.failed.emit();
+      }
       return;
     }
     if (!isCurrent()) return;
+
     // A drawing may have no size of its own.
     const [width, height] = [
       image.naturalWidth || this.width() * 2,

@@ -54,7 +54,9 @@ export class CropperComponent extends ModalScreen<CropResult> {
       fileName: '/upload',
       roundCrop: this.roundCrop(),
     });
-    if (result) await this.close(result);
+    if (result) {
+      await this.close(result);
+    }
   });
 
   /** Whoever left now would have the new picture, and not see it. */

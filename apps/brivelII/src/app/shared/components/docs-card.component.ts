@@ -70,8 +70,10 @@ export class DocsCardComponent {
     if (img && background) return { kind: 'offset', source: img, background };
     if (img && this.overlay() === 'thumbnail__photo') return { kind: 'photo', source: img };
     if (banner) return { kind: 'banner', source: banner };
+
     const thumb = this.thumb();
     if (thumb) return { kind: 'thumb', source: thumb };
+
     const plain = img && img !== 'null' && !this.page() && !background && !this.overlay();
     return plain ? { kind: 'plain', source: img } : undefined;
   });

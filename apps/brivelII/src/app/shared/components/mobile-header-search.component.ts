@@ -73,6 +73,7 @@ export class MobileHeaderSearchComponent {
     const heading = escapeMarkup(this.language.text(this.heading()));
     const at = heading ? hint.toLowerCase().indexOf(heading.toLowerCase()) : -1;
     if (at < 0) return '';
+
     const [word = ''] = /^\S*/.exec(hint.slice(at + heading.length)) ?? [];
     const end = at + heading.length + word.length;
     return `${hint.slice(0, at)}<strong>${hint.slice(at, end)}</strong>${hint.slice(end)}`;
@@ -105,7 +106,9 @@ export class MobileHeaderSearchComponent {
     // The keyboard and screen readers don't reach what is covered.
     effect(() => {
       for (const covered of host.parentElement?.children ?? []) {
-        if (covered !== host) covered.toggleAttribute('inert', this.isOpen());
+        if (covered !== host) {
+          covered.toggleAttribute('inert', this.isOpen());
+        }
       }
       document.body.classList.toggle('searchOpen', this.isOpen());
     });
@@ -125,7 +128,9 @@ export class MobileHeaderSearchComponent {
   didEnter(): void {
     this.didLeave();
     this.giveWay = setTimeout(() => {
-      if (!this.usesCondense()) this.showLabel.set(false);
+      if (!this.usesCondense()) {
+        this.showLabel.set(false);
+      }
       if (this.heading() !== 'Home') return;
       this.giveWay = setTimeout(() => document.body.classList.add('seenHomeSearch'), TITLE);
     }, TITLE);
@@ -159,7 +164,9 @@ export class MobileHeaderSearchComponent {
   private turnBack(host: HTMLElement): void {
     const { activeElement } = document;
     // The bar opens the search when it gets the focus, so it can't keep it.
-    if (activeElement instanceof HTMLElement && host.contains(activeElement)) activeElement.blur();
+    if (activeElement instanceof HTMLElement && host.contains(activeElement)) {
+      activeElement.blur();
+    }
     this.hideSearch();
   }
 

@@ -88,6 +88,7 @@ export class MobileHeaderComponent {
       this.currentClub();
       const element = this.name()?.nativeElement;
       if (!element) return;
+
       const sizes = new ResizeObserver(() => requestAnimationFrame(() => fit(element)));
       sizes.observe(element);
       onCleanup(() => sizes.disconnect());

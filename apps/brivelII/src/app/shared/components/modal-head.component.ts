@@ -96,8 +96,11 @@ export class ModalHeadComponent {
   }
 
   protected goBack(): void {
-    if (this.hasBack()) this.back.emit();
-    else if (this.overlay) void goBackOrDismiss(this.overlay);
+    if (this.hasBack()) {
+      this.back.emit();
+    } else if (this.overlay) {
+      void goBackOrDismiss(this.overlay);
+    }
   }
 
   // As a tap beside it: then the screen is asked.

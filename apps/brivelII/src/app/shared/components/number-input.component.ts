@@ -77,14 +77,18 @@ export class NumberInputComponent implements OnInit {
   });
 
   ngOnInit(): void {
-    if (this.digits()) this.amountEntered.emit(Number(this.digits()) * this.scale());
+    if (this.digits()) {
+      this.amountEntered.emit(Number(this.digits()) * this.scale());
+    }
   }
 
   protected typed(event: Event): void {
     const { data, inputType } = event as InputEvent;
     this.field().nativeElement.value = this.blank;
     if (inputType === 'deleteContentBackward') return this.press('Backspace');
-    for (const key of data?.length === 1 ? data : pastedKeys(data ?? '', this.places())) this.press(key);
+    for (const key of data?.length === 1 ? data : pastedKeys(data ?? '', this.places())) {
+      this.press(key);
+    }
   }
 
   protected entered(): void {
@@ -109,6 +113,7 @@ export class NumberInputComponent implements OnInit {
     );
     this.decimals = decimals;
     if (digits === before) return;
+
     this.digits.set(digits);
     this.amountEntered.emit(Number(digits) * this.scale());
   }

@@ -121,8 +121,11 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
         const last = before;
         before = this.country();
         if (!typed || !last || last === before || this.chosen()) return;
+
         // A whole number stays what it is; any other may be one of the country that is known only now.
-        if (!parsePhone(typed, before) && parsePhone(typed, last)) this.chosen.set(last);
+        if (!parsePhone(typed, before) && parsePhone(typed, last)) {
+          this.chosen.set(last);
+        }
         this.changed();
       });
     });
@@ -131,7 +134,9 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   writeValue(value: PhoneValue | string | undefined | null): void {
     const read = typeof value === 'string' ? parsePhone(value, this.country()) : value;
     this.text.set(read?.nationalNumber ?? (typeof value === 'string' ? value : ''));
-    if (read) this.chosen.set(read.countryCode);
+    if (read) {
+      this.chosen.set(read.countryCode);
+    }
   }
 
   registerOnChange(tell: (value: PhoneValue | undefined) => void): void {
@@ -168,7 +173,9 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
     this.left.set(true);
     this.touch();
     const read = parsePhone(this.text(), this.country());
-    if (read?.countryCode === this.country()) this.text.set(read.nationalNumber);
+    if (read?.countryCode === this.country()) {
+      this.text.set(read.nationalNumber);
+    }
   }
 
   private changed(): void {

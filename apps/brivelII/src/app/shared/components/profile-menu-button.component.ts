@@ -23,7 +23,9 @@ export class ProfileMenuButtonComponent {
   protected readonly paymentsDueCount = toSignal(inject(BadgesService).count('profile'), { initialValue: 0 });
 
   protected async toggleMenu(): Promise<void> {
-    if (!(await this.menu.isEnabled('m1'))) await this.menu.enable(true, 'm1');
+    if (!(await this.menu.isEnabled('m1'))) {
+      await this.menu.enable(true, 'm1');
+    }
     await this.menu.toggle('m1');
   }
 }

@@ -137,19 +137,25 @@ export class ReelsPlayerComponent implements OnInit {
     // Who swipes on may turn back at once, to the one that plays.
     this.after('slide', checkInterval, () => {
       const index = slideOf(track);
-      if (index !== this.active()) void this.show(index);
+      if (index !== this.active()) {
+        void this.show(index);
+      }
     });
   }
 
   /** To the one beside it, for who has no finger on the screen. */
   protected turn(by: 1 | -1): void {
     const track = this.isModalOpen() && this.modalTrack()?.nativeElement;
-    if (track) bringIn(track.children[slideOf(track) + by]);
+    if (track) {
+      bringIn(track.children[slideOf(track) + by]);
+    }
   }
 
   protected toggleMuted(): void {
     this.muted.update((muted) => !muted);
-    if (this.lastPlaying) this.lastPlaying.muted = this.muted();
+    if (this.lastPlaying) {
+      this.lastPlaying.muted = this.muted();
+    }
   }
 
   protected close(event?: Event): void {
@@ -165,12 +171,16 @@ export class ReelsPlayerComponent implements OnInit {
 
   /** Past its middle, a reel counts as watched. */
   protected played(reel: Reel, { currentTime, duration }: HTMLVideoElement): void {
-    if (currentTime > duration / 2) this.recordOnce(reel);
+    if (currentTime > duration / 2) {
+      this.recordOnce(reel);
+    }
   }
 
   protected ended(reel: Reel): void {
     this.recordOnce(reel);
-    if (this.resolution.isMobileResolution) this.muted.set(true);
+    if (this.resolution.isMobileResolution) {
+      this.muted.set(true);
+    }
     bringIn(this.modalTrack()?.nativeElement.children[this.active() + 1]);
   }
 
@@ -181,12 +191,15 @@ export class ReelsPlayerComponent implements OnInit {
       console.warn('No reels', error);
     }
     this.ready.set(true);
-    if (this.autoPlay() && this.data().length) this.after('auto', 3000, () => this.slideClicked(0, 'other'));
+    if (this.autoPlay() && this.data().length) {
+      this.after('auto', 3000, () => this.slideClicked(0, 'other'));
+    }
   }
 
   private async show(index: number): Promise<void> {
     const reel = this.data()[index];
     if (!reel || !this.isModalOpen()) return;
+
     const isFirst = !this.lastPlaying;
     this.lastPlaying?.pause();
     this.fadeText.set(false);
@@ -197,8 +210,9 @@ export class ReelsPlayerComponent implements OnInit {
       this.after('bounce', 3000, () => this.bounce.set(false));
     }
     if (!(await this.fetch(reel))) return this.bufferingDetected.set(false);
-    if (this.active() === index && this.isModalOpen())
+    if (this.active() === index && this.isModalOpen()) {
       this.after('play', isFirst ? 400 : 0, () => this.play(index));
+    }
   }
 
   private async fetch(reel: Reel): Promise<boolean> {
@@ -217,10 +231,13 @@ export class ReelsPlayerComponent implements OnInit {
       `video[data-index="${index}"]`,
     );
     if (!video) return this.after('play', checkInterval, () => this.play(index));
+
     this.lastPlaying = video;
     video.muted = this.muted();
     // The sources came after the video.
-    if (video.networkState !== HTMLMediaElement.NETWORK_LOADING && !video.readyState) video.load();
+    if (video.networkState !== HTMLMediaElement.NETWORK_LOADING && !video.readyState) {
+      video.load();
+    }
     void video.play().catch(() => undefined);
     this.after('fade', 3000, () => this.fadeText.set(true));
     this.checkBuffering(video, video.currentTime);
@@ -249,7 +266,9 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   private stop(): void {
-    for (const timer of this.timers.values()) clearTimeout(timer);
+    for (const timer of this.timers.values()) {
+      clearTimeout(timer);
+    }
     this.timers.clear();
     this.lastPlaying?.pause();
     this.lastPlaying = undefined;

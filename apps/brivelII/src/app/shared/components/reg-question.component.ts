@@ -122,7 +122,9 @@ export class RegQuestionComponent {
   protected saveAnswer(): void {
     const isAnswered = this.isYesNo() ? this.yes() !== undefined : !!this.answer().textValue?.trim();
     this.answerRequiredError.set(!!this.question().clubOption?.required && !isAnswered);
-    if (!this.answerRequiredError()) this.answered.emit({ ...this.question(), value: this.answer() });
+    if (!this.answerRequiredError()) {
+      this.answered.emit({ ...this.question(), value: this.answer() });
+    }
   }
 
   protected cancel(): void {

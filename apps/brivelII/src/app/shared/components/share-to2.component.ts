@@ -46,8 +46,11 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
   }
 
   protected async shareOutside(): Promise<void> {
-    if (this.isNative) await this.files.save(this.file().name, this.file());
-    else await this.sharing.shareFile(this.file());
+    if (this.isNative) {
+      await this.files.save(this.file().name, this.file());
+    } else {
+      await this.sharing.shareFile(this.file());
+    }
   }
 
   protected async download(): Promise<void> {

@@ -73,8 +73,10 @@ export class StandardHeaderComponent {
       await this.stack?.pop();
       return;
     }
+
     const before = this.router.url;
     if (await tryGoBack(this.router, this.navigation)) return;
+
     const tab = before.includes('/s') ? before.slice(0, before.indexOf('/s')) : '';
     await this.navigation.navigateRoot(this.defaultHref() ?? tab);
   }

@@ -97,6 +97,7 @@ export class StoreImageComponent {
       return { live: sketchData?.imageSource, local, rowRef };
     }
     if (!conversation) return {};
+
     const { image: live, localImage: local } = conversation;
     const rowRef = this.rowRef(StoreCollection.CONVERSATIONS, conversation, LocalImageField.localImage);
     return { live, local, rowRef };
@@ -108,6 +109,7 @@ export class StoreImageComponent {
     const live = this.liveSource();
     const sizes = live ? [live, otherThumbnail(live)] : [];
     if (this.proxy() && !this.notAvatar()) return sizes.map((path) => toProxyUrl(toMediaUrl(path)));
+
     const remote = sizes.map(toSafeImageUrl);
     const { live: ownLive, local } = this.own();
     // The row's copy is one of its own picture, and may be smaller than what is asked for.
@@ -141,16 +143,22 @@ export class StoreImageComponent {
     this.loadFunc()?.();
     const { live, rowRef } = this.own();
     const isOwn = !!live && address === toSafeImageUrl(live);
-    if (!this.dontCache() && !this.proxy()) this.fss.storeImageQueue(address, isOwn ? rowRef : undefined);
+    if (!this.dontCache() && !this.proxy()) {
+      this.fss.storeImageQueue(address, isOwn ? rowRef : undefined);
+    }
   }
 
   protected tryNext(address: string): void {
     const live = this.liveSource();
     // A copy that can't be shown is fetched anew.
-    if (live && !address.startsWith('http')) void this.fss.deleteURLsFile(toSafeImageUrl(live));
+    if (live && !address.startsWith('http')) {
+      void this.fss.deleteURLsFile(toSafeImageUrl(live));
+    }
     this.loaded.set('');
     this.attempt.update((attempt) => attempt + 1);
-    if (!this.address()) this.failed.emit();
+    if (!this.address()) {
+      this.failed.emit();
+    }
   }
 
   private rowRef(collectionName: string, row: object, updateField: string): ImageRowRef {

@@ -151,7 +151,9 @@ export class TagSearchComponent {
   /** The keyboard goes on from the field to what it offers. */
   protected left({ relatedTarget }: FocusEvent): void {
     const offered = this.element.nativeElement.querySelector('ul');
-    if (!offered?.contains(relatedTarget as Node | null)) this.isOpen.set(false);
+    if (!offered?.contains(relatedTarget as Node | null)) {
+      this.isOpen.set(false);
+    }
   }
 
   protected putAway(event: Event): void {
@@ -164,7 +166,9 @@ export class TagSearchComponent {
 
   /** Also what was pasted may hold several. */
   protected type(text: string): void {
-    if (text) this.isOpen.set(true);
+    if (text) {
+      this.isOpen.set(true);
+    }
     const parts = text.split(',');
     const rest = parts.pop() ?? '';
     this.take(parts);
@@ -209,6 +213,8 @@ export class TagSearchComponent {
     const added = [...new Set(texts.map((text) => text.trim()))].filter(
       (text) => text && !this.known().has(text.toLowerCase()),
     );
-    if (added.length) this.tags.set([...this.tags(), ...added]);
+    if (added.length) {
+      this.tags.set([...this.tags(), ...added]);
+    }
   }
 }

@@ -81,13 +81,17 @@ export class UploadPreviewComponent {
 
   protected retry(): void {
     const folder = this.sessionFolderId();
-    if (folder) void this.picker.clubFolderAttachmentChecker(folder);
+    if (folder) {
+      void this.picker.clubFolderAttachmentChecker(folder);
+    }
   }
 
   protected delete(event: Event, index: number): void {
     event.stopPropagation();
     const attachment = this.pendingAttachments()[index];
-    if (attachment) this.removeAttachment.emit({ attachment, index });
+    if (attachment) {
+      this.removeAttachment.emit({ attachment, index });
+    }
   }
 
   protected playVideo(event: Event, _: SketchData, attachment: Attachment): void {

@@ -40,14 +40,21 @@ export class VimblyHeaderComponent {
 
   protected async done(): Promise<void> {
     const section = this.desktopSection();
-    if (section?.value) section.next('');
-    else await this.dismissTop();
+    if (section?.value) {
+      section.next('');
+    } else {
+      await this.dismissTop();
+    }
   }
 
   protected async close(): Promise<void> {
-    if (this.unsavedChanges()) this.checkForClose.emit(true);
+    if (this.unsavedChanges()) {
+      this.checkForClose.emit(true);
+    }
     // As a tap beside it: then the screen is asked.
-    else await this.dismissTop('backdrop');
+    else {
+      await this.dismissTop('backdrop');
+    }
   }
 
   protected async toggleHeight(): Promise<void> {

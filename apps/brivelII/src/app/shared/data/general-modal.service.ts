@@ -37,7 +37,9 @@ export class GeneralModalService {
     if (!force && /dedOrUD|localhost/.test(location.href)) return;
     const look = { id: 'siteTutorial', cssClass: 'tutorials-modal' };
     void this.modals.open(siteTutorial, { showTutorialFor: view }, look);
-    if (action) this.userActions.record(action);
+    if (action) {
+      this.userActions.record(action);
+    }
   }
 
   /** Opens the screen with which an area shares its things with members. */

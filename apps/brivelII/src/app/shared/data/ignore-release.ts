@@ -7,8 +7,12 @@ export function ignoreRelease(): void {
   };
   const stop = () => {
     removeEventListener('click', ignore, true);
-    for (const name of next) removeEventListener(name, stop, true);
+    for (const name of next) {
+      removeEventListener(name, stop, true);
+    }
   };
   addEventListener('click', ignore, true);
-  for (const name of next) addEventListener(name, stop, true);
+  for (const name of next) {
+    addEventListener(name, stop, true);
+  }
 }

@@ -37,6 +37,7 @@ export class IsVoucherAdminService {
     }
     if (!this.club) return !!contact?.voucherAdministrator;
     if (!contact?.userAccountId) return false;
+
     const { addressBookId } = this.club;
     const isMe = contact.userAccountId === this.user?.userAccountId;
     // A screen may still hold the person's own record from the club before.
@@ -50,8 +51,11 @@ export class IsVoucherAdminService {
   deepCopyAllProp(source: object, target: object): void {
     const into = target as Record<string, unknown>;
     for (const [name, value] of Object.entries(source)) {
-      if (typeof value !== 'object') into[name] = value;
-      else if (value && Object.hasOwn(into, name) && into[name]) this.deepCopyAllProp(value, into[name]);
+      if (typeof value !== 'object') {
+        into[name] = value;
+      } else if (value && Object.hasOwn(into, name) && into[name]) {
+        this.deepCopyAllProp(value, into[name]);
+      }
     }
   }
 }

@@ -49,13 +49,17 @@ export class LastPageService {
       // A link that started the app may have led elsewhere meanwhile.
       const isStillHome = this.router.url === this.DASH_URL && !this.router.currentNavigation();
       if (!isStillHome) return;
-      if (page && page !== this.DASH_URL && opensAgain(page)) await this.navigation.navigateForward(page);
+      if (page && page !== this.DASH_URL && opensAgain(page)) {
+        await this.navigation.navigateForward(page);
+      }
       return;
     }
     this.loadedLast.next(true);
     const passing = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
     // An address that signs its reader in is never kept.
-    if (!passing && withoutCredentials(address) === address) await this.storePage(address);
+    if (!passing && withoutCredentials(address) === address) {
+      await this.storePage(address);
+    }
   }
 }
 

@@ -22,22 +22,29 @@ export class LinkDialogService {
     const within = place instanceof Element ? place : place?.parentElement;
     const editor = within?.closest<HTMLElement>('[contenteditable]');
     if (!selection || !range || !editor) return;
+
     const link = within?.closest('a');
     const address = await this.ask(link?.getAttribute('href') ?? '', headings);
     // Who turned back goes on at the same words, too.
     editor.focus();
     selection.removeAllRanges();
-    if (link && address !== undefined) range.selectNodeContents(link);
+    if (link && address !== undefined) {
+      range.selectNodeContents(link);
+    }
     selection.addRange(range);
     if (address === undefined) return;
+
     const text = escapeMarkup(address);
-    if (!address) formatSelection('unlink');
-    else if (!range.collapsed) formatSelection('createLink', address);
-    else
+    if (!address) {
+      formatSelection('unlink');
+    } else if (!range.collapsed) {
+      formatSelection('createLink', address);
+    } else {
       formatSelection(
         'insertHTML',
         `<a href="${text}">${text.replace(/^(https?:\/\/|mailto:|tel:)/, '')}</a>`,
       );
+    }
   }
 
   /** Nothing when the person turned back. What is no address stays to be corrected. */
@@ -52,9 +59,14 @@ export class LinkDialogService {
           text: 'Ok',
           handler: ({ address }: { address: string }) => {
             const typed = address.trim();
-            if (headings.includes(typed)) answer = `#${typed}`;
-            else answer = typed && address !== known ? toLinkUrl(address) : typed;
-            if (answer === undefined) alert.message = escapeMarkup(this.language.text('richText.noLink'));
+            if (headings.includes(typed)) {
+              answer = `#${typed}`;
+            } else {
+              answer = typed && address !== known ? toLinkUrl(address) : typed;
+            }
+            if (answer === undefined) {
+              alert.message = escapeMarkup(this.language.text('richText.noLink'));
+            }
             return answer !== undefined;
           },
         },

@@ -33,11 +33,18 @@ export function linkText(text: string, mode?: 'andFormat' | 'b4r' | 'checkPerson
 function withLinks(text: string): string {
   // Most messages hold no address.
   if (!/[.@:]/.test(text)) return text;
+
   const nodes = markupNodes(text);
   const walker = document.createTreeWalker(nodes, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
-  while (walker.nextNode()) texts.push(walker.currentNode as Text);
-  for (const part of texts) if (!part.parentElement?.closest('a')) link(part);
+  while (walker.nextNode()) {
+    texts.push(walker.currentNode as Text);
+  }
+  for (const part of texts) {
+    if (!part.parentElement?.closest('a')) {
+      link(part);
+    }
+  }
 
   const holder = document.createElement('div');
   holder.append(nodes);
@@ -47,6 +54,7 @@ function withLinks(text: string): string {
 function link(part: Text): void {
   const found = finder.match(part.data);
   if (!found) return;
+
   const pieces: (string | Node)[] = [];
   let end = 0;
   for (const { index, lastIndex, text, url, schema } of found) {

@@ -14,7 +14,9 @@ export function closeOnBack(isCovered: () => boolean, close: () => void): void {
     if (isCovered() === before) return;
     before = !before;
     covers = covers.filter((cover) => cover !== host && cover.isConnected);
-    if (before) covers.push(host);
+    if (before) {
+      covers.push(host);
+    }
     host.dispatchEvent(new CustomEvent(before ? 'pageCovered' : 'pageUncovered', { bubbles: true }));
   });
 }

@@ -24,13 +24,21 @@ export function cleanPastedHtml(html: string, clean = sanitise): string {
   const body = parseHtml(clean(pasted.innerHTML));
   // A picture within a document lies on the writer's own device.
   for (const picture of body.querySelectorAll('img')) {
-    if (!/^(https?:|data:image\/)/i.test(picture.getAttribute('src') ?? '')) picture.remove();
+    if (!/^(https?:|data:image\/)/i.test(picture.getAttribute('src') ?? '')) {
+      picture.remove();
+    }
   }
   for (const element of body.querySelectorAll<HTMLElement>('*')) {
     const { textAlign, fontWeight, fontStyle } = element.style;
     const align = textAlign || element.getAttribute('align') || '';
-    for (const { name } of [...element.attributes]) if (!kept.includes(name)) element.removeAttribute(name);
-    if (['center', 'right', 'justify'].includes(align)) element.style.textAlign = align;
+    for (const { name } of [...element.attributes]) {
+      if (!kept.includes(name)) {
+        element.removeAttribute(name);
+      }
+    }
+    if (['center', 'right', 'justify'].includes(align)) {
+      element.style.textAlign = align;
+    }
     // Google's puts a whole copy into a "b" that isn't bold.
     const isPlain = element.matches('b, strong') && (fontWeight === 'normal' || Number(fontWeight) === 400);
     if (!element.matches('span, font') && !isPlain) continue;
@@ -47,7 +55,9 @@ export function cleanPastedHtml(html: string, clean = sanitise): string {
   }
   // They keep a distance there with empty lines.
   for (const line of body.querySelectorAll('p')) {
-    if (!line.textContent.trim() && !line.closest('td, th') && !line.querySelector('img')) line.remove();
+    if (!line.textContent.trim() && !line.closest('td, th') && !line.querySelector('img')) {
+      line.remove();
+    }
   }
   return body.innerHTML;
 }
@@ -56,13 +66,18 @@ export function cleanPastedHtml(html: string, clean = sanitise): string {
 export function paste(event: ClipboardEvent, clean: (html: string) => string): void {
   event.preventDefault();
   const html = clean(event.clipboardData?.getData('text/html') ?? '');
-  if (html) formatSelection('insertHTML', html);
-  else formatSelection('insertText', event.clipboardData?.getData('text/plain'));
+  if (html) {
+    formatSelection('insertHTML', html);
+  } else {
+    formatSelection('insertText', event.clipboardData?.getData('text/plain'));
+  }
 }
 
 /** The same in a mail. A picture that was copied by itself is put in by the browser. */
 export function pasteLetter(event: ClipboardEvent): void {
-  if (event.clipboardData?.types.some((type) => type.startsWith('text/'))) paste(event, cleanPastedHtml);
+  if (event.clipboardData?.types.some((type) => type.startsWith('text/'))) {
+    paste(event, cleanPastedHtml);
+  }
 }
 
 /** Microsoft's word processor writes a list as paragraphs, each with its sign or number. */
@@ -77,7 +92,9 @@ function findLists(body: HTMLElement): void {
     const list = before?.localName === kind ? before : body.ownerDocument.createElement(kind);
     const entry = body.ownerDocument.createElement('li');
     entry.append(...line.childNodes);
-    if (list !== before) line.before(list);
+    if (list !== before) {
+      line.before(list);
+    }
     list.append(entry);
     line.remove();
   }

@@ -25,6 +25,7 @@ export class PaymentPlanService {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = product;
     // At some prices of a plan all is paid at once.
     if (!(count >= 2) || !product.instalmentCost) return '';
+
     const [, ...later] = (product.displayOptions?.fixedInstalmentDates ?? []).map((date) =>
       this.dates.toFormat(date, 'd MMM yyyy'),
     );

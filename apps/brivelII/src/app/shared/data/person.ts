@@ -47,7 +47,9 @@ function firstLetter(word: string): string {
 /** The first number that a generator draws with this seed: 0 or more, less than 1. */
 function firstFraction(seed: string): number {
   let mixed = 2_166_136_261;
-  for (const letter of seed) mixed = Math.imul(mixed ^ letter.charCodeAt(0), 16_777_619);
+  for (const letter of seed) {
+    mixed = Math.imul(mixed ^ letter.charCodeAt(0), 16_777_619);
+  }
   mixed = Math.imul(mixed ^ (mixed >>> 15), 2_246_822_507);
   mixed = Math.imul(mixed ^ (mixed >>> 13), 3_266_489_909);
   return ((mixed ^ (mixed >>> 16)) >>> 0) / 2 ** 32;

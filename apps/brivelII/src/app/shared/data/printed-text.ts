@@ -47,13 +47,17 @@ export function fittingFontSize(
   const fits = (scale: number) => {
     let [row, used] = [1, 0];
     for (const width of widths) {
-      if (used && used + width * scale > maxWidth) [row, used] = [row + 1, 0];
+      if (used && used + width * scale > maxWidth) {
+        [row, used] = [row + 1, 0];
+      }
       used += width * scale;
       if (used > maxWidth || row > lines) return false;
     }
     return true;
   };
   let scale = 1;
-  while (scale > 0.2 && !fits(scale)) scale -= 0.02;
+  while (scale > 0.2 && !fits(scale)) {
+    scale -= 0.02;
+  }
   return size * scale;
 }

@@ -26,6 +26,7 @@ export class ProgressService {
     { canStop = false } = {},
   ): Promise<boolean> {
     if (!items.length) return true;
+
     await this.loader.requireConnection();
     const progressIndexBehaviour = new BehaviorSubject(0);
     const { ProgressModalComponent } = await import('../components/progress-modal.component');

@@ -20,7 +20,9 @@ export class RightPaneService {
   asksBefore(wayOut: () => Promise<unknown>): void {
     this.wayOut = wayOut;
     inject(DestroyRef).onDestroy(() => {
-      if (this.wayOut === wayOut) this.wayOut = undefined;
+      if (this.wayOut === wayOut) {
+        this.wayOut = undefined;
+      }
     });
   }
 
@@ -47,7 +49,9 @@ export class RightPaneService {
   show(page: () => Promise<Type<unknown>>, inputs: object): Promise<void> {
     this.isOpen.set(true);
     return this.step(async (nav) => {
-      if (await nav.canGoBack()) await nav.popToRoot({ animated: false });
+      if (await nav.canGoBack()) {
+        await nav.popToRoot({ animated: false });
+      }
       this.top = page;
       await nav.push(await page(), inputs, { animated: false });
     });
@@ -62,7 +66,9 @@ export class RightPaneService {
     this.isOpen.set(false);
     return this.step(async (nav) => {
       this.top = undefined;
-      if (await nav.canGoBack()) await nav.popToRoot({ animated: false });
+      if (await nav.canGoBack()) {
+        await nav.popToRoot({ animated: false });
+      }
     });
   }
 

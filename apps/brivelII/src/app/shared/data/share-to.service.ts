@@ -97,6 +97,7 @@ export class ShareToService {
   async iOsEntry(): Promise<void> {
     const shared = await this.shared.get('brivelShared');
     if (!shared) return;
+
     await this.shared.set('brivelShared', '');
     const isPicture = shared.startsWith('data:image/');
     const item = isPicture ? { dataUrl: shared, fileName: 'shared' } : { text: shared };
@@ -108,6 +109,7 @@ export class ShareToService {
     const canPostOnNewsfeed = canPostNews(user, this.labels.list ?? [], this.clubs.getCurrentClub());
     const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, bottomSheet);
     if (choice !== 'newsfeed') return;
+
     const post = actionOf(this.slots, 'shareToNewsfeed');
     await post?.(this.injector, { dataUrl, fileName });
   }

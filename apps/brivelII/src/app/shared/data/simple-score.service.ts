@@ -24,10 +24,13 @@ export class SimpleScoreService {
       if (side) return String(side === 'HOME' ? match.homeScore : match.awayScore);
       return `${match.homeScore} : ${match.awayScore}`;
     }
+
     const words = inWords && this.sentence(match).replace(/^We /, '');
     if (words) return words;
+
     const [home, away] = [parseCricketScore(match.homeScore), parseCricketScore(match.awayScore)];
     if (side) return inningsText(side === 'HOME' ? home : away);
+
     const bothBatted = home?.runs !== undefined && away?.runs !== undefined;
     return bothBatted ? `${inningsText(home)} ~ ${inningsText(away)}` : '';
   }
@@ -36,8 +39,10 @@ export class SimpleScoreService {
   sentence(match: Match): string {
     const outcome = outcomeOf(match);
     if (!outcome) return '';
+
     const { sentence, result = '' } = parseCricketScore(match.homeScore)?.override ?? {};
     if (sentence) return sentence;
+
     const [home, away] = [match.homeScore, match.awayScore].map((score) => scoreText(score) || '0');
     const [ours, theirs] = match.homeFixture === 'Away' ? [away, home] : [home, away];
     // Leagues give other points for these than for a draw.

@@ -19,6 +19,7 @@ export interface Highlight {
 /** Marks what a search found, as markup. A long text is cut to the surroundings of its first hit. */
 export function highlightSearch(text: string, term: string, { length, secondary }: Highlight = {}): string {
   if (!term) return text;
+
   // Keyboards and programs write apostrophes in their own ways.
   const pattern = term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/&#39;|['’]/g, `(?:&#39;|['’])`);
   const hit = new RegExp(pattern, 'i');
@@ -32,9 +33,13 @@ export function highlightSearch(text: string, term: string, { length, secondary 
     const { length: at } = signsOf(shown.slice(0, shown.search(hit)));
     // Far behind, it would be cut off at the end.
     const start = at + long - before + 3 > length ? at - before : before;
-    if (before > 0 && at > before) shown = `...${signsOf(shown).slice(start).join('')}`;
+    if (before > 0 && at > before) {
+      shown = `...${signsOf(shown).slice(start).join('')}`;
+    }
     const signs = signsOf(shown);
-    if (signs.length > length) shown = `${signs.slice(0, length).join('')}...`;
+    if (signs.length > length) {
+      shown = `${signs.slice(0, length).join('')}...`;
+    }
   }
   const hits = new RegExp(`(${pattern})|&#?\\w+;`, 'gi');
   return shown

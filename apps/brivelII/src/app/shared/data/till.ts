@@ -33,6 +33,7 @@ export function typedOnTill({ digits, decimals }: Till, key: string, precision: 
     return { digits: next.length > LONGEST ? digits : next };
   }
   if (decimals === precision) return { digits, decimals };
+
   const rest = precision - decimals;
   return { digits: withLast(rest, key + '0'.repeat(rest - 1)), decimals: decimals + 1 };
 }

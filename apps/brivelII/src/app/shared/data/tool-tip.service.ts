@@ -28,15 +28,19 @@ export class ToolTipService {
     const { action, onlyManagers, daysSinceJoined } = toolTips[name];
     if (this.shownToday.has(name) || innerWidth < WIDE || (onlyManagers && !isManager)) return;
     if (await this.alerts.getTop()) return;
+
     const isNew = !joinedAt || Date.now() - joinedAt <= DAY * daysSinceJoined;
     if (daysSinceJoined && isNew) return;
+
     const seen = await firstValueFrom(
       this.userActions.hasAction(action).pipe(filter((known) => known !== undefined)),
     );
     if (seen) return;
+
     const { ToolTipPopComponent } = await import('../components/tool-tip-pop.component');
     // It would lie over a menu that was opened meanwhile.
     if ((await this.popovers.getTop()) || this.shownToday.has(name)) return;
+
     this.shownToday.add(name);
     const popover = await this.popovers.create({
       component: ToolTipPopComponent,

@@ -31,7 +31,9 @@ export class UserActionService {
     this.hasAction(name)
       .pipe(first((action) => action !== undefined))
       .subscribe((action) => {
-        if (!action) this.record(name);
+        if (!action) {
+          this.record(name);
+        }
       });
   }
 

@@ -29,7 +29,9 @@ export class UserMarksService {
   }
 
   change(change: (marks: UserMarks) => UserMarks): void {
-    if (this.held.value) this.held.next(change(this.held.value));
+    if (this.held.value) {
+      this.held.next(change(this.held.value));
+    }
   }
 
   /** Brings what the person has done on other devices since. */
@@ -46,7 +48,9 @@ export class UserMarksService {
       this.held.next(await this.wss.request('getUserActions', {}));
     } catch {
       // Whoever waits keeps waiting, so a tip simply does not show; the next one to ask tries again.
-      if (this.asked.value === asked) this.asked.next(undefined);
+      if (this.asked.value === asked) {
+        this.asked.next(undefined);
+      }
     }
   }
 }

@@ -22,6 +22,7 @@ export const wholeDayValidator: ValidatorFn = ({ value }) =>
 /** As "1990-1-5", "5/1/1990" or "05011990". */
 export const dateOfBirthValidator: ValidatorFn = ({ pristine, value }) => {
   if (pristine || value === undefined || value === null || value === '') return null;
+
   const [year = NaN, month = NaN, day = NaN] = birthParts(String(value));
   // A month without that day moves the date on into the next.
   const date = new Date(Date.UTC(2000, month - 1, day));

@@ -49,8 +49,11 @@ export function createListBackHandler(above: () => string): () => Promise<void> 
       }
     });
   return async () => {
-    if (opener && wasOpenedFrom(router, opener)) navigation.back();
-    else await navigation.navigateBack(opener ?? above(), { info: backwards });
+    if (opener && wasOpenedFrom(router, opener)) {
+      navigation.back();
+    } else {
+      await navigation.navigateBack(opener ?? above(), { info: backwards });
+    }
   };
 }
 

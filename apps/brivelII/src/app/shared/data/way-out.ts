@@ -29,7 +29,9 @@ let isGuarded = false;
 
 /** For a screen while it is made. */
 export function registerModalScreen(overlay: HTMLIonModalElement, screen: Screen): void {
-  if (!isGuarded) guardPageUnload(hasUnsaved);
+  if (!isGuarded) {
+    guardPageUnload(hasUnsaved);
+  }
   isGuarded = true;
   // Who closes it by a button of its own, or by code, has been asked already.
   const asks = () => {
@@ -43,7 +45,9 @@ export function registerModalScreen(overlay: HTMLIonModalElement, screen: Screen
       waysOf(overlay).filter((other) => other !== wayOut),
     ),
   );
-  if (screen.canLeave) asks();
+  if (screen.canLeave) {
+    asks();
+  }
 }
 
 const hasUnsaved = () =>
@@ -75,8 +79,11 @@ export const hasPageBelow = (overlay: Element) => !!pagesOf(overlay);
 /** From a page that lies on others of the same modal to the one below, or else out of the modal. */
 export async function goBackOrDismiss(overlay: HTMLIonModalElement): Promise<void> {
   const pages = pagesOf(overlay);
-  if (!(await pages?.canGoBack())) await overlay.dismiss(undefined, 'backdrop');
-  else if (await canLeave(waysOf(overlay).slice(0, 1))) await pages?.pop();
+  if (!(await pages?.canGoBack())) {
+    await overlay.dismiss(undefined, 'backdrop');
+  } else if (await canLeave(waysOf(overlay).slice(0, 1))) {
+    await pages?.pop();
+  }
 }
 
 const turnsBack = (role?: string) => role === 'backdrop' || role === 'gesture';
@@ -84,7 +91,9 @@ const turnsBack = (role?: string) => role === 'backdrop' || role === 'gesture';
 /** Screens that don't ask by themselves are asked for together. */
 async function canLeave(ways: WayOut[]): Promise<boolean> {
   const own = ways.flatMap((way) => way.canLeave ?? []);
-  for (const ask of own) if (!(await ask())) return false;
+  for (const ask of own) {
+    if (!(await ask())) return false;
+  }
   return own.length > 0 || (await ways.find((way) => way.hasText())?.ask()) !== false;
 }
 
@@ -95,7 +104,9 @@ function watchText(begins: () => void): () => boolean {
     if (!(target instanceof Element) || !target.matches('ion-input:not([type=password]), ion-textarea'))
       return;
     const field = target as Field;
-    if (!before.has(field)) before.set(field, textOf(field));
+    if (!before.has(field)) {
+      before.set(field, textOf(field));
+    }
     begins();
   });
   return () =>

@@ -34,7 +34,9 @@ export function hasWordBeginning(text: string, searched: string): boolean {
   const inSameWord = [/\p{L}/u, /\p{N}/u].find((kind) => kind.test(searched[0] ?? ''));
   if (!inSameWord) return text.includes(searched);
   let place = text.indexOf(searched);
-  while (place > 0 && inSameWord.test(text[place - 1] ?? '')) place = text.indexOf(searched, place + 1);
+  while (place > 0 && inSameWord.test(text[place - 1] ?? '')) {
+    place = text.indexOf(searched, place + 1);
+  }
   return place >= 0;
 }
 

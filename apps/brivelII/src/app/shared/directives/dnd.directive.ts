@@ -38,6 +38,8 @@ export class DndDirective {
   protected drop(event: DragEvent): void {
     this.drag(event, false);
     const files = event.dataTransfer?.files;
-    if (files?.length) this.fileDropped.emit(files);
+    if (files?.length) {
+      this.fileDropped.emit(files);
+    }
   }
 }

@@ -26,13 +26,17 @@ export class DragScrollDirective {
 
   protected start({ pointerType, button, clientX: x }: PointerEvent): void {
     this.hasMoved = false;
-    if (pointerType === 'mouse' && !button) this.from = { x, left: this.strip.scrollLeft };
+    if (pointerType === 'mouse' && !button) {
+      this.from = { x, left: this.strip.scrollLeft };
+    }
   }
 
   protected move(event: PointerEvent): void {
     if (!this.from) return;
+
     const moved = event.clientX - this.from.x;
     if (Math.abs(moved) < CLICK && !this.hasMoved) return;
+
     this.hasMoved = true;
     event.preventDefault();
     // It would hold the strip where it is.

@@ -19,7 +19,10 @@ export class EllipsifyMeDirective {
   }
 
   protected update(): void {
-    if (this.host.clientWidth < this.host.scrollWidth) this.host.title = this.host.textContent?.trim() ?? '';
-    else this.host.removeAttribute('title');
+    if (this.host.clientWidth < this.host.scrollWidth) {
+      this.host.title = this.host.textContent?.trim() ?? '';
+    } else {
+      this.host.removeAttribute('title');
+    }
   }
 }

@@ -13,7 +13,9 @@ export class GrowsDirective {
       this.appGrows();
       field.style.blockSize = 'auto';
       // On a page that is hidden it has none.
-      if (field.scrollHeight) field.style.blockSize = `${field.scrollHeight}px`;
+      if (field.scrollHeight) {
+        field.style.blockSize = `${field.scrollHeight}px`;
+      }
     });
   }
 }

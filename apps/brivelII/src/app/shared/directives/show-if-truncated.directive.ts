@@ -13,6 +13,8 @@ export class ShowIfTruncatedDirective {
 
   protected check(): void {
     const text = this.host.querySelector(this.showIfTruncated());
-    if (text) this.host.classList.toggle('noToolTip', text.scrollWidth <= text.clientWidth);
+    if (text) {
+      this.host.classList.toggle('noToolTip', text.scrollWidth <= text.clientWidth);
+    }
   }
 }

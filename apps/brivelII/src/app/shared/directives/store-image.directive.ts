@@ -24,7 +24,9 @@ export class StoreImageDirective {
   constructor() {
     effect(() => void this.show(this.url()));
     effect(() => {
-      if (this.network.reconnectCount() && this.hasFailed) void this.show(untracked(this.url));
+      if (this.network.reconnectCount() && this.hasFailed) {
+        void this.show(untracked(this.url));
+      }
     });
     inject(DestroyRef).onDestroy(() => this.turn++);
   }
@@ -32,8 +34,11 @@ export class StoreImageDirective {
   private async show(url = ''): Promise<void> {
     const turn = ++this.turn;
     this.hasFailed = false;
-    if (!url && turn > 1) this.clear();
+    if (!url && turn > 1) {
+      this.clear();
+    }
     if (!url || url.includes('data:image')) return;
+
     const address = toSafeImageUrl(url);
     // Those of other sites have one size.
     const isOurs = address === toMediaUrl(url);
@@ -41,23 +46,34 @@ export class StoreImageDirective {
     const copy = await this.fss.getFulGenericPath(larger);
     for (const source of new Set([copy, larger, smaller])) {
       if (!source || !(await loads(source))) continue;
-      if (turn === this.turn) this.set(source);
-      if (source !== copy) this.fss.storeImageQueue(source);
+      if (turn === this.turn) {
+        this.set(source);
+      }
+      if (source !== copy) {
+        this.fss.storeImageQueue(source);
+      }
       return;
     }
     if (turn !== this.turn) return;
+
     this.hasFailed = true;
     this.set(larger);
   }
 
   private clear(): void {
-    if (this.element instanceof HTMLImageElement) this.element.removeAttribute('src');
-    else this.element.style.backgroundImage = '';
+    if (this.element instanceof HTMLImageElement) {
+      this.element.removeAttribute('src');
+    } else {
+      this.element.style.backgroundImage = '';
+    }
   }
 
   private set(source: string): void {
-    if (this.element instanceof HTMLImageElement) this.element.src = source;
-    else this.element.style.backgroundImage = `url("${source.replace(/["\\\n]/g, encodeURIComponent)}")`;
+    if (this.element instanceof HTMLImageElement) {
+      this.element.src = source;
+    } else {
+      this.element.style.backgroundImage = `url("${source.replace(/["\\\n]/g, encodeURIComponent)}")`;
+    }
   }
 }
 

@@ -9,7 +9,9 @@ it('acts once for a burst of taps', () => {
   const tap = (timeStamp: number) =>
     directive['click'](Object.defineProperty(new Event('click'), 'timeStamp', { value: timeStamp }));
 
-  for (const at of [10, 200, 1900]) tap(at);
+  for (const at of [10, 200, 1900]) {
+    tap(at);
+  }
   expect(pay).toHaveBeenCalledTimes(1);
   tap(2100);
   expect(pay).toHaveBeenCalledTimes(2);

@@ -27,6 +27,7 @@ export class TooltipDirective {
 
   protected show(): void {
     if (this.box || !this.tooltip() || this.host.classList.contains('noToolTip')) return;
+
     const box = document.createElement('div');
     box.className = 'tooltip';
     box.role = 'tooltip';

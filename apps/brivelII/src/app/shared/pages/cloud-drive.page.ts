@@ -85,7 +85,9 @@ export class CloudDrivePage extends ModalScreen<File[]> {
   private readonly picked = computed(() => (this.files() || []).filter(({ id }) => this.chosen().has(id)));
 
   protected readonly connect = new Task(async () => {
-    if (!this.drive.isSignedIn) this.isIn.set(await this.drive.signIn());
+    if (!this.drive.isSignedIn) {
+      this.isIn.set(await this.drive.signIn());
+    }
     if (!this.isIn()) return;
     this.files.set(undefined);
     try {
@@ -110,12 +112,16 @@ export class CloudDrivePage extends ModalScreen<File[]> {
     const picker = inject(AttachmentPickerService);
     picker.googleDOpen = true;
     inject(DestroyRef).onDestroy(() => (picker.googleDOpen = false));
-    if (this.isIn()) void this.connect.run();
+    if (this.isIn()) {
+      void this.connect.run();
+    }
   }
 
   protected toggle(id: string): void {
     const chosen = new Set(this.chosen());
-    if (!chosen.delete(id)) chosen.add(id);
+    if (!chosen.delete(id)) {
+      chosen.add(id);
+    }
     this.chosen.set(chosen);
   }
 }

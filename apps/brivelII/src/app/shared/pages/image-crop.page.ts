@@ -65,7 +65,9 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
       roundCrop: this.roundCrop(),
       orientation: this.chosen(),
     });
-    if (result) await this.close(result);
+    if (result) {
+      await this.close(result);
+    }
   });
 
   constructor() {

@@ -52,11 +52,15 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
     const input = event.target as HTMLInputElement;
     const [file] = input.files ?? [];
     if (!file) return;
+
     const { readCode } = await import('../data/read-code');
     const text = await readCode(file).catch(() => undefined);
     input.value = '';
-    if (text) await this.close(text);
-    else void this.toasts.presentToast('scanCode.nothing');
+    if (text) {
+      await this.close(text);
+    } else {
+      void this.toasts.presentToast('scanCode.nothing');
+    }
   }
 
   protected async cancel(): Promise<void> {
@@ -64,6 +68,8 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
   }
 
   private stop(): void {
-    for (const track of this.camera?.getTracks() ?? []) track.stop();
+    for (const track of this.camera?.getTracks() ?? []) {
+      track.stop();
+    }
   }
 }

@@ -46,6 +46,8 @@ export class ShareReceivedPage extends ModalScreen<void> {
     if (!isThere) return void (await this.toasts.presentToast('changeClub.failed'));
     await this.close();
     // Each may ask on a screen of its own, such as for the chat.
-    for (const { send } of this.chosen()) await send(this.injector, this.item());
+    for (const { send } of this.chosen()) {
+      await send(this.injector, this.item());
+    }
   });
 }

@@ -27,7 +27,9 @@ export class UploadPanelPage extends ModalScreen<void> {
   readonly sessionFolderId = input.required<number>();
 
   protected closeWhenDone(count: number): void {
-    if (!count) void this.close();
+    if (!count) {
+      void this.close();
+    }
   }
 
   protected resize(isOpen: boolean): void {

@@ -188,8 +188,11 @@ export class SideMenuComponent {
 
   protected async open({ open }: Pick<MenuEntry, 'open'>): Promise<void> {
     await this.menu.close();
-    if (typeof open === 'string') await this.navigation.navigateRoot(open);
-    else await open(this.injector);
+    if (typeof open === 'string') {
+      await this.navigation.navigateRoot(open);
+    } else {
+      await open(this.injector);
+    }
   }
 
   protected async openTour(): Promise<void> {

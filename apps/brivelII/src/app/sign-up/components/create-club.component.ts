@@ -118,7 +118,9 @@ export class CreateClubComponent {
   /** The last row is always there for one more team. */
   protected nameTeam(index: number, teamName: string): void {
     const teams = this.creation.listTeam().map((team, at) => (at === index ? { ...team, teamName } : team));
-    if (teams.at(-1)?.teamName.trim()) teams.push({ teamName: '' });
+    if (teams.at(-1)?.teamName.trim()) {
+      teams.push({ teamName: '' });
+    }
     this.creation.listTeam.set(teams);
   }
 

@@ -57,12 +57,15 @@ export class CustomiseClubComponent {
     if (!club) return;
     const branding = { ...club.branding, ...this.creation.branding() };
     const colours = await this.colourScanService.go(branding, 'bgColor');
-    if (colours) this.creation.setColours({ ...colours, tabBarLinks: colours.textColor }, fromKit);
+    if (colours) {
+      this.creation.setColours({ ...colours, tabBarLinks: colours.textColor }, fromKit);
+    }
   }
 
   protected async choosePaletteAdvanced(): Promise<void> {
     const club = this.creation.currentClub();
     if (!club) return;
+
     const value = this.creation.websiteDomain() || club.websiteDomain;
     const field = { type: 'url', value, placeholder: 'https://www.saltmarsh.example' } as const;
     const website = await this.alerts.prompt(
@@ -72,7 +75,10 @@ export class CustomiseClubComponent {
       'continueButton',
     );
     if (website === undefined) return;
-    if (website) this.creation.websiteDomain.set(website);
+
+    if (website) {
+      this.creation.websiteDomain.set(website);
+    }
     // Who comes back to the same website finds what they chose there.
     const isKept = this.isFromWebsite() && (!website || website === value);
     // Else those of the website take the place of the grey in which the app makes a club.
@@ -83,24 +89,30 @@ export class CustomiseClubComponent {
       websiteDomain: this.creation.websiteDomain() || club.websiteDomain,
     };
     const colours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
-    if (colours) this.creation.setColours(colours, fromWebsite);
+    if (colours) {
+      this.creation.setColours(colours, fromWebsite);
+    }
   }
 
   /** Makes sure that the handle is one, and offers those like it when it isn't. */
   protected async searchTwitter(): Promise<void> {
     const handle = rmAt(this.creation.twitter().trim());
     if (!handle) return;
+
     const users = await this.account.searchTwitter(handle).catch(() => undefined);
     if (!users) return;
     if (!users.length) return void this.alerts.tell('twitter.tryAgain', 'twitter.noUsers');
     if (users.some(({ screenName }) => isSame(screenName, handle))) return;
+
     const isChosen = await this.alerts.confirm(
       'clubTools.details.handleNotRecognised',
       'clubTools.details.isChooseOne',
       'twitter.choose',
     );
     const chosen = isChosen && (await this.modals.open(twitterSearch, { twitterUsers: users }));
-    if (chosen && chosen.screenName) this.creation.twitter.set(chosen.screenName.value);
+    if (chosen && chosen.screenName) {
+      this.creation.twitter.set(chosen.screenName.value);
+    }
   }
 
   protected leave(): void {
@@ -109,8 +121,11 @@ export class CustomiseClubComponent {
 
   protected later(): void {
     void this.creation.customiseLater();
-    if (this.creation.campaign.freeFolderCode) void this.creation.finish();
-    else void this.creation.next.run(7, false);
+    if (this.creation.campaign.freeFolderCode) {
+      void this.creation.finish();
+    } else {
+      void this.creation.next.run(7, false);
+    }
   }
 }
 

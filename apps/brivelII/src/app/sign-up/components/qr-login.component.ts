@@ -43,7 +43,9 @@ export class QrLoginComponent implements OnInit, OnDestroy {
 
   async ngOnInit(): Promise<void> {
     const lastActive = Number(this.asked.queryParamMap.get('lastActive'));
-    if (lastActive) this.account.lastActive = lastActive;
+    if (lastActive) {
+      this.account.lastActive = lastActive;
+    }
     const uaId = this.find('uaId');
     const userHash = this.find('userHash');
     const record = { qrId: makeString(), ...(uaId && { uaId }), ...(userHash && { userHash }) };

@@ -131,8 +131,10 @@ export class SignUpComponent {
 
   protected readonly oneTimeLogin = new Task(async (email: string) => {
     if (!email) return;
+
     const result = await this.send('login', email);
     if (result !== 'please_use_register') return;
+
     const text = (key: string) => this.language.text(`signUp.${key}`);
     const advice = markup`${text('knownOtherwise')}<br/><br/>${text('unknownEmailHelp')}`;
     const way = await this.alerts.ask('signUp.unknownEmail', advice, {
@@ -140,14 +142,20 @@ export class SignUpComponent {
       signUp: 'signUp.toSignUp',
       cancel: 'signUp.correctAddress',
     });
-    if (way === 'join') this.jointTeam();
-    if (way === 'signUp') this.goToSignUp();
+    if (way === 'join') {
+      this.jointTeam();
+    }
+    if (way === 'signUp') {
+      this.goToSignUp();
+    }
   });
 
   protected readonly oneTimeRegister = new Task(async (email: string) => {
     if (!email) return;
+
     const result = await this.send('register', email);
     if (result !== 'please_use_login') return;
+
     // They may be in another club, and go on with theirs once they are signed in.
     if (this.wantsClub) {
       await this.router.navigate([], {
@@ -177,7 +185,9 @@ export class SignUpComponent {
     let isFirst = true;
     effect(() => {
       const step = this.signUpStep();
-      if (!isFirst) this.updateStep.emit(step);
+      if (!isFirst) {
+        this.updateStep.emit(step);
+      }
       isFirst = false;
     });
   }
@@ -196,8 +206,11 @@ export class SignUpComponent {
   /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
   focus(): void {
     const field = this.isMobile() ? undefined : this.emailField();
-    if (field) void focusField(field);
-    else this.title()?.nativeElement.focus();
+    if (field) {
+      void focusField(field);
+    } else {
+      this.title()?.nativeElement.focus();
+    }
   }
 
   toggleLogin(on: boolean): void {
@@ -221,15 +234,22 @@ export class SignUpComponent {
   async back(target: number): Promise<void> {
     const hasClub = this.isSignedIn() && !!this.account.clubService.getClubs().length;
     if (target) {
-      if (target === 1 && hasClub) await this.navigation.navigateBack('/app/dashboard');
-      else this.changeStep(target);
+      if (target === 1 && hasClub) {
+        await this.navigation.navigateBack('/app/dashboard');
+      } else {
+        this.changeStep(target);
+      }
     } else if (hasClub) {
       await this.navigation.navigateRoot('/app/dashboard');
     } else {
-      if (this.isMobile() && !this.isLogin() && !this.isSignedIn()) this.changeStep(0);
+      if (this.isMobile() && !this.isLogin() && !this.isSignedIn()) {
+        this.changeStep(0);
+      }
       this.updateStep.emit(undefined);
       // Who has an account but no club stays here, with all that the landing panel offers.
-      if (!this.isSignedIn()) await this.navigation.navigateBack('/welcome');
+      if (!this.isSignedIn()) {
+        await this.navigation.navigateBack('/welcome');
+      }
     }
   }
 
@@ -243,7 +263,9 @@ export class SignUpComponent {
     const isNew = as === 'register';
     const { url } = this.router;
     const user = await this.social.signIn(provider, as, this.remember(), isNew, isNew);
-    if (user || this.account.pendingUser) await this.goOn(url);
+    if (user || this.account.pendingUser) {
+      await this.goOn(url);
+    }
   });
 
   /** Signs in by a phone number, once a code from it has proved whose it is. */
@@ -256,9 +278,12 @@ export class SignUpComponent {
       return this.alerts.tell('signUp.createByMail', 'signUp.createByMailHelp');
     }
     if (action === 'findClub') return this.jointTeam();
+
     const email = action === 'sentEmail';
     // What the app itself has sent, it can't prove after a reload.
-    if (!clientShouldSMS) this.keepSent({ action, userNumber, clientShouldSMS, codeLength });
+    if (!clientShouldSMS) {
+      this.keepSent({ action, userNumber, clientShouldSMS, codeLength });
+    }
     const proof = await this.modals.open(
       validateSms,
       { numberObj: userNumber, clientShouldSMS, codeLength, email, showBack: true },
@@ -266,6 +291,7 @@ export class SignUpComponent {
     );
     sessionStorage.removeItem(draftStorageKeys.phoneLogin);
     if (!proof || 'result' in proof) return;
+
     const { userAccountId, userHash } = proof;
     await this.account.logout(true);
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
@@ -298,9 +324,14 @@ export class SignUpComponent {
   private async goOn(from: string): Promise<void> {
     if (!from.startsWith('/welcome/create')) return;
     const { pendingUser, isAuthenticated, clubService } = this.account;
-    if (!pendingUser) await firstValueFrom(isAuthenticated.pipe(filter(Boolean)));
-    if (clubService.getClubs().length) await this.navigation.navigateRoot('/app/dashboard');
-    else await this.resume();
+    if (!pendingUser) {
+      await firstValueFrom(isAuthenticated.pipe(filter(Boolean)));
+    }
+    if (clubService.getClubs().length) {
+      await this.navigation.navigateRoot('/app/dashboard');
+    } else {
+      await this.resume();
+    }
   }
 
   protected doQR(): void {
@@ -319,20 +350,30 @@ export class SignUpComponent {
 
   /** What the arrow of each view does. */
   leave(): void {
-    if (this.view() === 'find') this.leaveFinder();
-    else if (this.isQR()) this.isQR.set(false);
-    else if (this.view() === 'login') this.toggleLogin(false);
-    else if (this.signUpStep() < 2) void this.back(0);
-    else if (this.signUpStep() < FIRST_STEP_OF_MADE_CLUB) void this.back(this.signUpStep() - 1);
-    else this.leaveMadeClub();
+    if (this.view() === 'find') {
+      this.leaveFinder();
+    } else if (this.isQR()) {
+      this.isQR.set(false);
+    } else if (this.view() === 'login') {
+      this.toggleLogin(false);
+    } else if (this.signUpStep() < 2) {
+      void this.back(0);
+    } else if (this.signUpStep() < FIRST_STEP_OF_MADE_CLUB) {
+      void this.back(this.signUpStep() - 1);
+    } else {
+      this.leaveMadeClub();
+    }
   }
 
   /** Back to the steps that make a club, the person would make a second one. */
   private leaveMadeClub(): void {
     const step = this.signUpStep();
     const isFirstStep = step <= Math.max(FIRST_STEP_OF_MADE_CLUB, this.creation.startStep());
-    if (!isFirstStep) void this.back(step - 1);
-    else if (this.creation.currentClub()) void this.back(0);
+    if (!isFirstStep) {
+      void this.back(step - 1);
+    } else if (this.creation.currentClub()) {
+      void this.back(0);
+    }
   }
 
   private leaveFinder(): void {
@@ -347,9 +388,13 @@ export class SignUpComponent {
   }
 
   protected submit(): void {
-    if (!this.emailValid()) this.emailLeft.set(true);
-    else if (this.view() === 'login') void this.oneTimeLogin.run(this.email());
-    else void this.oneTimeRegister.run(this.email());
+    if (!this.emailValid()) {
+      this.emailLeft.set(true);
+    } else if (this.view() === 'login') {
+      void this.oneTimeLogin.run(this.email());
+    } else {
+      void this.oneTimeRegister.run(this.email());
+    }
   }
 
   private goToSignUp(): void {
@@ -363,7 +408,9 @@ export class SignUpComponent {
       purpose,
       remember: this.remember(),
     });
-    if (result === 'unreadable') void this.alerts.tell('signUp.contactSupport');
+    if (result === 'unreadable') {
+      void this.alerts.tell('signUp.contactSupport');
+    }
     if (result === 'sent_email') {
       // It stands over the next page, which takes the keys that come meanwhile, so it has to be there first.
       const told = await this.alerts.create({ header: 'signUp.codeSent', buttons: ['Ok'] });

@@ -70,12 +70,17 @@ export class VerifyNumberComponent implements OnInit {
     const { phone } = this.phoneForm.value;
     if (!phone) return;
     const sent = await this.mobiles.requestCode(phone.internationalNumber);
-    if (sent) this.doPhoneValidation.emit({ ...sent, userNumber: phone });
-    else await this.explainInvite(phone);
+    if (sent) {
+      this.doPhoneValidation.emit({ ...sent, userNumber: phone });
+    } else {
+      await this.explainInvite(phone);
+    }
   });
 
   ngOnInit(): void {
-    if (!this.inline()) void this.requestLocation();
+    if (!this.inline()) {
+      void this.requestLocation();
+    }
   }
 
   protected showNumberBox(): void {
@@ -109,7 +114,9 @@ export class VerifyNumberComponent implements OnInit {
       const { coords } = await this.location.getCurrentPosition();
       const components = await this.geocoding.addressAt(coords);
       const country = this.contactUtils.getCountry(components, 'SHORT');
-      if (country) this.setPreferredCountries(country);
+      if (country) {
+        this.setPreferredCountries(country);
+      }
     } catch {
       void this.toasts.presentToast('validate.loactionUnavailable');
     }
@@ -148,7 +155,9 @@ export class VerifyNumberComponent implements OnInit {
   }
 
   protected ifDisabledShowMessage(): void {
-    if (this.homepage() && this.invalid()) this.checkMobile();
+    if (this.homepage() && this.invalid()) {
+      this.checkMobile();
+    }
   }
 
   private checkMobile(): void {
@@ -160,7 +169,9 @@ export class VerifyNumberComponent implements OnInit {
 
   /** Beside the keyboard an example looks like a number that is there already. */
   protected fadePlaceHolder(): void {
-    if (this.inline() && this.homepage()) setTimeout(() => this.showPlaceHolder.set(false), 1000);
+    if (this.inline() && this.homepage()) {
+      setTimeout(() => this.showPlaceHolder.set(false), 1000);
+    }
   }
 
   protected async onCancel(): Promise<void> {

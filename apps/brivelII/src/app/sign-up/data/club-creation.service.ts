@@ -214,9 +214,13 @@ export class ClubCreation {
         sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
         unanswered: this.unanswered(),
       };
-      if (draft.step > 0 && draft.step < 4) sessionStorage.setItem(draftKey, JSON.stringify(draft));
+      if (draft.step > 0 && draft.step < 4) {
+        sessionStorage.setItem(draftKey, JSON.stringify(draft));
+      }
       // Until the person is in it, they ask for the same club again after a reload.
-      else if (draft.step && this.currentClub()) sessionStorage.removeItem(draftKey);
+      else if (draft.step && this.currentClub()) {
+        sessionStorage.removeItem(draftKey);
+      }
     });
     effect(() => {
       const left: Left = {
@@ -229,7 +233,9 @@ export class ClubCreation {
         twitter: this.twitter(),
         instagram: this.instagram(),
       };
-      if (left.club && left.step > 3) sessionStorage.setItem(leftKey, JSON.stringify(left));
+      if (left.club && left.step > 3) {
+        sessionStorage.setItem(leftKey, JSON.stringify(left));
+      }
     });
   }
 
@@ -237,22 +243,28 @@ export class ClubCreation {
   async resume(): Promise<void> {
     this.user = this.account.pendingUser ?? (await this.signedIn());
     if (!this.user) return;
+
     this.isInNoClub.set(!this.account.clubService.getClubs().length);
     this.firstName.update((name) => name || (this.user?.firstName ?? ''));
     this.lastName.update((name) => name || (this.user?.lastName ?? ''));
     this.email.update((email) => email || (this.user?.email ?? ''));
     const left = read<Left>(leftKey);
-    if (left) await this.isIn(left.club);
+    if (left) {
+      await this.isIn(left.club);
+    }
     const pending = this.account.clubService.getClubs().length ? await this.ncos.pendingStep() : undefined;
     if (pending === undefined) {
       this.signUpStep.set(this.draft?.step || 1);
       return;
     }
     if (!(await this.checkStepClubAttribute(pending))) return;
+
     const club = this.currentClub();
     const first = pending === SetupStep.Customise ? 6 : (await this.hasTeams(club)) ? 5 : 4;
     const isLeft = !!left && left.club === club?.club;
-    if (isLeft) this.takeTyped(left);
+    if (isLeft) {
+      this.takeTyped(left);
+    }
     const step = isLeft ? Math.max(first, left.step) : first;
     this.startStep.set(step);
     this.signUpStep.set(step);
@@ -260,7 +272,9 @@ export class ClubCreation {
 
   private takeTyped({ teams, branding, palette, websiteDomain, twitter, instagram }: Left): void {
     this.listTeam.set(teams);
-    if (palette >= 0) this.setColours(branding, palette);
+    if (palette >= 0) {
+      this.setColours(branding, palette);
+    }
     this.websiteDomain.set(websiteDomain);
     this.twitter.set(twitter);
     this.instagram.set(instagram);
@@ -314,9 +328,12 @@ export class ClubCreation {
     const { newClubBean, activationCode, previousCodeRequest, errorMessage } = answer;
     if (!newClubBean) {
       this.refusedField.set(answer.errorField);
-      if (answer.errorField) this.signUpStep.set(1);
+      if (answer.errorField) {
+        this.signUpStep.set(1);
+      }
       throw new RequestError(errorMessage || answer.info || this.language.text('signUp.noAnswer'));
     }
+
     const { club } = newClubBean;
     this.user = this.creator(answer);
     this.account.setLastClub(club);
@@ -326,7 +343,9 @@ export class ClubCreation {
       void this.toasts.presentToastWithOptions(code, 'Demo User');
       await this.smsSent(club);
     } else if (mobile?.mobileVerified) {
-      if (!this.account.getCurrentUser().userAccountId) await this.signIn(this.user, club, true);
+      if (!this.account.getCurrentUser().userAccountId) {
+        await this.signIn(this.user, club, true);
+      }
       await this.clubCreated(club);
     } else if (previousCodeRequest) {
       const displayNumber = this.contactUtils.notFutureDate(previousCodeRequest);
@@ -338,8 +357,11 @@ export class ClubCreation {
     } else {
       const number = mobile?.e164Number ?? mobile?.number ?? '';
       const sent = await this.mobiles.requestCode(number, undefined, this.user.userHash);
-      if (sent) await this.smsSent(club, sent);
-      else await this.giveUp(club);
+      if (sent) {
+        await this.smsSent(club, sent);
+      } else {
+        await this.giveUp(club);
+      }
     }
     if (errorMessage && this.smsWasSent) {
       await this.alerts.tell('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
@@ -439,6 +461,7 @@ export class ClubCreation {
       return this.create();
     }
     if (!proof || 'result' in proof) return this.giveUp(clubCode);
+
     await this.signIn(proof, clubCode, this.remember());
     this.user = (await this.signedIn()) ?? this.user;
     await this.clubCreated(clubCode);
@@ -471,7 +494,9 @@ export class ClubCreation {
     void this.toasts.presentToast('signUp.mobileError');
     const { userAccountId } = this.account.getCurrentUser();
     const club = userAccountId ? await this.enter(clubCode) : undefined;
-    if (club) this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
+    if (club) {
+      this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
+    }
     const start = this.platform.isNative ? '/welcome/app' : '/welcome';
     await this.navigation.navigateRoot(userAccountId ? '/app/dashboard' : start);
   }
@@ -481,20 +506,27 @@ export class ClubCreation {
     this.uuid = crypto.randomUUID();
     this.unanswered.set({ titles: [], others: [] });
     const { freeFolderCode, referrer } = this.campaign;
-    if (!freeFolderCode) this.signUpStep.set(4);
+    if (!freeFolderCode) {
+      this.signUpStep.set(4);
+    }
     const club = await this.loader.withLoader(() => this.enter(clubCode), 30_000);
     if (!club) {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
+
     this.currentClub.set(club);
     this.user = this.account.getCurrentUser();
     const { userAccountId } = this.user;
-    if (referrer) void this.account.updateClubWS({ info: referrer }, clubCode, 'nowhere');
+    if (referrer) {
+      void this.account.updateClubWS({ info: referrer }, clubCode, 'nowhere');
+    }
     if (freeFolderCode) {
       this.folders.setGotFoldersAttribute(freeFolderCode, club, userAccountId);
       const pack = this.folders.getFreeFolderInfo(freeFolderCode);
-      if (pack) this.folders.setFolderCodeId(pack.sportCodeId);
+      if (pack) {
+        this.folders.setFolderCodeId(pack.sportCodeId);
+      }
       this.ncos.setAttribute(SetupStep.Customise, club, userAccountId);
       this.signUpStep.set(6);
     } else {
@@ -528,6 +560,7 @@ export class ClubCreation {
     this.labels.getLatestContactLabels();
     await firstDefinedValue(this.labels.currentContactLabels);
     if (!this.currentClub()?.singleTeam) return;
+
     this.location.replaceState('/welcome/createdTeams');
     this.startStep.set(5);
     this.signUpStep.set(5);
@@ -539,7 +572,9 @@ export class ClubCreation {
     const left = before.filter((_, at) => at !== index);
     this.listTeam.set(left.length ? left : [{ teamName: '' }]);
     const id = before[index]?.contactLabelId;
-    if (id && (await this.labels.deleteContactLabel(id)) !== 'Success') this.listTeam.set(before);
+    if (id && (await this.labels.deleteContactLabel(id)) !== 'Success') {
+      this.listTeam.set(before);
+    }
   }
 
   private async saveTeams(): Promise<boolean> {
@@ -585,6 +620,7 @@ export class ClubCreation {
   private async saveLook(): Promise<boolean> {
     const club = this.currentClub();
     if (!club) return false;
+
     const logo = this.logoOf(club, this.branding().bgColor);
     const saved = await this.account.updateClubWS(
       {
@@ -595,7 +631,9 @@ export class ClubCreation {
       club.club,
       'below',
     );
-    if (typeof saved !== 'string') this.currentClub.set(saved);
+    if (typeof saved !== 'string') {
+      this.currentClub.set(saved);
+    }
     return typeof saved !== 'string';
   }
 
@@ -612,6 +650,7 @@ export class ClubCreation {
   async customiseLater(): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
+
     const { branding } = club;
     const isGrey = isUndressed(branding);
     const { bgColor = appPalette.primary, highlight = appPalette.secondary } = this.branding();
@@ -622,13 +661,16 @@ export class ClubCreation {
     const isTyped = socialHandles.twitter !== twitter || socialHandles.instagram !== instagram;
     const websiteDomain = this.websiteDomain();
     if (!isGrey && !isTyped && !websiteDomain) return;
+
     const changes = {
       ...(isGrey && { branding: { ...branding, ...look } }),
       ...(isTyped && { socialHandles }),
       ...(websiteDomain && { websiteDomain }),
     };
     const saved = await this.account.updateClubWS(changes, club.club, 'below');
-    if (typeof saved !== 'string') this.currentClub.set(saved);
+    if (typeof saved !== 'string') {
+      this.currentClub.set(saved);
+    }
   }
 
   // ---- The end ----
@@ -640,7 +682,9 @@ export class ClubCreation {
     this.stripeContinue.set(true);
     const cssClass = this.resolution.isMobileResolution ? 'swipeToClose' : 'show-stripe-modal';
     const done = await this.modals.open(newStripeSetup, { onBoarding: true, inModal: true }, { cssClass });
-    if (done?.accountCreated) await this.finish();
+    if (done?.accountCreated) {
+      await this.finish();
+    }
   }
 
   readonly hasWaitingRoom = signal(true);
@@ -649,31 +693,42 @@ export class ClubCreation {
   async saveWaitingRoomChange(hasWaitingRoom: boolean): Promise<void> {
     const club = this.currentClub();
     if (!club) return;
+
     const before = this.hasWaitingRoom();
     this.hasWaitingRoom.set(hasWaitingRoom);
     const known = typeof club.registrationSettings === 'object' ? club.registrationSettings : {};
     const registrationSettings = { ...known, waitingRoom: hasWaitingRoom };
     const saved = await this.account.updateClubWS({ registrationSettings }, club.club, 'below');
-    if (typeof saved === 'string') this.hasWaitingRoom.set(before);
-    else this.currentClub.set(saved);
+    if (typeof saved === 'string') {
+      this.hasWaitingRoom.set(before);
+    } else {
+      this.currentClub.set(saved);
+    }
   }
 
   async finish(): Promise<void> {
     sessionStorage.removeItem(leftKey);
     const club = this.currentClub();
     const user = this.user ?? this.account.getCurrentUser();
-    if (club) this.ncos.setAttribute(SetupStep.Finished, club, user.userAccountId);
+    if (club) {
+      this.ncos.setAttribute(SetupStep.Finished, club, user.userAccountId);
+    }
     const { sqpTypeRef } = this.campaign;
-    if (club && sqpTypeRef) this.squeezePages.recordSqpSignUp(sqpTypeRef, club, user.userAccountId);
+    if (club && sqpTypeRef) {
+      this.squeezePages.recordSqpSignUp(sqpTypeRef, club, user.userAccountId);
+    }
     forgetCampaign();
     const [mobile] = user.mobiles;
-    if (this.platform.isNative && mobile && !mobile.mobileVerified) await this.doSMSValidation(mobile.number);
+    if (this.platform.isNative && mobile && !mobile.mobileVerified) {
+      await this.doSMSValidation(mobile.number);
+    }
     await this.navigation.navigateRoot('/app/dashboard');
   }
 
   private async doSMSValidation(numberObj: string): Promise<void> {
     const sent = await this.mobiles.requestCode(numberObj).catch(() => undefined);
     if (!sent) return;
+
     const { action, clientShouldSMS, codeLength } = sent;
     const email = action === 'sentEmail';
     const check = { numberObj, clientShouldSMS, codeLength, showBack: true, email };
@@ -691,6 +746,7 @@ export class ClubCreation {
     const pending = clubs.getClubs().filter(({ dravoVoucherId }) => ids.has(dravoVoucherId));
     const isChosen = pending.length < 2 || (await this.chooseClub(pending));
     if (!isChosen) return false;
+
     const club = clubs.getCurrentClub();
     this.currentClub.set(club);
     this.takeOver(club);
@@ -700,7 +756,9 @@ export class ClubCreation {
 
   /** What was settled before the person left stays as it is. */
   private takeOver({ branding, socialHandles, registrationSettings }: ClubRecord): void {
-    if (!isUndressed(branding)) this.branding.set(branding);
+    if (!isUndressed(branding)) {
+      this.branding.set(branding);
+    }
     this.twitter.set(socialHandles?.twitter ?? '');
     this.instagram.set(socialHandles?.instagram ?? '');
     this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
@@ -722,6 +780,7 @@ export class ClubCreation {
       clubs.changeClub(chosen.addressBookId);
       return true;
     }
+
     // Their records may be newer ones by now.
     const unfinished = new Set(pending.map(({ club }) => club));
     const other = clubs.getClubs().find(({ club }) => !unfinished.has(club));
@@ -739,7 +798,9 @@ export class ClubCreation {
   onPhoneChange(value: PhoneValue | null): void {
     this.mobile.set(value);
     const country = value && countryByCode(value.countryCode);
-    if (country && !this.choseCountry()) this.countryId.set(country.id);
+    if (country && !this.choseCountry()) {
+      this.countryId.set(country.id);
+    }
   }
 
   chooseCountry(id: number): void {

@@ -122,7 +122,9 @@ it('signs out who leaves the setup without another club, also when their clubs c
   enter('saltmarsh');
   const account = TestBed.inject(UserAccountService);
   const setup = TestBed.inject(NewClubSetupService);
-  for (const club of account.clubService.getClubs()) setup.setAttribute(SetupStep.Teams, club, userAccountId);
+  for (const club of account.clubService.getClubs()) {
+    setup.setAttribute(SetupStep.Teams, club, userAccountId);
+  }
   const leave = async () => {
     enter('saltmarsh');
     return { role: 'cancel' };
@@ -152,7 +154,9 @@ it('asks nobody to finish what they have just finished', async () => {
 
 it('doesn’t ask anew for the teams that somebody named on another device meanwhile', async () => {
   const { enter, world } = await signIn('Gwenllian Prys-Abercrombie');
-  for (const { teamId } of world.teamsOf('saltmarsh')) world.teams.delete(teamId);
+  for (const { teamId } of world.teamsOf('saltmarsh')) {
+    world.teams.delete(teamId);
+  }
   enter('saltmarsh');
   const setup = TestBed.inject(NewClubSetupService);
   setup.pendingStep = async () => SetupStep.Teams;

@@ -36,7 +36,10 @@ export class MobileConfirmationService {
       void this.toasts.presentToast('validate.problemSending');
       return this.complete(club);
     }
-    if (sent.sentBefore) await this.tellSentBefore(number, sent);
+
+    if (sent.sentBefore) {
+      await this.tellSentBefore(number, sent);
+    }
     const { clientShouldSMS, codeLength, action } = sent;
     const inputs = { numberObj: number, clientShouldSMS, codeLength, email: action === 'sentEmail' };
     const proof = await this.modals.open(validateSms, { ...inputs, showBack: false }, stays);
@@ -45,9 +48,11 @@ export class MobileConfirmationService {
       await (await this.modalController.getTop())?.dismiss({ result: 'notValid', userAccountId: -1 });
       return this.complete(club);
     }
+
     this.register.showChangeClub = true;
     this.register.clearJustReg();
     if (!club) return;
+
     await this.account.login({ ...proof, lastClubCode: club, noPushTokens: false }, true, false);
     await wait(1000);
     await this.navigation.navigateRoot('/app/dashboard');

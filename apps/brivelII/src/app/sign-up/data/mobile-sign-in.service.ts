@@ -47,6 +47,7 @@ export class MobileSignInService {
       answer,
     );
     if (!wasSent && !clientShouldSMS) return undefined;
+
     const byMail = /"(sentEmail|emailOnly)":true/.test(answer);
     return {
       action: byMail ? 'sentEmail' : 'sentSms',

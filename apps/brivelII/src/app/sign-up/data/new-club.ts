@@ -63,6 +63,7 @@ export function timezoneIn(countryCode: string): string {
   const country: CountryLocale = new Intl.Locale(`und-${code}`);
   const ofCountry = country.getTimeZones?.() ?? country.timeZones ?? [];
   if (ofCountry.includes(ofDevice)) return ofDevice;
+
   const [only] = ofCountry.length === 1 ? ofCountry : [];
   return only ?? mainTimezones[code] ?? ofDevice;
 }

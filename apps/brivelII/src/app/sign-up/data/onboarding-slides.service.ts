@@ -73,6 +73,7 @@ export class OnboardingSlidesService {
     const now = this.dates.getLocal();
     const time = now.toMillis();
     if (time - this.lastStarted < 5000 || time - this.lastRun < 300_000) return false;
+
     this.lastStarted = time;
 
     const club = await this.club();
@@ -100,6 +101,7 @@ export class OnboardingSlidesService {
       await this.open(hasBranding ? slides[0]?.label : '', true);
       return false;
     }
+
     const seen = row.value ? row.value.split(',') : [slides[0]?.label];
     const isThrough = !seen.includes('dismissed') && slides.every(({ label }) => seen.includes(label));
     return isThrough && this.hasNotSeenMenu();

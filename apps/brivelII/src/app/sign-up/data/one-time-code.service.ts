@@ -77,7 +77,9 @@ export class OneTimeCodeService {
   async sendAgain(code: SentCode, targetPage?: string): Promise<void> {
     let result = await this.send(code, targetPage);
     // The first code made the account, and only the answer got lost.
-    if (result === 'please_use_login') result = await this.send({ ...code, purpose: 'login' }, targetPage);
+    if (result === 'please_use_login') {
+      result = await this.send({ ...code, purpose: 'login' }, targetPage);
+    }
     if (result !== 'sent_email') throw new RequestError(this.language.text('signUp.contactSupport'));
   }
 
@@ -96,6 +98,7 @@ export class OneTimeCodeService {
   async signIn(code: string, remember: boolean): Promise<boolean> {
     // It can't be used again: its owner is signed in, and gets on as soon as the club can be reached.
     if (code === this.accepted) throw new RequestError(this.language.text('platform.noConnection'));
+
     const { user, clubs } = await this.check(code);
     this.accepted = code;
     const { userAccountId, userHash } = user;
@@ -116,8 +119,11 @@ export class OneTimeCodeService {
   private keep(code: SentCode | undefined): void {
     this.sent.set(code);
     try {
-      if (code) sessionStorage.setItem(storageKey, JSON.stringify(code));
-      else sessionStorage.removeItem(storageKey);
+      if (code) {
+        sessionStorage.setItem(storageKey, JSON.stringify(code));
+      } else {
+        sessionStorage.removeItem(storageKey);
+      }
     } catch {
       // On a full device the code has to be typed before the page is gone.
     }

@@ -88,6 +88,7 @@ export class SocialLoginService {
   async genericError(error: unknown): Promise<void> {
     const text = `${error instanceof Error ? error.message : JSON.stringify(error)}`;
     if (text.includes('not signed in') || text.includes('popup_closed')) return;
+
     const known = { popup_blocked: 'blocked', 'please use your phone': 'byPhone' };
     const [, reason = 'failed'] = Object.entries(known).find(([name]) => text.includes(name)) ?? [];
     const message = `signUp.social.${reason}`;
@@ -138,6 +139,7 @@ export class SocialLoginService {
       await this.navigation.navigateForward('/welcome/create');
       return undefined;
     }
+
     const [rememberMe, , , forward = true] = flags;
     const { userAccountId, userHash } = user;
     const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };

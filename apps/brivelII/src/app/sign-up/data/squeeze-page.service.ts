@@ -37,7 +37,9 @@ export class SqueezePageService {
     if (this.sqpTypeRef) return;
     this.sqpTypeRef = ref;
     this.sqpType = this.getSqpType(ref);
-    if (this.sqpType) this.analytics.emitEvent(category, `signup-sqp-${this.sqpType.type}`);
+    if (this.sqpType) {
+      this.analytics.emitEvent(category, `signup-sqp-${this.sqpType.type}`);
+    }
   }
 
   getSqpTypeRef(): string | false {

@@ -21,19 +21,23 @@ export class UnfinishedClubService {
   /** Who says no isn't asked again: all of it can be done in the club's settings too. */
   async ask(): Promise<void> {
     if ((await this.ncos.pendingStep()) === undefined) return;
+
     const club = this.account.clubService.getCurrentClub();
     const header = this.language.text('signUp.unfinished', { club: club.title });
     if (!(await this.alerts.confirm(header, 'signUp.unfinishedHelp', 'continueButton'))) {
       this.ncos.setAttribute(SetupStep.Finished, club, this.account.getCurrentUser().userAccountId);
       return;
     }
+
     // They may have gone on with it on another device while the question stood here.
     await Promise.all([
       this.store.refresh(),
       this.account.getLatestDravoVoucher(club.club, { anew: true, quietly: true }),
     ]);
-    if ((await this.ncos.pendingStep()) !== undefined)
+    if ((await this.ncos.pendingStep()) !== undefined) {
       await this.navigation.navigateForward('/welcome/create');
-    else await this.toasts.presentToast(this.language.text('signUp.finishedElsewhere', { club: club.title }));
+    } else {
+      await this.toasts.presentToast(this.language.text('signUp.finishedElsewhere', { club: club.title }));
+    }
   }
 }

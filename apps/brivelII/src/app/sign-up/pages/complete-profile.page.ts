@@ -105,7 +105,9 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     super();
     effect(() => {
       const user = this.user();
-      if (user) untracked(() => this.takeOver(user));
+      if (user) {
+        untracked(() => this.takeOver(user));
+      }
     });
   }
 
@@ -131,12 +133,17 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     };
     for (const [name, value] of Object.entries(known)) {
       const control = controls[name as keyof typeof known];
-      if (control.pristine) control.setValue(value);
+      if (control.pristine) {
+        control.setValue(value);
+      }
     }
     if (address && !address.contactAccount) return controls.countryId.disable();
+
     controls.countryId.enable();
     const isBritish = this.club()?.countryCode?.toLowerCase() === 'gb';
-    if (isBritish && controls.countryId.pristine) controls.countryId.setValue(england);
+    if (isBritish && controls.countryId.pristine) {
+      controls.countryId.setValue(england);
+    }
   }
 
   protected async getImage(fileInput: HTMLInputElement): Promise<void> {
@@ -144,10 +151,13 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const title = this.language.text('completeProfile.newPhoto');
     const cut = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
     if (!cut || cut === 'removeImage' || !cut.data) return;
+
     const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
     this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
     const contact = this.addressBook.getContactSync(userAccountId, true);
-    if (contact) await this.addressBook.profilePictureUpdate({ ...contact, ...portrait });
+    if (contact) {
+      await this.addressBook.profilePictureUpdate({ ...contact, ...portrait });
+    }
   }
 
   protected explainWhy(field: string, audience = ''): void {
@@ -172,15 +182,19 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     userAccountId = this.user()?.userAccountId ?? 0,
   ): Promise<void> {
     const proof = await this.modals.open(emailPassword, { email, userAccountId, why: '' }, stays);
-    if (proof) await this.continue(proof);
+    if (proof) {
+      await this.continue(proof);
+    }
   }
 
   private async continue(proof?: PasswordProof): Promise<void> {
     const user = this.user();
     if (!user || this.form.invalid) return;
+
     const { fullName, email, gender, dob, countryId } = this.form.getRawValue();
     const names = split(fullName, user.firstName);
     if (!proof && !(await this.isThemselves(user, names.firstName))) return;
+
     // It is sent whole, and may have been changed on another device since this was opened.
     const address = (await this.addressBook.readContact(user.userAccountId))?.address ?? user.address;
     const result = await this.addressBook.updateProfile({
@@ -197,6 +211,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     });
     if (typeof result === 'object') return this.requirePassword(email.trim(), result.existingUserId);
     if (result === 'unknownError') return this.unableToSave.set(true);
+
     this.userActions.record('hasCompletedProfile');
     await this.close();
   }

@@ -44,6 +44,8 @@ export class EmailPasswordPage extends ModalScreen<PasswordProof> {
     const sent = await this.codes.send({ email, purpose: 'login', remember: true }, '');
     if (sent !== 'sent_email') throw new RequestError(this.language.text('signUp.emailError'));
     const proof = await this.modals.open(emailCode, { email }, { ...stays, cssClass: 'getNewInputs' });
-    if (proof) await this.close({ ...proof, password: '' });
+    if (proof) {
+      await this.close({ ...proof, password: '' });
+    }
   });
 }

@@ -41,7 +41,9 @@ export class LoginRegisterPage implements OnInit {
       return true;
     });
     // The address holds the code, so nothing leads back to it.
-    if (!hasClub) await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });
+    if (!hasClub) {
+      await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });
+    }
   });
 
   ngOnInit(): void {

@@ -20,8 +20,11 @@ export class NotAuthedPage {
 
   /** The club may have been out of reach, or something in the calendar is for members. */
   protected refresh(): void {
-    if (this.calendar) location.assign(this.calendar);
-    else history.back();
+    if (this.calendar) {
+      location.assign(this.calendar);
+    } else {
+      history.back();
+    }
   }
 
   protected async logIn(): Promise<void> {

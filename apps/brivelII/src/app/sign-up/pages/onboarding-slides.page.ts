@@ -62,7 +62,9 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
     super();
     effect(() => {
       const seen = this.tutSlides()[this.active() ?? -1];
-      if (seen) void this.onboardingSlidesService.record(seen.label);
+      if (seen) {
+        void this.onboardingSlidesService.record(seen.label);
+      }
     });
   }
 
@@ -77,7 +79,9 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
 
   protected slideChange(): void {
     const { scrollLeft, clientWidth } = this.slider().nativeElement;
-    if (this.active() !== undefined && clientWidth) this.active.set(Math.round(scrollLeft / clientWidth));
+    if (this.active() !== undefined && clientWidth) {
+      this.active.set(Math.round(scrollLeft / clientWidth));
+    }
   }
 
   protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {

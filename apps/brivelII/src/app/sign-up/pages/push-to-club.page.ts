@@ -90,6 +90,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
     const record = this.getNewClubObj();
     if (!record) return;
+
     const { firstName, lastName, mobileNumber, email } = record;
     const found = await this.ncos.asyncNewUserCheck({
       fullName: fullName({ firstName, lastName }),
@@ -97,10 +98,14 @@ export class PushToClubPage implements OnInit, OnDestroy {
       email,
     });
     if (found.checked === 'error') return;
-    if (found.checked === 'existingUser') record.userAccountId = found.userAccountId;
+
+    if (found.checked === 'existingUser') {
+      record.userAccountId = found.userAccountId;
+    }
 
     const answer = await this.postCreateClub(record, password);
     if (!answer?.newClubBean || !answer.userHash) return;
+
     const { currentUserAccountId: userAccountId, club: lastClubCode } = answer.newClubBean;
     const details = { userAccountId, userHash: answer.userHash, lastClubCode, noPushTokens: false };
     await this.account.login(details, true);
@@ -111,6 +116,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   /** For whom the club can't be made right now: an account, or the way into it, by a code in the mail. */
   protected async oneTimeRegister(email: string, firstName: string, familyName: string): Promise<boolean> {
     if (!email) return false;
+
     const visitor = { firstName, familyName };
     const code = { email, remember: true };
     let result = await this.codes.send({ ...code, purpose: 'register' }, undefined, visitor);
@@ -147,6 +153,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       console.warn('missing params');
       return undefined;
     }
+
     const country = countryByCode(countryCodes[decodeUriSafely(this.countryCode())] ?? 'gb');
     const countryCode = country?.code ?? 'GB';
     const { branding, ...look } = doMissingSlideStuff(0);
@@ -176,13 +183,16 @@ export class PushToClubPage implements OnInit, OnDestroy {
       this.say('signUp.push.created');
       return answer;
     }
+
     if (errorMessage) {
       this.say(errorMessage);
     } else if (requirePassword && info.includes('Existing account found in Corvane')) {
       this.end();
       this.say('signUp.push.passwordNeeded');
       const typed = await this.askPassword(record);
-      if (typed) await this.pushToClub(typed);
+      if (typed) {
+        await this.pushToClub(typed);
+      }
       return undefined;
     } else if (requirePassword && info.includes('Existing account found in brivel')) {
       this.end();
@@ -222,9 +232,11 @@ export class PushToClubPage implements OnInit, OnDestroy {
         'signUp.push.login',
         'signUp.sms.goBack',
       )
-    )
+    ) {
       await this.navigation.navigateRoot('/');
-    else this.backToDemos();
+    } else {
+      this.backToDemos();
+    }
   }
 
   private async tellFailure(): Promise<void> {
@@ -239,7 +251,10 @@ export class PushToClubPage implements OnInit, OnDestroy {
   protected async closeModal(): Promise<void> {
     // What was open over this page left an entry of its own.
     const own = 1 + (history.state?.modal?.level ?? 0);
-    if (history.length > own) this.navigation.back();
-    else await this.navigation.navigateRoot('/welcome');
+    if (history.length > own) {
+      this.navigation.back();
+    } else {
+      await this.navigation.navigateRoot('/welcome');
+    }
   }
 }

@@ -43,12 +43,15 @@ export class TypedCodePage implements ViewDidEnter {
 
   protected readonly submmitTeamCode = new Task(async () => {
     const hasClub = await this.codes.signIn(this.boxes().code(), this.sent()?.remember ?? false);
-    if (!hasClub) await this.navigation.navigateRoot('/welcome/create');
+    if (!hasClub) {
+      await this.navigation.navigateRoot('/welcome/create');
+    }
   });
 
   protected readonly sendAgain = new Task(async () => {
     const sent = this.sent();
     if (!sent) return this.goBack();
+
     this.submmitTeamCode.showError('');
     await this.codes.sendAgain(sent);
     this.boxes().clear();

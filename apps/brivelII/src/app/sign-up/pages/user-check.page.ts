@@ -51,8 +51,11 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
         const sent = await this.mobiles.requestCode(mobileNumber ?? '');
         if (sent) return await this.doMobileVerification(sent);
       }
-      if (found.hasPassword) await this.doEmailPasswordVerification(found.userAccountId);
-      else await this.doOneTimeEmailVerification(this.email());
+      if (found.hasPassword) {
+        await this.doEmailPasswordVerification(found.userAccountId);
+      } else {
+        await this.doOneTimeEmailVerification(this.email());
+      }
     } catch {
       this.unreachable.set(true);
     }

@@ -85,7 +85,9 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     this.refused.set(false);
     const code = this.boxes().code();
     const answer = this.clientShouldSMS() ? await this.askBoth(code) : await this.askServer(code);
-    if (answer) await this.finish(answer);
+    if (answer) {
+      await this.finish(answer);
+    }
   });
 
   /** Once more from the server. */
@@ -121,6 +123,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   protected async fireBaseAuth(again = false): Promise<boolean> {
     const number = this.titleTelNumber();
     if (!number) return false;
+
     if (again) {
       this.boxes().clear();
       await this.sendSms();
@@ -129,14 +132,18 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       this.phone.getStatus().pipe(filter((status) => !!(status.sendSuccess || status.fatalError))),
     );
     if (!fatalError) return true;
+
     const goesOn = await this.alerts.ask(
       'signUp.sms.unable',
       'signUp.sms.sendFailed',
       { again: 'Try again', cancel: 'signUp.sms.goBack' },
       { backdropDismiss: false },
     );
-    if (goesOn) void this.fireBaseAuth(true);
-    else await this.close(notValid);
+    if (goesOn) {
+      void this.fireBaseAuth(true);
+    } else {
+      await this.close(notValid);
+    }
     return false;
   }
 
@@ -145,7 +152,9 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     if (!number) return;
     await this.phone.smsSentListener();
     try {
-      if (!this.platform.isNative) await this.phone.doInvisibleRecaptcha(number, recaptchaPlace);
+      if (!this.platform.isNative) {
+        await this.phone.doInvisibleRecaptcha(number, recaptchaPlace);
+      }
       await this.phone.sendSms(number);
     } catch (error) {
       // Whoever follows the status hears of it.

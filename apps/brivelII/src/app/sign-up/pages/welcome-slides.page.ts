@@ -121,16 +121,24 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     addIcons({ arrowForward, checkmarkCircle, chevronBack, chevronForward, logInOutline, menuOutline });
     const squeezePages = inject(SqueezePageService);
     effect(() => {
-      if (this.sqpTypeRef()) squeezePages.setSqpTypeRef(this.sqpTypeRef());
+      if (this.sqpTypeRef()) {
+        squeezePages.setSqpTypeRef(this.sqpTypeRef());
+      }
     });
     effect(() => {
-      if (this.login()) untracked(() => this.toggleLogin(true));
+      if (this.login()) {
+        untracked(() => this.toggleLogin(true));
+      }
     });
     // Who comes for an offer wants to sign up for it.
     afterNextRender(() => {
-      if (/\/create/.test(this.path)) void this.open((flow) => flow.resume());
-      else if (this.freeFolderCode() || this.sqpTypeRef()) this.changeStep(0);
-      else if (sessionStorage.getItem(draftStorageKeys.phoneLogin)) this.toggleLogin(true);
+      if (/\/create/.test(this.path)) {
+        void this.open((flow) => flow.resume());
+      } else if (this.freeFolderCode() || this.sqpTypeRef()) {
+        this.changeStep(0);
+      } else if (sessionStorage.getItem(draftStorageKeys.phoneLogin)) {
+        this.toggleLogin(true);
+      }
     });
     let left: Element | null = null;
     afterRenderEffect(() => {
@@ -138,12 +146,15 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
         left ??= document.activeElement;
         const flow = this.flow();
         untracked(() => flow?.focus());
-        if (!history.state?.inFlow)
+        if (!history.state?.inFlow) {
           history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
+        }
       } else if (left instanceof HTMLElement) {
         left.focus();
         left = null;
-        if (history.state?.inFlow) history.back();
+        if (history.state?.inFlow) {
+          history.back();
+        }
       }
     });
   }
@@ -151,7 +162,9 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
   /** Who began here comes back from the page of the code, and is signed in by now. */
   ionViewWillEnter(): void {
     const flow = this.flow();
-    if (flow && !flow.signUpStep() && /\/create/.test(this.path)) void this.open(() => flow.resume());
+    if (flow && !flow.signUpStep() && /\/create/.test(this.path)) {
+      void this.open(() => flow.resume());
+    }
   }
 
   /** What Brivel is, and where to read more. */
@@ -166,7 +179,9 @@ export class WelcomeSlidesComponent implements ViewWillEnter {
     // The router follows the way back first, and would end a navigation that the flow begins now.
     await wait(0);
     this.flow()?.leave();
-    if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
+    if (this.flowInFront()) {
+      history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
+    }
   }
 
   private async open(work: (flow: SignUpComponent) => void | Promise<void>): Promise<void> {

@@ -76,6 +76,7 @@ export class PlayerStatsComponent {
         matchesOfTeams(ids),
       ]);
       if (!events || !picked) throw new Error('The matches are not known');
+
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
       // Somebody may have helped out another team. The trainings to which they came are in the calendar.
       const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));
@@ -91,6 +92,7 @@ export class PlayerStatsComponent {
         ...new Set(helped.flatMap(({ contactLabelIds }) => contactLabelIds)),
       ]);
       if (!theirs) throw new Error('The matches are not known');
+
       const all = [...events, ...helped, ...theirs];
       const matches = [...new Map(all.map((event) => [event.eventFixtureId, event])).values()];
       const told = this.isFamily() ? matches : matches.filter((match) => this.knowsTeam(match));
@@ -141,7 +143,9 @@ export class PlayerStatsComponent {
   }
 
   protected async statsOptions(tap: Event): Promise<void> {
-    if ((await this.season.menu(tap)) === 'changeSeason') await this.season.change();
+    if ((await this.season.menu(tap)) === 'changeSeason') {
+      await this.season.change();
+    }
   }
 
   private isFamily(): boolean {

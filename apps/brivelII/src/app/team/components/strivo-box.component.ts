@@ -121,6 +121,7 @@ export class StrivoBoxComponent {
     const [label, contacts] = [this.contactLabel(), this.contacts() ?? []];
     const activity = this.found.hasValue() ? this.found.value() : undefined;
     if (!label || !activity) return undefined;
+
     const rank = (type: ChartType) => {
       const rows = ranking(leagueMembers(contacts, label, ''), activity, type);
       return { type, rows: rows.filter((row) => row[type] > 0).slice(0, 3) };
@@ -159,17 +160,28 @@ export class StrivoBoxComponent {
       share: managed && this.results()?.rows.length ? 'strivo.options.share' : undefined,
       learn: 'strivo.options.learn',
     });
-    if (way === 'optOut') await this.optOut();
-    if (way === 'stopLeague' && label) await this.stop(label);
-    if (way === 'share' && label) await this.share(label);
-    if (way === 'learn') await this.learnMore();
+    if (way === 'optOut') {
+      await this.optOut();
+    }
+    if (way === 'stopLeague' && label) {
+      await this.stop(label);
+    }
+    if (way === 'share' && label) {
+      await this.share(label);
+    }
+    if (way === 'learn') {
+      await this.learnMore();
+    }
   }
 
   /** The product's site tells more than the app, where there is one. */
   private async learnMore(): Promise<void> {
     const { publicSite } = Environment;
-    if (publicSite) await this.browser.openUrl(`${publicSite}/brivel/strivoInformation`);
-    else await this.tutorials.openTutorial('strivo', '');
+    if (publicSite) {
+      await this.browser.openUrl(`${publicSite}/brivel/strivoInformation`);
+    } else {
+      await this.tutorials.openTutorial('strivo', '');
+    }
   }
 
   /** Explains the league, and goes on when the person wants to. */
@@ -178,8 +190,12 @@ export class StrivoBoxComponent {
     const starts = !!label && !this.isRunning();
     const display = starts ? 'Manager' : 'Player';
     const choice = await this.modals.open(strivoIntro, { display, contactLabel: label });
-    if (choice === 'connect') await this.connect();
-    if (choice === 'start' && label) await this.start(label);
+    if (choice === 'connect') {
+      await this.connect();
+    }
+    if (choice === 'start' && label) {
+      await this.start(label);
+    }
   }
 
   /** Takes part once the phone has given access. */
@@ -195,7 +211,9 @@ export class StrivoBoxComponent {
   private async optOut(): Promise<void> {
     if (await this.alerts.confirm('strivo.sure', 'strivo.stopSharing', 'strivo.yes')) {
       const isOut = await this.saveAddress({ fitnessLeagueOptOut: Date.now() });
-      if (isOut) await this.health.clearStrivoNotification();
+      if (isOut) {
+        await this.health.clearStrivoNotification();
+      }
     }
   }
 
@@ -221,9 +239,11 @@ export class StrivoBoxComponent {
       (member) => !member.brivelSettings && guardianIdsOf(member, member.addressBookId).length > 0,
     ).length;
     if (phoneless > 1 && !(await this.goesOnWithout(phoneless))) return;
+
     const { contactLabelId, name } = label;
     const saved = await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: Date.now() });
     if (!saved || !members.length) return;
+
     const message = this.language.text('strivo.invitation', {
       coachName: fullName(me),
       teamName: name,

@@ -134,6 +134,7 @@ export class TeamCompetitionsComponent {
         ])
       : 'new';
     if (!choice) return;
+
     const competitionId = choice === 'new' ? undefined : choice;
     await this.modals.open(competitionForm, { contactLabel, competitionId }, sidePanel);
   }

@@ -115,8 +115,11 @@ export class TeamMessagingComponent {
 
   /** A manager looks at the member, others write to them. */
   protected async open({ userAccountId }: Contact): Promise<void> {
-    if (this.isManager()) await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);
-    else await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
+    if (this.isManager()) {
+      await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);
+    } else {
+      await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
+    }
   }
 
   protected async aboutEmail(): Promise<void> {

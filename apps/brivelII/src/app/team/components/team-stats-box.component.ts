@@ -64,10 +64,14 @@ export class TeamStatsBoxComponent {
       const { season, team } = this.chosen() ?? {};
       if (!season) return;
       this.season.season.set(season);
-      if (team) this.stats.team.set(team);
+      if (team) {
+        this.stats.team.set(team);
+      }
     });
     effect(() => {
-      if (this.fullStats()) this.stats.playerDetail.set(true);
+      if (this.fullStats()) {
+        this.stats.playerDetail.set(true);
+      }
     });
   }
 
@@ -96,8 +100,12 @@ export class TeamStatsBoxComponent {
   async statsOptions(tap: Event): Promise<void> {
     const canDownload = this.fullStats() && !this.resolution.isMobileResolution;
     const choice = await this.season.menu(tap, canDownload);
-    if (choice === 'download') await this.download();
-    if (choice === 'changeSeason' && (await this.season.change())) await this.findTeam();
+    if (choice === 'download') {
+      await this.download();
+    }
+    if (choice === 'changeSeason' && (await this.season.change())) {
+      await this.findTeam();
+    }
   }
 
   private async findTeam(): Promise<void> {
@@ -105,7 +113,9 @@ export class TeamStatsBoxComponent {
     if (team) return this.stats.team.set(team);
     void this.toasts.presentToast('teamPage.stats.noTeam');
     const chosen = await this.season.chooseTeam();
-    if (chosen) this.stats.team.set(chosen);
+    if (chosen) {
+      this.stats.team.set(chosen);
+    }
   }
 
   private async download(): Promise<void> {
@@ -113,6 +123,7 @@ export class TeamStatsBoxComponent {
     const headings = ['firstName', 'lastName', ...this.columns()].map(text);
     const rows = this.stats.teamMembers();
     if (!rows) return;
+
     const { archived = -1, title = '' } = this.season.season() ?? {};
     const season = archived > 0 ? `-${title.replaceAll('/', '-')}` : '';
     const suffix = season + (this.isCricket() ? `-${this.stats.statType()}` : '');

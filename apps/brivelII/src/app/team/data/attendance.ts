@@ -52,7 +52,9 @@ export function membersThen(
     ({ eventFixtureId }) => invited.get(eventFixtureId)?.filter(isSelected) ?? [],
   )) {
     const contact = members.get(userAccountId) ?? find(userAccountId);
-    if (contact) members.set(userAccountId, contact);
+    if (contact) {
+      members.set(userAccountId, contact);
+    }
   }
   return [...members.values()];
 }

@@ -44,7 +44,9 @@ export class FitnessWeek {
 
   /** The week of the day, or the Monday of the week. */
   setSection(section: Section): void {
-    if (section === 'weeks') this.start.update((start) => startOfWeek(start));
+    if (section === 'weeks') {
+      this.start.update((start) => startOfWeek(start));
+    }
     this.section.set(section);
   }
 }

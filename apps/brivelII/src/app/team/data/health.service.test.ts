@@ -109,7 +109,9 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
   expect(phone.asked.at(-1)).toBe(from(1));
 
   // Who looks at an old week after a holiday hasn't sent the days since.
-  for (const name of Object.keys(times)) times[name] = Date.now() - 5 * DAY;
+  for (const name of Object.keys(times)) {
+    times[name] = Date.now() - 5 * DAY;
+  }
   await health.getHealth(today - 14 * DAY, today - 7 * DAY - 1);
   await health.getHealth(today);
   await health.getHealth();

@@ -131,13 +131,17 @@ export class HealthService {
       if (!available) {
         // Without being asked it only speaks where something can be done about it.
         const offers = this.platform.name === 'android' && !(await this.hasDeclined());
-        if (start || offers) await this.sayMissing();
+        if (start || offers) {
+          await this.sayMissing();
+        }
         return undefined;
       }
       const { readDenied } = await health.requestAuthorization({ read: kinds });
       if (readDenied.includes('steps')) {
         // The phone doesn't ask a second time.
-        if (start) void this.alerts.tell(undefined, 'strivo.noAccess');
+        if (start) {
+          void this.alerts.tell(undefined, 'strivo.noAccess');
+        }
         return undefined;
       }
       const since = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
@@ -147,7 +151,9 @@ export class HealthService {
       const days = await this.read(health, from, end);
       // The person sees them without a network, too. An older week leaves what came after it to be read.
       const isAllNew = from <= due && end >= startOfDay(asked);
-      if (days.length) void this.upload(days, isAllNew ? asked : undefined);
+      if (days.length) {
+        void this.upload(days, isAllNew ? asked : undefined);
+      }
       return days;
     } catch (error) {
       console.warn('The phone’s health data could not be read', error);
@@ -201,7 +207,9 @@ export class HealthService {
     void this.setStrivoNotification();
     try {
       await this.wss.request('recordFitnessActivity', { fitnessActivities });
-      if (upTo) await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, false, upTo);
+      if (upTo) {
+        await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, false, upTo);
+      }
     } catch (error) {
       console.warn('The activity could not be sent', error);
     }
@@ -239,6 +247,7 @@ export class HealthService {
 
   private async sayMissing(): Promise<void> {
     if (this.isAsking) return;
+
     this.isAsking = true;
     const isDroid = this.platform.name === 'android';
     const installs = isDroid
@@ -251,7 +260,10 @@ export class HealthService {
       : await this.alerts.tell(undefined, 'strivo.noHealth.message');
     this.isAsking = false;
     if (installs) return this.browser.openUrl(healthApp);
+
     await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
-    if (isDroid) await this.attributes.recordAttribute(DECLINED, '');
+    if (isDroid) {
+      await this.attributes.recordAttribute(DECLINED, '');
+    }
   }
 }

@@ -35,12 +35,14 @@ export class SeasonPeriodService {
   /** Undefined until the club's seasons are known. */
   readonly period = computed(() => {
     if (!this.isKnown()) return undefined;
+
     const season = this.season();
     const now = this.dates.getLocal();
     const today = now.endOf('day').toMillis();
     if (!season) {
       return { start: now.startOf('week').minus({ weeks: WEEKS, days: 3 }).toMillis(), end: today };
     }
+
     const end = season.endTimestamp > 0 ? season.endTimestamp : today;
     const start = this.dates.fromMillis(season.startTimestamp).startOf('day').toMillis();
     return { start: Math.min(start, end), end };
@@ -73,6 +75,7 @@ export class SeasonPeriodService {
     const current = this.season() ?? seasons.at(-1);
     const chosen = current && (await this.general.seasonOptions(current, seasons));
     if (!chosen) return false;
+
     this.season.set(chosen);
     return true;
   }
@@ -98,6 +101,7 @@ export class SeasonPeriodService {
   async chooseTeam(): Promise<ContactLabel | undefined> {
     const season = this.season();
     if (!season || !(season.archived > 0)) return undefined;
+
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin } = this.rights();
     const labels = this.labels.getSeasonContactLabelsById(season.clubSeasonId);

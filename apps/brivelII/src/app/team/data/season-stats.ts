@@ -46,7 +46,9 @@ export function performanceOf(matches: readonly EventFixture[], now = Date.now()
     if (outcome) {
       sum.played++;
       sum[outcome]++;
-    } else if (startOf(match) < now) sum.noResult++;
+    } else if (startOf(match) < now) {
+      sum.noResult++;
+    }
   }
   return sum;
 }

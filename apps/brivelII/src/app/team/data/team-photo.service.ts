@@ -23,24 +23,30 @@ export class TeamPhotoService {
   /** Answers with the new one, as a data address. */
   async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     if (!hasPhoto(label)) return this.getNewImage(label, fileInput);
+
     const way = await this.sheets.ask('teamPage.photoHeading', {
       change: 'events.editEvent.changeImage',
       remove: { text: 'events.editEvent.removeImage', role: 'destructive' },
     });
     if (way === 'change') return this.getNewImage(label, fileInput);
+
     const { contactLabelId } = label;
     // What the server refuses stays as it was.
-    if (way)
+    if (way) {
       await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
+    }
     return undefined;
   }
 
   private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement) {
     if (label.sitesData?.public && !(await this.agreesToPublish())) return undefined;
+
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
+
     const imageUrl = await this.delivery.sendTeamImage(label.contactLabelId, crop.imageData);
     if (!imageUrl) return undefined;
+
     // To choose it takes a while, in which others may change the team.
     const latest = (await this.labels.allContactLabelsAsMap()).get(label.contactLabelId) ?? label;
     await this.labels.mergeContactLabels([{ ...latest, imageUrl }]);

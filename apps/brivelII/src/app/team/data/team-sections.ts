@@ -12,10 +12,13 @@ export function sectionsOf(entries: readonly TeamListEntry[]): TeamSection[] {
   const sections: TeamSection[] = [];
   for (const entry of entries) {
     const last = sections.at(-1);
-    if ('label' in entry) sections.push({ label: entry.label, teams: [] });
-    else if (last && last.theContact?.userAccountId === entry.theContact?.userAccountId) {
+    if ('label' in entry) {
+      sections.push({ label: entry.label, teams: [] });
+    } else if (last && last.theContact?.userAccountId === entry.theContact?.userAccountId) {
       last.teams.push(entry.contactLabel);
-    } else sections.push({ theContact: entry.theContact, teams: [entry.contactLabel] });
+    } else {
+      sections.push({ theContact: entry.theContact, teams: [entry.contactLabel] });
+    }
   }
   return sections.filter(({ teams }) => teams.length);
 }

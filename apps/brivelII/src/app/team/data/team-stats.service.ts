@@ -134,6 +134,7 @@ export class TeamStatsService {
     params: shallowEqualComputed(() => {
       const [team, matches] = [this.team(), this.matches()];
       if (!team || !matches || !this.playerDetail()) return undefined;
+
       const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];
       const managed = matches.filter((match) => this.eventRights.manages(match));
       const ids = managed.map(({ eventFixtureId }) => eventFixtureId);
@@ -154,6 +155,7 @@ export class TeamStatsService {
         rows: all.map((row) => ({ ...row, cells: row.cells.filter(isShown) })),
       });
       if (!isCricket(sportCodeId)) return table(rows);
+
       const club = this.clubs.getCurrentClub();
       const scorecards = await this.leagues.scorecardsOf(matches, club);
       void scorecards.late?.then((hasMore) => hasMore && this.table.reload());
@@ -161,6 +163,7 @@ export class TeamStatsService {
       // Without a scorecard nobody can say what anybody made.
       const isScored = scored.some(({ stats }) => Object.values(stats).some(hasFigures));
       if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown), scorecards };
+
       const withFigures = rows.map((row, at) => {
         const stats = scored[at]?.stats;
         return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };

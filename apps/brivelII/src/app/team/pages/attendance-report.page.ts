@@ -104,6 +104,7 @@ export class AttendanceReportComponent {
       const ids = this.labels.allSeasonMatchingContactLabelsIds(team);
       const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], ids);
       if (!events) throw new Error('The events are not known');
+
       const past = this.eventUtils.eventSort(attendedEvents(events, true));
       // Without them everybody would seem to have stayed away.
       const invited = past.length
@@ -121,6 +122,7 @@ export class AttendanceReportComponent {
     const [team, data, events] = [this.teamThen() ?? this.team(), this.data(), this.clubEvents()];
     const contacts = this.contacts();
     if (!team || !data || !events || !contacts) return undefined;
+
     const isNow = isInCurrentSeason(team);
     const then = () =>
       membersThen(contacts, team, events, data.invited, (id) => this.addressBook.getContactSync(id));
@@ -165,7 +167,9 @@ export class AttendanceReportComponent {
     // The last dates are those that people ask about.
     afterRenderEffect(() => {
       const element = this.table()?.nativeElement;
-      if (element && this.clubEvents()) element.scrollLeft = element.scrollWidth;
+      if (element && this.clubEvents()) {
+        element.scrollLeft = element.scrollWidth;
+      }
     });
     // A tool of managers, whoever has its address.
     effect(() => {
@@ -189,7 +193,9 @@ export class AttendanceReportComponent {
     if (!team || !(await this.season.change())) return;
     const then = await this.season.teamInSeason(team);
     this.teamThen.set(then);
-    if (!then) void this.toasts.presentToast('teamPage.attendance.noTeam');
+    if (!then) {
+      void this.toasts.presentToast('teamPage.attendance.noTeam');
+    }
   }
 
   protected async download(): Promise<void> {

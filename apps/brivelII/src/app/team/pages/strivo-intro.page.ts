@@ -76,8 +76,11 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
   }
 
   protected async connect(): Promise<void> {
-    if (this.isNative) await this.close('connect');
-    else await this.toasts.presentToast('strivo.onlyApp');
+    if (this.isNative) {
+      await this.close('connect');
+    } else {
+      await this.toasts.presentToast('strivo.onlyApp');
+    }
   }
 
   protected async start(): Promise<void> {
@@ -86,6 +89,8 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
       .text('strivo.startText', { name: '|' })
       .split(/Strivo|\|/);
     const message = markup`${before}<strong>Strivo</strong>${between}<strong>${name}</strong>${after}`;
-    if (await this.alerts.confirm('strivo.startTitle', message, 'strivo.start')) await this.close('start');
+    if (await this.alerts.confirm('strivo.startTitle', message, 'strivo.start')) {
+      await this.close('start');
+    }
   }
 }

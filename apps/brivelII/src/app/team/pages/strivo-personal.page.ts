@@ -182,17 +182,21 @@ export class StrivoPersonalPage {
     if (!this.health.canRead) return this.sayOnlyApp();
     const start = this.week.start();
     const days = await this.health.getHealth(start, Math.min(Date.now(), startOfDay(start, 7) - 1));
-    if (days?.length && start === this.week.start()) this.found.set(days);
+    if (days?.length && start === this.week.start()) {
+      this.found.set(days);
+    }
   });
 
   /** The same for one day of the list, and the six after it. */
   protected readonly syncing = signal(0);
   protected readonly syncDay = new Task(async (day: number) => {
     if (!this.health.canRead) return this.sayOnlyApp();
+
     this.syncing.set(day);
     const read = await this.health.getHealth(day, Math.min(Date.now(), startOfDay(day, 7) - 1));
     this.syncing.set(0);
     if (!read?.length) return;
+
     const byDay = new Map(read.map(({ activityDate, steps, minutes }) => [activityDate, { steps, minutes }]));
     this.dayData.update((rows) => rows?.map((row) => ({ ...row, ...byDay.get(row.day) })));
   });
@@ -211,7 +215,9 @@ export class StrivoPersonalPage {
 
   protected changeSection(section: unknown): void {
     this.currentTab.set(section as Section);
-    if (section === 'days' && !this.dayData()) void this.loadDays.run();
+    if (section === 'days' && !this.dayData()) {
+      void this.loadDays.run();
+    }
   }
 
   protected async loadMorePersonalDay({ target }: { target: HTMLIonInfiniteScrollElement }): Promise<void> {
@@ -225,12 +231,16 @@ export class StrivoPersonalPage {
 
   protected async changeTeam(): Promise<void> {
     const team = await this.choices.team(this.usersTeamWithStrivo(), this.team());
-    if (team) this.chosenTeam.set(team.contactLabelId);
+    if (team) {
+      this.chosenTeam.set(team.contactLabelId);
+    }
   }
 
   protected async filterTeam(): Promise<void> {
     const filter = await this.choices.filter(this.filter());
-    if (filter !== undefined) this.filter.set(filter);
+    if (filter !== undefined) {
+      this.filter.set(filter);
+    }
   }
 
   protected async openTeamStats(contactLabel: ContactLabel, start: number): Promise<void> {

@@ -192,7 +192,9 @@ export class StrivoTeamLeaguePage {
 
   protected async filterTeam(): Promise<void> {
     const filter = await this.choices.filter(this.filter());
-    if (filter !== undefined) this.filter.set(filter);
+    if (filter !== undefined) {
+      this.filter.set(filter);
+    }
   }
 
   protected async share(): Promise<void> {

@@ -276,13 +276,17 @@ export class TeamPage extends LinkedModalScreen {
     let loaded = 0;
     effect(() => {
       const time = Math.floor(this.dates.now() / FRESH);
-      if (loaded && time !== loaded) untracked(() => this.lookAgain());
+      if (loaded && time !== loaded) {
+        untracked(() => this.lookAgain());
+      }
       loaded = time;
     });
     let shown = 0;
     effect(() => {
       const id = this.label()?.contactLabelId ?? 0;
-      if (shown && id !== shown) this.chosen.set(undefined);
+      if (shown && id !== shown) {
+        this.chosen.set(undefined);
+      }
       shown = id;
     });
   }
@@ -295,8 +299,10 @@ export class TeamPage extends LinkedModalScreen {
     const dataUrl = await this.photos.editPhoto(label, fileInput);
     if (!dataUrl) return;
     if (!this.newsfeedUtils.postPermission(this.allLabels() ?? [], this.currentUser(), this.club())) return;
+
     const [title, text] = ['teamPage.shareOnNewsfeed', 'teamPage.shareOnNewsfeedMsg'];
     if (!(await this.alerts.confirm(title, text, 'Yes', 'No'))) return;
+
     const prefilledText = this.language.text('teamPage.updatedTeamPic', { name: label.name });
     const post = {
       postContactLabel: label,
@@ -310,8 +316,9 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async showMembers(label: ContactLabel): Promise<void> {
     const inputs = { contactLabel: label, isManager: this.isManager(), allContacts: this.contacts() ?? [] };
-    if (await this.modals.open(teamMembers, inputs, { ...sidePanel, stack: true }))
+    if (await this.modals.open(teamMembers, inputs, { ...sidePanel, stack: true })) {
       await this.addMembersToTeam();
+    }
   }
 
   /** Who is in the club already, or somebody new. */
@@ -320,13 +327,18 @@ export class TeamPage extends LinkedModalScreen {
       members: { text: 'teamPage.addPlayers', icon: 'people-outline' },
       invite: { text: 'teamPage.invite', icon: 'person-add-outline' },
     });
-    if (way === 'members') await this.addMembersToTeam();
-    if (way === 'invite') await this.adding.showOptions(label);
+    if (way === 'members') {
+      await this.addMembersToTeam();
+    }
+    if (way === 'invite') {
+      await this.adding.showOptions(label);
+    }
   }
 
   protected async addMembersToTeam(): Promise<void> {
     const label = this.label();
     if (!label) return;
+
     const picked = await this.modals.open(
       addPlayers,
       {
@@ -342,7 +354,9 @@ export class TeamPage extends LinkedModalScreen {
     );
     const selected = Array.isArray(picked?.selected) ? picked.selected : [];
     const contacts = selected.flatMap(({ contact }) => contact ?? []);
-    if (contacts.length) await this.groups.add(contacts, label.contactLabelId, picked?.roleName);
+    if (contacts.length) {
+      await this.groups.add(contacts, label.contactLabelId, picked?.roleName);
+    }
   }
 
   protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
@@ -371,7 +385,9 @@ export class TeamPage extends LinkedModalScreen {
     if (!calendar) return;
     await this.browser.openUrl(calendar.url);
     // A phone asks by itself; a computer only saves the file.
-    if (!this.isNative) void this.toasts.presentToast('teamPage.follow.open');
+    if (!this.isNative) {
+      void this.toasts.presentToast('teamPage.follow.open');
+    }
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {

@@ -62,33 +62,46 @@ export class CreatoPlayerComponent {
       const { nativeElement } = this.poster();
       const sizes = new ResizeObserver(([entry]) => {
         const { width = 0, height = 0 } = entry?.contentRect ?? {};
-        if (width) this.sizeChange.emit({ width, height });
+        if (width) {
+          this.sizeChange.emit({ width, height });
+        }
       });
       sizes.observe(nativeElement);
       destroyed.onDestroy(() => sizes.disconnect());
       const player = await createPlayer(nativeElement);
-      if (destroyed.destroyed) player.dispose();
-      else this.player.set(player);
+      if (destroyed.destroyed) {
+        player.dispose();
+      } else {
+        this.player.set(player);
+      }
       destroyed.onDestroy(() => player.dispose());
     });
 
     effect(() => {
       const [player, template] = [this.player(), this.template()];
-      if (player) void untracked(() => this.load(player, template));
+      if (player) {
+        void untracked(() => this.load(player, template));
+      }
     });
     effect(() => {
       const modifications = this.modifications();
-      if (modifications) this.player()?.setModifications(modifications);
+      if (modifications) {
+        this.player()?.setModifications(modifications);
+      }
     });
     effect(() => {
       const [player, mode, time] = [this.player(), this.playMode(), this.imageTimeoffset()];
       if (mode === 'play' && !this.isHidden()) return player?.play();
       player?.pause();
-      if (mode === 'imagePause') player?.setTime(time);
+      if (mode === 'imagePause') {
+        player?.setTime(time);
+      }
     });
     effect(() => {
       const from = this.from();
-      if (from && untracked(this.playMode) === 'play') this.player()?.setTime(from.time);
+      if (from && untracked(this.playMode) === 'play') {
+        this.player()?.setTime(from.time);
+      }
     });
   }
 

@@ -60,7 +60,9 @@ export class DayRangeComponent {
 
   /** From the calendar that the device offers. */
   protected picked(from: unknown, to: unknown): void {
-    if (!this.isTyping) this.left(from, to);
+    if (!this.isTyping) {
+      this.left(from, to);
+    }
   }
 
   /** Answers with the last day, which is never before the first. */
@@ -68,7 +70,9 @@ export class DayRangeComponent {
     this.isTyping = false;
     const [from, end] = [first, last].map((day) => (typeof day === 'string' ? day : ''));
     const to = (end ?? '') < (from ?? '') ? (from ?? '') : (end ?? '');
-    if (from !== this.from() || to !== this.to()) this.changed.emit({ from: from ?? '', to });
+    if (from !== this.from() || to !== this.to()) {
+      this.changed.emit({ from: from ?? '', to });
+    }
     return to;
   }
 }

@@ -58,6 +58,7 @@ export class DrillLinkComponent {
     const field = { type: 'url', placeholder: `e.g. ${drillExample}`, value: videoExample } as const;
     const address = await this.alerts.prompt('Give me drill link', undefined, field, 'Go');
     if (!address) return;
+
     const found = await this.loader
       .withLoader(async () => {
         const drill = await this.drills.find(address);
@@ -70,6 +71,7 @@ export class DrillLinkComponent {
     if (!found || typeof found === 'string') {
       return void this.toasts.presentToast(found || 'Vimbly.builder.components.media.noDrill');
     }
+
     const { drill, film } = found;
     this.changed.emit({
       // The film of the one before would play under the words of this one.

@@ -149,12 +149,16 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const pastEvents = this.post().type === 'result';
     const found = await this.fixtures.around(pastEvents);
     if (!found) return;
+
     const clubEvents = pastEvents ? [...found.fixtures].reverse() : found.fixtures;
     const answer = await this.player.whileHidden(() =>
       this.modals.open(selectEvent, { clubEvents, pastEvents }, tallSheet),
     );
-    if (answer && 'create' in answer) await this.create();
-    else if (answer) await this.turnTo(answer.eventFixture);
+    if (answer && 'create' in answer) {
+      await this.create();
+    } else if (answer) {
+      await this.turnTo(answer.eventFixture);
+    }
   });
 
   /** The post before its match was changed, until what comes with the new one is there. */
@@ -175,7 +179,9 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   }
 
   protected wrap(wrapTeamName: boolean): void {
-    if (wrapTeamName !== !!this.data().wrapTeamName) this.update({ wrapTeamName });
+    if (wrapTeamName !== !!this.data().wrapTeamName) {
+      this.update({ wrapTeamName });
+    }
   }
 
   protected setNameFormat(nameFormat: NameFormat): void {
@@ -190,11 +196,13 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   protected async edit(): Promise<void> {
     const { eventFixture, modifications } = this.data();
     if (!modifications) return;
+
     // What somebody left empty stays so.
     const asWritten = { competitionId: -1, locationAddress: null, matchLocation: '' };
     const shown = { ...eventFixture, ...modifications, ...asWritten, eventType: 'Fixture' as const };
     const answer = await this.openForm(shown, true);
     if (!answer?.modifications) return;
+
     // The calendar may have changed while the form was open.
     const now = this.data().modifications ?? modifications;
     this.update({ modifications: this.matches.withOwn(modifications, answer.modifications, now) });
@@ -202,7 +210,9 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
 
   private async create(): Promise<void> {
     const answer = await this.openForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
-    if (answer?.eventFixture) await this.turnTo(answer.eventFixture);
+    if (answer?.eventFixture) {
+      await this.turnTo(answer.eventFixture);
+    }
   }
 
   private async turnTo(event?: EventFixture): Promise<void> {
@@ -218,11 +228,15 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     this.update(event ? await this.matches.chosen(event) : none, { updateThumb: true });
     const coming = isSame ? {} : await this.newPosts.comingWith(event, before);
     if (this.data().eventFixtureId !== event?.eventFixtureId) return;
+
     this.former = undefined;
     const isStill = (shown: (post: VimblyPost) => unknown) => shown(this.post()) === shown(before);
-    if (coming.Media && isStill(mediumOf)) this.postUpdater().change('Media', coming.Media);
+    if (coming.Media && isStill(mediumOf)) {
+      this.postUpdater().change('Media', coming.Media);
+    }
     const players = sectionOf(this.post(), 'Players')?.data;
     if (!coming.Players || !players) return;
+
     const { eventFixtureId: formerId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
     // Somebody may have put them in order meanwhile.
     const next = isStill(playersOf)

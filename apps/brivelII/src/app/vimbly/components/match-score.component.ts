@@ -29,7 +29,9 @@ export class MatchScoreComponent {
   constructor() {
     afterRenderEffect(() => {
       const panel = this.panel();
-      if (panel) untracked(() => this.show(panel));
+      if (panel) {
+        untracked(() => this.show(panel));
+      }
     });
   }
 

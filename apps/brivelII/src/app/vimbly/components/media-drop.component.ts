@@ -66,6 +66,8 @@ export class MediaDropComponent {
   /** Of several files the first. */
   protected take(files: ArrayLike<File> | null): void {
     const file = files?.[0];
-    if (file) this.addMedia.emit(file);
+    if (file) {
+      this.addMedia.emit(file);
+    }
   }
 }

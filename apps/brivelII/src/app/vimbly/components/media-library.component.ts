@@ -137,7 +137,9 @@ export class MediaLibraryComponent {
       .pipe(takeUntilDestroyed())
       .subscribe((media) => {
         const shown = this.preview()?.clubMediaId;
-        if (media && shown) this.preview.set(media.find(({ clubMediaId }) => clubMediaId === shown));
+        if (media && shown) {
+          this.preview.set(media.find(({ clubMediaId }) => clubMediaId === shown));
+        }
       });
   }
 
@@ -169,7 +171,9 @@ export class MediaLibraryComponent {
   protected async filterOptions(): Promise<void> {
     const inputs = { checkedList: this.resourceTags(), fromVimbly: true, isMediaFilter: true };
     const answer = await this.modals.open(tagPicker, inputs, overAll);
-    if (answer) this.filterBy(answer.checkedList as ResourceTag[]);
+    if (answer) {
+      this.filterBy(answer.checkedList as ResourceTag[]);
+    }
   }
 
   protected removeTag(tag: PickedTag): void {
@@ -200,7 +204,9 @@ export class MediaLibraryComponent {
     }
     this.checked.update((checked) => {
       const next = new Set(checked);
-      if (!next.delete(clubMediaId)) next.add(clubMediaId);
+      if (!next.delete(clubMediaId)) {
+        next.add(clubMediaId);
+      }
       return next;
     });
   }
@@ -223,28 +229,38 @@ export class MediaLibraryComponent {
   /** Files that were picked or dropped. What can't be taken is named, and the rest goes on. */
   protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
     const picked = [...(files ?? [])];
-    if (field) field.value = '';
+    if (field) {
+      field.value = '';
+    }
     const faults: string[] = [];
     const refuse = ({ name }: File, why: string) => faults.push(`${name}: ${why}`);
     const taken = picked.filter((file) => {
       const fault = mediaFault(file);
-      if (fault) refuse(file, this.language.text(fault));
+      if (fault) {
+        refuse(file, this.language.text(fault));
+      }
       return !fault;
     });
     const [file] = taken;
     if (file && picked.length === 1) return this.uploadOne(file);
+
     const uploads = Promise.all(
       taken.map((one) =>
         this.clubMedia.uploadMultiple([one]).catch((error: unknown) => {
-          if (!isGivenUp(error)) refuse(one, (error as Error).message);
+          if (!isGivenUp(error)) {
+            refuse(one, (error as Error).message);
+          }
         }),
       ),
     );
     // It takes a moment to look into a film, and none of them may be good.
     const begun = firstValueFrom(this.clubMedia.getPendingUploads().pipe(filter(({ length }) => length > 0)));
-    if ((await Promise.race([begun, uploads.then(() => false)])) !== false) void this.openPending();
+    if ((await Promise.race([begun, uploads.then(() => false)])) !== false) {
+      void this.openPending();
+    }
     await uploads;
     if (!faults.length) return;
+
     await this.modals.whenAllOpened();
     void this.alerts.tell('mediaLibrary.notAdded', faults.join('\n'));
   }
@@ -257,14 +273,19 @@ export class MediaLibraryComponent {
     event.stopPropagation();
     this.playPause.pauseVideo();
     const result = await this.editing.editMedia(event, item);
-    if (result?.clubMedia) this.createGraphic.emit(result.clubMedia);
+    if (result?.clubMedia) {
+      this.createGraphic.emit(result.clubMedia);
+    }
   }
 
   private async uploadOne(file: File): Promise<void> {
     const result = await this.modals.open(mediaTools, { file }, overAll);
     await this.refresh.run();
     if (!result || 'without' in result) return;
-    if ('clubMedia' in result) this.createGraphic.emit(result.clubMedia);
-    else if (!this.editMode()) this.preview.set(result);
+    if ('clubMedia' in result) {
+      this.createGraphic.emit(result.clubMedia);
+    } else if (!this.editMode()) {
+      this.preview.set(result);
+    }
   }
 }

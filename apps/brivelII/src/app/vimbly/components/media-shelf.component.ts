@@ -72,8 +72,11 @@ export class MediaShelfComponent {
       .currentClubChanges.pipe(takeUntilDestroyed())
       .subscribe(() => {
         // A colleague may have deleted some since.
-        if (this.media()) void this.clubMedia.refreshMedia(true).catch(() => undefined);
-        else void this.refresh.runLatest();
+        if (this.media()) {
+          void this.clubMedia.refreshMedia(true).catch(() => undefined);
+        } else {
+          void this.refresh.runLatest();
+        }
       });
   }
 
@@ -97,30 +100,43 @@ export class MediaShelfComponent {
 
   protected async allMedia(): Promise<void> {
     const item = await this.modals.open(clubMediaPicker, { editMode: true }, overAll);
-    if (item?.clubMediaId && item.created) this.chosen.emit(item);
-    else void this.refresh.run();
+    if (item?.clubMediaId && item.created) {
+      this.chosen.emit(item);
+    } else {
+      void this.refresh.run();
+    }
   }
 
   /** Where a graphic is started, a tap offers to take the item; else it opens the tools for it. */
   protected async edit(event: Event, item: ClubMedia): Promise<void> {
     if (this.forGraphic()) return this.editMedia(event, item);
     const result = await this.editing.editClubMedia(item);
-    if (result?.clubMedia) this.chosen.emit(result.clubMedia);
+    if (result?.clubMedia) {
+      this.chosen.emit(result.clubMedia);
+    }
   }
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
     const result = await this.editing.editMedia(event, item);
     const chosen = result?.clubMedia ?? (this.forGraphic() ? result?.done : undefined);
-    if (chosen) this.chosen.emit(chosen);
+    if (chosen) {
+      this.chosen.emit(chosen);
+    }
   }
 
   protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
     const file = files?.[0];
-    if (field) field.value = '';
+    if (field) {
+      field.value = '';
+    }
     if (!file || !this.editing.mayAdd(file)) return;
+
     const result = await this.modals.open(mediaTools, { file }, overAll);
-    if (result && 'clubMedia' in result) this.chosen.emit(result.clubMedia);
-    else if (result && 'clubMediaId' in result && this.forGraphic()) this.chosen.emit(result);
+    if (result && 'clubMedia' in result) {
+      this.chosen.emit(result.clubMedia);
+    } else if (result && 'clubMediaId' in result && this.forGraphic()) {
+      this.chosen.emit(result);
+    }
     void this.refresh.run();
   }
 }

@@ -62,10 +62,14 @@ export class NameFormatComponent {
   }
 
   protected setNameFormat(nameFormat: NameFormat): void {
-    if (nameFormat !== this.settings().nameFormat) this.changed.emit({ nameFormat });
+    if (nameFormat !== this.settings().nameFormat) {
+      this.changed.emit({ nameFormat });
+    }
   }
 
   protected set(field: 'highlightSurname' | 'showInitials', isOn: boolean): void {
-    if (isOn !== !!this.settings()[field]) this.changed.emit({ [field]: isOn });
+    if (isOn !== !!this.settings()[field]) {
+      this.changed.emit({ [field]: isOn });
+    }
   }
 }

@@ -86,6 +86,8 @@ export class NudgeComponent {
   }
 
   private emit(value: number): void {
-    if (value !== this.value()) this.changed.emit(this.round(value));
+    if (value !== this.value()) {
+      this.changed.emit(this.round(value));
+    }
   }
 }

@@ -69,7 +69,9 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   });
 
   ngOnDestroy(): void {
-    if (this.hasChanges) this.update({}, { updateThumb: true });
+    if (this.hasChanges) {
+      this.update({}, { updateThumb: true });
+    }
   }
 
   /** Another player brings none of the former one's words and pictures. */
@@ -77,6 +79,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     const inputs = { single: true, currentUser: this.currentUser(), selected: [] };
     const answer = await this.preview.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
     if (!answer || Array.isArray(answer.selected)) return;
+
     const { userAccountId: baseUserAccountId, firstName, lastName, shirtNumber } = entryOf(answer.selected);
     // A medium with which the post began waited for somebody.
     const { clubMedia, mediaSettings: settings } = (!this.player() && this.data().modifications) || {};
@@ -93,7 +96,9 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     const { modifications } = this.postUpdater().value.sections[this.sectionIndex()]?.data as {
       modifications?: VimblyPlayer;
     };
-    if (modifications) this.update({ modifications: { ...modifications, ...change } }, post);
+    if (modifications) {
+      this.update({ modifications: { ...modifications, ...change } }, post);
+    }
   }
 
   protected write(field: (typeof this.fields)[number], text: string | null | undefined): void {
@@ -114,14 +119,22 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
     const clubMedia = await this.tools.addMedia(what);
-    if (clubMedia) this.modify({ clubMedia, mediaSettings: { ...this.settings(), maskFilename: undefined } });
+    if (clubMedia) {
+      this.modify({ clubMedia, mediaSettings: { ...this.settings(), maskFilename: undefined } });
+    }
   }
 
   protected async changeMedia(event: Event): Promise<void> {
     const answer = await this.tools.changeMedia(event);
-    if (answer === 'remove') this.modify({ clubMedia: undefined });
-    if (answer === 'upload') this.place()?.choose();
-    if (answer === 'mediaLibrary') await this.pickMedia();
+    if (answer === 'remove') {
+      this.modify({ clubMedia: undefined });
+    }
+    if (answer === 'upload') {
+      this.place()?.choose();
+    }
+    if (answer === 'mediaLibrary') {
+      await this.pickMedia();
+    }
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {

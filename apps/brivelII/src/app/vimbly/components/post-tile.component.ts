@@ -83,8 +83,14 @@ export class PostTileComponent {
 
   protected async postOptions(event: Event): Promise<void> {
     const choice = await this.list.choose(event, this.post(), this.choices());
-    if (choice === 'open') this.open.emit();
-    if (choice === 'copy') await this.list.copy(this.post());
-    if (choice === 'delete') await this.list.delete(this.post());
+    if (choice === 'open') {
+      this.open.emit();
+    }
+    if (choice === 'copy') {
+      await this.list.copy(this.post());
+    }
+    if (choice === 'delete') {
+      await this.list.delete(this.post());
+    }
   }
 }

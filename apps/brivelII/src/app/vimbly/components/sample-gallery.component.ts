@@ -35,6 +35,8 @@ export class SampleGalleryComponent {
   readonly makeOwn = output();
 
   protected async preview(sampleIndex: number): Promise<void> {
-    if (await this.vimbly.showPreview(sampleIndex)) this.makeOwn.emit();
+    if (await this.vimbly.showPreview(sampleIndex)) {
+      this.makeOwn.emit();
+    }
   }
 }

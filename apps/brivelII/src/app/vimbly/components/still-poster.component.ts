@@ -48,6 +48,7 @@ export class StillPosterComponent {
     const id = post ? templateOf(post) : this.template();
     const template = templates.find((one) => (Environment.renderService.templates[one.id] ?? one.id) === id);
     if (!template) return undefined;
+
     const told = post && club ? this.renderer.build(post, club, true) : this.modifications();
     return told && drawTemplate(template, told, post?.imageTimeoffset);
   });
@@ -55,7 +56,9 @@ export class StillPosterComponent {
   constructor() {
     effect(() => {
       const drawing = this.drawing();
-      if (drawing) showDrawing(this.poster().nativeElement, drawing);
+      if (drawing) {
+        showDrawing(this.poster().nativeElement, drawing);
+      }
     });
   }
 }

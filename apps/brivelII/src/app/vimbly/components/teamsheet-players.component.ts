@@ -187,8 +187,11 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     };
     const answer = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
     if (!answer || !Array.isArray(answer.selected)) return;
+
     this.update({ teamsheet: withMore(this.data(), answer.selected) });
-    if (this.isSquad()) this.nameSquad();
+    if (this.isSquad()) {
+      this.nameSquad();
+    }
   });
 
   /** Over a squad stands the team of those who are in it, also when they took the place of another one's. */
@@ -199,8 +202,11 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const count = ({ contactLabelId }: ContactLabel) =>
       places.filter((place) => place.contactLabelId === contactLabelId).length;
     if (teams.some((team) => team.name === title && count(team))) return;
+
     const [most] = teams.sort((one, other) => count(other) - count(one));
-    if (most && count(most)) this.postUpdater().change('Layout', { title: most.name });
+    if (most && count(most)) {
+      this.postUpdater().change('Layout', { title: most.name });
+    }
   }
 
   protected async organise(): Promise<void> {
@@ -216,7 +222,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const answer = await this.player.whileHidden(() =>
       this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen', backdropDismiss: false }),
     );
-    if (answer) this.update(withNews({ teamsheet, subStaff }, answer, this.data()));
+    if (answer) {
+      this.update(withNews({ teamsheet, subStaff }, answer, this.data()));
+    }
   }
 
   protected remove(list: ListName, index: number): void {
@@ -224,7 +232,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   }
 
   protected setDisplayFormat(displayCol: VimblyPlayersData['displayCol']): void {
-    if (displayCol !== this.data().displayCol) this.update({ displayCol });
+    if (displayCol !== this.data().displayCol) {
+      this.update({ displayCol });
+    }
   }
 
   protected explainDuration(event: Event): void {

@@ -125,12 +125,14 @@ export class TemplateDesignComponent {
 
   protected readonly generate = new Task(async () => {
     if (!(await this.published.mayShow(this.people()))) return;
+
     const role = await this.alerts.ask('Vimbly.first.videoOrImage', 'Vimbly.first.videoOrImageText', {
       cancel: '',
       png: 'Vimbly.first.image',
       mp4: 'Vimbly.first.video',
     });
     if (!role) return;
+
     const request = new RenderRequest({
       template_id: this.template(),
       output_format: role,

@@ -136,6 +136,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     };
     const seen = await this.player.whileHidden(() => this.colourScanService.go(worn, 'bgColor', true));
     if (!seen) return;
+
     const { bgColor = primary, textColor = primaryContrast, highlight = secondary } = seen;
     this.update({
       colours: {

@@ -99,14 +99,18 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
       currentClub: this.currentClub(),
     };
     const chosen = await this.player.whileHidden(() => this.modals.open(fixturesPicker, inputs, tallSheet));
-    if (chosen) this.update({ ...chosen, ...this.calcSubHeading(chosen) }, { updateThumb: true });
+    if (chosen) {
+      this.update({ ...chosen, ...this.calcSubHeading(chosen) }, { updateThumb: true });
+    }
   });
 
   protected setDates(startDate: string, endDate: string): void {
     const { startDate: from, endDate: to, subHeading } = this.data();
     this.former ??= { startDate: from, endDate: to, subHeading };
     this.update({ startDate, endDate, ...this.calcSubHeading({ startDate, endDate }) });
-    if (startDate) void this.follow(startDate, endDate, this.former);
+    if (startDate) {
+      void this.follow(startDate, endDate, this.former);
+    }
   }
 
   /** The days of which the list is, while it waits for those of others. */
@@ -122,8 +126,10 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     const { startDate: from, endDate: to, eventsList = [] } = this.data();
     // The latest dates win.
     if (from !== startDate || to !== endDate) return;
+
     this.former = undefined;
     if (!found) return this.update(before);
+
     const fixtures = this.type() === 'results' ? found.fixtures.filter(hasMatchResult) : found.fixtures;
     const list = listFrom(eventsList, fixtures);
     const time = (day = '', end = false) => this.fixtures.timeOf(day, end);
@@ -145,10 +151,14 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   protected headingLeft(): void {
     const { subHeading, startDate = '', endDate = '', subHeadingEdited } = this.data();
     const isOwn = !!subHeading && subHeading !== this.fixtures.nameDates(startDate, endDate);
-    if (isOwn && !subHeadingEdited) this.update({ subHeadingEdited: true });
+    if (isOwn && !subHeadingEdited) {
+      this.update({ subHeadingEdited: true });
+    }
   }
 
   protected showDay(showDayWithTime: boolean): void {
-    if (showDayWithTime !== (this.data().showDayWithTime !== false)) this.update({ showDayWithTime });
+    if (showDayWithTime !== (this.data().showDayWithTime !== false)) {
+      this.update({ showDayWithTime });
+    }
   }
 }

@@ -122,7 +122,9 @@ export class VimblyHomeComponent {
   constructor() {
     // What was just made or copied is the first.
     afterRenderEffect(() => {
-      if (this.newest()) this.strip()?.nativeElement.scrollTo({ left: 0 });
+      if (this.newest()) {
+        this.strip()?.nativeElement.scrollTo({ left: 0 });
+      }
     });
   }
 

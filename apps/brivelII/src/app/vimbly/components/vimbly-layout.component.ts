@@ -36,6 +36,8 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
   );
 
   protected write(field: keyof VimblyLayoutData, value: string | number | null | undefined): void {
-    if ((this.data()[field] ?? '') !== (value ?? '')) this.update({ [field]: value ?? '' });
+    if ((this.data()[field] ?? '') !== (value ?? '')) {
+      this.update({ [field]: value ?? '' });
+    }
   }
 }

@@ -53,6 +53,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     const { type, format } = this.post();
     const { mediaPlacement: now } = this.data();
     if (type === 'fixtures' || now === undefined) return [];
+
     const all: Placement[] = ['None', 'Foreground', 'Background'];
     const offered = type === 'results' ? 'Background' : 'Foreground';
     // What was chosen for a post stays when it becomes a reel.
@@ -70,7 +71,9 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   protected readonly walkOnStarted = signal(false);
 
   ngOnDestroy(): void {
-    if (this.hasChanges) this.update({}, { updateThumb: true });
+    if (this.hasChanges) {
+      this.update({}, { updateThumb: true });
+    }
   }
 
   protected rows(item: ClubMedia | undefined, isSingle: boolean) {
@@ -125,11 +128,19 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   protected async changeMedia(event: Event, index?: number): Promise<void> {
     const answer = await this.tools.changeMedia(event);
     if (answer === 'mediaLibrary') return this.pickMedia(index);
-    if (answer === 'edit') this.take(await this.tools.addMedia({ media: this.medium(index) }), index);
-    if (answer === 'upload') (index === undefined ? this.single() : this.places()[index])?.choose();
+
+    if (answer === 'edit') {
+      this.take(await this.tools.addMedia({ media: this.medium(index) }), index);
+    }
+    if (answer === 'upload') {
+      (index === undefined ? this.single() : this.places()[index])?.choose();
+    }
     if (answer !== 'remove') return;
-    if (index !== undefined) this.changeItem(index, { clubMedia: undefined, caption: '' });
-    else this.change({ clubMedia: undefined, mediaPlacement: 'None' });
+    if (index !== undefined) {
+      this.changeItem(index, { clubMedia: undefined, caption: '' });
+    } else {
+      this.change({ clubMedia: undefined, mediaPlacement: 'None' });
+    }
   }
 
   protected async editMask(index?: number): Promise<void> {
@@ -137,7 +148,9 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     if (!media) return;
     const settings = index === undefined ? this.data().mediaSettings : this.list()[index]?.mediaSettings;
     const mask = await this.tools.editMask(media, settings?.maskFilename, this.post(), this.currentClub());
-    if (mask) this.set({ maskFilename: mask === 'delete' ? undefined : mask }, index);
+    if (mask) {
+      this.set({ maskFilename: mask === 'delete' ? undefined : mask }, index);
+    }
   }
 
   protected async walkon(): Promise<void> {
@@ -173,8 +186,10 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
         mediaSettings: { ...settings, maskFilename: undefined },
       });
     }
+
     this.mediaOptionsOpen.set(true);
     if (clubMedia.originalFileLocation.toLowerCase().includes('.mov')) return this.refuse(clubMedia);
+
     const { type, format, playMode } = this.post();
     const isBehind =
       type === 'fixtures' || (!clubMedia.bgRemoved && (format !== 'Reel' || type === 'results'));

@@ -68,7 +68,9 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     this.found.set(undefined);
     const list = await this.sponsors.getCachedSponsors(this.currentClub());
     this.found.set(list ?? false);
-    if (!list?.headline.length && list?.secondary.length) this.sponsorPickerSection.set('Secondary');
+    if (!list?.headline.length && list?.secondary.length) {
+      this.sponsorPickerSection.set('Secondary');
+    }
   }
 
   /** Who has chosen none yet gets the first ones. */
@@ -95,10 +97,15 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     const inputs = { sponsorType, fromVimbly: true };
     const added = await this.player.whileHidden(() => this.modals.open(addSponsor, inputs));
     if (!added) return;
+
     const group = sponsorType === 'Headline' ? 'headline' : 'secondary';
     this.found.update((list) => list && { ...list, [group]: [...list[group], added] });
-    if (!this.isFull()) this.toggleSelected(added);
-    if (!this.data().showSponsors) this.update({ showSponsors: true });
+    if (!this.isFull()) {
+      this.toggleSelected(added);
+    }
+    if (!this.data().showSponsors) {
+      this.update({ showSponsors: true });
+    }
   }
 }
 

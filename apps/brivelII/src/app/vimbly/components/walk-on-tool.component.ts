@@ -61,11 +61,14 @@ export class WalkOnToolComponent {
     this.walkOnStarted.set(true);
     setTimeout(() => this.walkOnStarted.set(false), 2000);
     const { clubMedia } = await this.builder.walkOn();
-    if (clubMedia) this.filmed.emit(clubMedia);
+    if (clubMedia) {
+      this.filmed.emit(clubMedia);
+    }
   }
 
   protected async explainTools(): Promise<void> {
-    if ((await this.modals.open(explainTools, {}, { ...bottomSheet, backdropDismiss: false })) === 'walkOn')
+    if ((await this.modals.open(explainTools, {}, { ...bottomSheet, backdropDismiss: false })) === 'walkOn') {
       await this.walkon();
+    }
   }
 }

@@ -22,11 +22,15 @@ export class CameraOverlayService {
   }
 
   async serviceStart(): Promise<void> {
-    if (await this.isAvailable()) this.start();
+    if (await this.isAvailable()) {
+      this.start();
+    }
   }
 
   async clearWorker(): Promise<void> {
-    if (this.worker) await this.ask({ clear: true });
+    if (this.worker) {
+      await this.ask({ clear: true });
+    }
   }
 
   async newWorker(): Promise<void> {
@@ -57,6 +61,7 @@ export class CameraOverlayService {
     const img = source.getContext('2d')?.getImageData(0, 0, width, height);
     const reply = img && (await this.ask({ img: { data: img.data, width, height }, currentTime }));
     if (!reply || typeof reply === 'string' || !('imgDataOut' in reply)) return false;
+
     const { data, width: columns, height: rows } = (reply as Matted).imgDataOut;
     Object.assign(person, { width: columns, height: rows });
     person.getContext('2d')?.putImageData(new ImageData(data, columns, rows), 0, 0);

@@ -23,8 +23,10 @@ export function drillText(
       ].join(''),
     };
   }
+
   const found = drill ?? vodix;
   if (!found) return undefined;
+
   const of = (name: string) => text(found, name);
   const link = of('currentUrl');
   return {

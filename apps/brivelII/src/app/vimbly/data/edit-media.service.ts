@@ -46,7 +46,9 @@ export class EditMediaService {
   /** False for a file that the library doesn't take, which the person is told before any upload. */
   mayAdd(file: File): boolean {
     const fault = mediaFault(file);
-    if (fault) void this.alerts.tell('mediaLibrary.notAdded', `${file.name}: ${this.language.text(fault)}`);
+    if (fault) {
+      void this.alerts.tell('mediaLibrary.notAdded', `${file.name}: ${this.language.text(fault)}`);
+    }
     return !fault;
   }
 

@@ -23,6 +23,7 @@ export async function cutFilm(file: File, cut: FilmCut, progress: (share: number
   conversion.onProgress = progress;
   await conversion.execute();
   if (!target.buffer) throw new Error('Nothing was written');
+
   const name = file.name.replace(/\.[^.]*$/, '');
   return new File([target.buffer], `${name}.mp4`, { type: 'video/mp4' });
 }

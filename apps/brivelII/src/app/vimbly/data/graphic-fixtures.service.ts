@@ -90,6 +90,7 @@ export class GraphicFixturesService {
     const [from, to] = [startDate, endDate || startDate].map((day) => this.dates.fromISO(day).toMillis());
     if (!from || !to) return '';
     if (startDate === endDate || !endDate) return this.dates.toFormat(from, 'ccc d LLL');
+
     const isSameMonth = startDate.slice(0, 7) === endDate.slice(0, 7);
     const start = this.dates.toFormat(from, isSameMonth ? 'd' : 'd LLL');
     return `${start} – ${this.dates.toFormat(to, 'd LLL')}`;
@@ -116,6 +117,7 @@ export class GraphicFixturesService {
     const { addressLabels = [] } = await this.viewer();
     const [managed] = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
     if (managed) return managed;
+
     const places = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     return labels.find(

@@ -32,6 +32,7 @@ export class LatestMatchesService {
   watch(updater: PostUpdater, club: ClubRecord): Observable<VimblyPost> {
     // The product's own people see posts whose matches they don't.
     if (updater.value.dravoVoucherId !== club.dravoVoucherId) return EMPTY;
+
     // Each row of a list has a new id whenever it is told.
     const drawn = (post: VimblyPost) =>
       JSON.stringify(this.renderer.build(post, club, true), (key, value) => (key === 'id' ? '' : value));
@@ -54,6 +55,7 @@ export class LatestMatchesService {
     const { showSponsors, sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
     const isOwn = post.vimblyPostId > 0 && post.dravoVoucherId === club.dravoVoucherId;
     if (!isOwn || !showSponsors || !sponsorsList.length) return [];
+
     const list = await this.sponsors.getCachedSponsors(club);
     const known = list && new Set([...list.headline, ...list.secondary].map(({ uuid }) => uuid));
     return known ? sponsorsList.filter(({ uuid }) => !known.has(uuid)) : [];
@@ -90,9 +92,11 @@ export class LatestMatchesService {
   private async latestPlayers(eventFixtureId: number, { type, sections }: VimblyPost): Promise<Change> {
     const { pickedIds } = sectionOf({ sections }, 'Players')?.data ?? {};
     if (type !== 'teamsheet' || !pickedIds) return same;
+
     const invited = await this.invitedTo(eventFixtureId);
     const picked = pickedOf(invited);
     if (!picked.length) return same;
+
     const ids = picked.map(({ userAccountId }) => userAccountId);
     const people = await this.newPosts.entriesOf(picked);
     return (post) => {

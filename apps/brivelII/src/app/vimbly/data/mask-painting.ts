@@ -15,7 +15,9 @@ export function drawMask(
 ): void {
   const { width, height } = context.canvas;
   context.clearRect(0, 0, width, height);
-  if (earlier) context.drawImage(earlier, 0, 0, width, height);
+  if (earlier) {
+    context.drawImage(earlier, 0, 0, width, height);
+  }
   context.strokeStyle = colour;
   context.lineCap = 'round';
   context.lineJoin = 'round';
@@ -26,7 +28,9 @@ export function drawMask(
     context.beginPath();
     context.moveTo(...first);
     // A tap leaves a dot.
-    for (const point of others.length ? others : [first]) context.lineTo(...point);
+    for (const point of others.length ? others : [first]) {
+      context.lineTo(...point);
+    }
     context.stroke();
   }
 }
@@ -37,6 +41,7 @@ export function drawBackground(context: CanvasRenderingContext2D, isGreen: boole
   context.fillStyle = isGreen ? '#00b140' : '#ffffff';
   context.fillRect(0, 0, width, height);
   if (isGreen) return;
+
   const size = Math.max(8, Math.round(width / 40));
   context.fillStyle = '#d9dcd6';
   for (let row = 0; row * size < height; row++) {

@@ -22,7 +22,9 @@ it('cuts pictures out one after another, and keeps nothing of them', async () =>
   expect([...first.imgDataOut.data]).toEqual([255, 255, 255, 255, 0, 0, 0, 0]);
 
   const { numTensors } = memory();
-  for (let time = 1; time < 5; time++) await matting.answer(frame(time));
+  for (let time = 1; time < 5; time++) {
+    await matting.answer(frame(time));
+  }
   expect(memory().numTensors).toBe(numTensors);
 });
 

@@ -71,21 +71,27 @@ export class Matting {
   private async load(): Promise<void> {
     setWasmPaths(this.folder);
     await setBackend('wasm');
-    if (!getKernel('Mod', 'wasm')) registerKernel(mod);
+    if (!getKernel('Mod', 'wasm')) {
+      registerKernel(mod);
+    }
     await ready();
     this.model = await loadGraphModel(this.description);
     this.ratio = scalar(0.5);
   }
 
   private clear(): 'did clear' {
-    for (const state of this.states) state.dispose();
+    for (const state of this.states) {
+      state.dispose();
+    }
     this.states = [];
     disposeVariables();
     return 'did clear';
   }
 
   private begin(): 'did new' {
-    for (const state of this.states) state.dispose();
+    for (const state of this.states) {
+      state.dispose();
+    }
     this.states = [1, 2, 3, 4].map(() => scalar(0));
     return 'did new';
   }
@@ -95,6 +101,7 @@ export class Matting {
     if (!model || !ratio) return {};
     if (data.length !== 4 * width * height) throw new Error('The picture has another size');
     if (!this.states.length) throw new Error('No film has begun');
+
     const src = tidy(() => {
       const pixels = tensor3d(
         new Uint8Array(data.buffer, data.byteOffset, data.length),
@@ -116,7 +123,9 @@ export class Matting {
       );
       const [rows = 0, columns = 0] = joined.shape;
       const values = await joined.data();
-      for (const tensor of [joined, fgr, pha, ...this.states]) tensor.dispose();
+      for (const tensor of [joined, fgr, pha, ...this.states]) {
+        tensor.dispose();
+      }
       this.states = states;
       return {
         imgDataOut: { data: new Uint8ClampedArray(values), width: columns, height: rows },

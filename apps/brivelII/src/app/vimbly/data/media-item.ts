@@ -37,6 +37,7 @@ export function pictureOf(item: Item): string {
   const { thumb, thumbsDirectory, thumbnailExt, thumbnailStatus, previewImage, originalFileLocation } = item;
   if (thumb) return thumb;
   if (isVideoItem(item) && previewImage) return storedAt(previewImage);
+
   const isMaking = thumbnailStatus === 'makingThumbs' || thumbnailStatus === 'making-thumbs';
   if (isMaking && !isVideoItem(item) && originalFileLocation) return storedAt(originalFileLocation);
   return thumbsDirectory ? storedAt(`${thumbsDirectory}/b.${thumbnailExt || 'png'}`) : '';

@@ -121,7 +121,9 @@ export class MediaService {
     const refuse = ({ name }: File, why: string) => refused.push(`${name}: ${this.language.text(why)}`);
     const taken = files.filter((file) => {
       const fault = mediaFault(file);
-      if (fault) refuse(file, fault);
+      if (fault) {
+        refuse(file, fault);
+      }
       return !fault;
     });
     const items = this.place(club, taken);
@@ -138,6 +140,7 @@ export class MediaService {
       void this.start(key, file);
     }
     if (!refused.length) return;
+
     await this.screens.whenAllOpened();
     void this.alerts.tell('mediaLibrary.notAdded', refused.join('\n'));
   }
@@ -163,6 +166,7 @@ export class MediaService {
     const item = this.find(key);
     const [upload, file] = [this.uploads.get(key), this.files.get(key)];
     if (!item) return;
+
     this.drop(key);
     if (upload) return this.media.cancelUpload(upload);
     if (file) return this.media.cancelUploadOf(file);
@@ -177,7 +181,9 @@ export class MediaService {
     // In a dead spot only the file says whose it is.
     const [known] = [...this.files].find(([, file]) => file === upload.file) ?? [];
     const key = this.following.get(upload) ?? known;
-    if (key) this.drop(key);
+    if (key) {
+      this.drop(key);
+    }
   }
 
   uploadOf(key: string): ClubMediaUpload | undefined {
@@ -189,8 +195,11 @@ export class MediaService {
     const upload = this.uploads.get(key);
     const file = this.files.get(key);
     this.changeItem(key, { error: undefined });
-    if (upload) await this.media.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
-    else if (file) await this.start(key, file);
+    if (upload) {
+      await this.media.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
+    } else if (file) {
+      await this.start(key, file);
+    }
   }
 
   /** The post appears as soon as everything is there. */
@@ -198,12 +207,15 @@ export class MediaService {
     const { club } = this.clubs.getCurrentClub();
     const batch = this.batches.value.get(club);
     if (!batch?.data.tempPostItems.length) return;
+
     this.uploadFailed.delete(batch.uuid);
     this.put({ ...batch, publishing: true });
     this.save();
     this.banner.next('show-banner');
     for (const { key, error } of batch.data.tempPostItems) {
-      if (error || this.uploads.get(key)?.status === 'FAILED') void this.retry(key);
+      if (error || this.uploads.get(key)?.status === 'FAILED') {
+        void this.retry(key);
+      }
     }
     await this.finish(club);
   }
@@ -217,12 +229,18 @@ export class MediaService {
       await this.store.whenReady(POST_UPLOADS);
       const rows = (await this.store.getCollectionData(POST_UPLOADS)) as unknown as PostUpload[];
       const left: PostUpload[] = [];
-      for (const row of rows) if (await isFree(row.uuid)) left.push({ ...row, club });
+      for (const row of rows) {
+        if (await isFree(row.uuid)) {
+          left.push({ ...row, club });
+        }
+      }
       if (!left.length) return;
       const count = left.length;
       const question = this.language.text('mediaUpload.pendingPosts', { count });
       const answer = await this.alerts.ask('', question, { no: 'No', yes: 'Yes', cancel: '' });
-      if (answer === 'yes') await this.takeUp(left);
+      if (answer === 'yes') {
+        await this.takeUp(left);
+      }
       // Who only turned away, or was interrupted, is asked again at the next start.
       else if (answer === 'no') {
         const uuids = left.map(({ uuid }) => uuid);
@@ -260,17 +278,22 @@ export class MediaService {
     const unknown = data.tempPostItems.filter((item) => {
       const { key, clubMediaId = 0, size } = item;
       if (hasArrived(item)) return false;
+
       // The server may not have heard of it when the app was closed.
       const at = pending.findIndex((one) =>
         clubMediaId > 0 ? one.clubMediaId === clubMediaId : one.batchUuid === uuid && one.file?.size === size,
       );
       const [upload] = at < 0 ? [] : pending.splice(at, 1);
       if (!upload) return true;
+
       this.follow(key, upload);
-      if (upload.file) void this.showAgain(key, upload.file);
+      if (upload.file) {
+        void this.showAgain(key, upload.file);
+      }
       return false;
     });
     if (!unknown.length) return this.save();
+
     const taken = new Set(data.tempPostItems.map(({ clubMediaId }) => clubMediaId));
     const arrived = (await this.ownMedia()).filter(({ mediaDirectory }) => mediaDirectory);
     for (const item of unknown) {
@@ -284,7 +307,9 @@ export class MediaService {
     }
     const batch = this.batches.value.get(club);
     // Without all of its photos it is for the person to say that it may go.
-    if (batch?.data.tempPostItems.some(({ missing }) => missing)) this.put({ ...batch, publishing: false });
+    if (batch?.data.tempPostItems.some(({ missing }) => missing)) {
+      this.put({ ...batch, publishing: false });
+    }
     this.save();
   }
 
@@ -294,18 +319,23 @@ export class MediaService {
     const bytes = isPicture && (await file.arrayBuffer().catch(() => undefined));
     if (isPicture && !bytes) return;
     const found = await this.picked.look(bytes ? new Blob([bytes], { type: file.type }) : file);
-    if ('imageSrc' in found) this.changeItem(key, found);
+    if ('imageSrc' in found) {
+      this.changeItem(key, found);
+    }
   }
 
   /** The person is in this club again, or for the first time. */
   private async enter(club: string): Promise<void> {
     const batch = this.batches.value.get(club);
     if (!batch) return this.finishPendingPosts();
+
     await this.store.whenReady(POST_UPLOADS);
     this.save();
     for (const { key, clubMediaId } of batch.data.tempPostItems) {
       const file = this.files.get(key);
-      if (file && !clubMediaId) void this.start(key, file);
+      if (file && !clubMediaId) {
+        void this.start(key, file);
+      }
     }
     await this.finish(club);
   }
@@ -317,7 +347,9 @@ export class MediaService {
     const placed = files.map((file): [string, File] => {
       const at = lost.findIndex((item) => isSameFile(item, file));
       const [found] = at < 0 ? [] : lost.splice(at, 1);
-      if (!found) added.push(itemOf(file));
+      if (!found) {
+        added.push(itemOf(file));
+      }
       const key = (found ?? (added.at(-1) as TempPostItem)).key;
       this.files.set(key, file);
       return [key, file];
@@ -363,12 +395,15 @@ export class MediaService {
       const progress = Math.floor(fraction * 100);
       const item = this.find(key);
       if (!item || hasArrived(item)) return;
+
       // It may be sent again as a new one.
       const isNew = item.clubMediaId !== upload.clubMediaId;
       if (isNew || item.progress !== progress) {
         this.changeItem(key, { progress, clubMediaId: upload.clubMediaId });
       }
-      if (isNew) this.save(key);
+      if (isNew) {
+        this.save(key);
+      }
     });
   }
 
@@ -379,9 +414,12 @@ export class MediaService {
     if (!batch || !item) return;
     if (!clubMedia) {
       // A broken connection comes back by itself.
-      if (!upload.interrupted) void this.showErrorMessage(batch);
+      if (!upload.interrupted) {
+        void this.showErrorMessage(batch);
+      }
       return;
     }
+
     this.uploads.delete(key);
     this.picked.forget(item);
     this.changeItem(key, { ...withRecord(item, clubMedia), imageSrc: undefined });
@@ -399,6 +437,7 @@ export class MediaService {
       return this.banner.next('');
     }
     if (!this.isHere(batch) || this.chains.has(batch.uuid) || this.uploadFailed.has(batch.uuid)) return;
+
     this.chains.add(batch.uuid);
     let lost = 0;
     try {
@@ -407,15 +446,22 @@ export class MediaService {
       await this.updatePostItems(batch, post);
       await this.doPublish(batch, post);
     } catch (error) {
-      if (!(error instanceof RequestError)) console.error('An error occurred:', error);
+      if (!(error instanceof RequestError)) {
+        console.error('An error occurred:', error);
+      }
       if (!this.isHere(batch)) return;
       const isRefused = error instanceof RequestError && error.reason === 'refused';
-      if (isRefused) lost = await this.dropDeleted(batch).catch(() => 0);
-      if (!lost) await this.showErrorMessage(batch, isRefused ? error.message : undefined);
+      if (isRefused) {
+        lost = await this.dropDeleted(batch).catch(() => 0);
+      }
+      if (!lost) {
+        await this.showErrorMessage(batch, isRefused ? error.message : undefined);
+      }
     } finally {
       this.chains.delete(batch.uuid);
     }
     if (!lost) return;
+
     void this.toasts.presentToast(this.language.text('mediaUpload.deleted', { count: lost }));
     await this.finish(club);
   }
@@ -424,7 +470,9 @@ export class MediaService {
   private async dropDeleted({ data }: PostUpload): Promise<number> {
     const known = new Set((await this.ownMedia()).map(({ clubMediaId }) => clubMediaId));
     const gone = data.tempPostItems.filter(({ clubMediaId = 0 }) => !known.has(clubMediaId));
-    for (const { key } of gone) this.drop(key);
+    for (const { key } of gone) {
+      this.drop(key);
+    }
     return gone.length;
   }
 
@@ -443,6 +491,7 @@ export class MediaService {
       made?.multiPostCaption === caption &&
       made.postItems.map(({ clubMediaId }) => clubMediaId).join() === ids.join();
     if (isSame) return made;
+
     const post = answered(await this.media.createNewsfeedPost(ids, caption));
     // The library knows already whom its photos show.
     const known = (made?.resourceTags ?? []).filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
@@ -466,10 +515,13 @@ export class MediaService {
     const names = new Set(wanted.map(name));
     const gone = [...saved.values()].filter((tag) => !names.has(name(tag)));
     const tags = missing.length ? answered(await this.media.addMediaTags(missing)) : [];
-    if (gone.length)
+    if (gone.length) {
       await this.media.removeResourceTags(gone.flatMap(({ resourceTagId }) => resourceTagId ?? []));
+    }
     const kept = [...saved.values()].filter((tag) => !gone.includes(tag));
-    if (tags.length || gone.length) this.made(batch, { ...post, resourceTags: [...kept, ...tags] });
+    if (tags.length || gone.length) {
+      this.made(batch, { ...post, resourceTags: [...kept, ...tags] });
+    }
   }
 
   private async updatePostItems({ data, newsfeedPost }: PostUpload, post: NewsfeedPost): Promise<void> {
@@ -500,7 +552,9 @@ export class MediaService {
     const feed = this.injector.get(NewsfeedService);
     await feed.mergeNew([post], { older: true });
     const top = await this.modalController.getTop();
-    if (top?.id === UPLOAD_MODAL && !rest.length) await top.dismiss();
+    if (top?.id === UPLOAD_MODAL && !rest.length) {
+      await top.dismiss();
+    }
     const [first] = batch.data.tempPostItems;
     const picture = `${Environment.mediaStorage}/${first?.thumbsDirectory}/d.png`;
     // Nobody has to answer before the next collection goes on.
@@ -517,10 +571,13 @@ export class MediaService {
   /** `why` is what the server said. */
   private async showErrorMessage(batch: PostUpload, why?: string): Promise<void> {
     if (this.uploadFailed.has(batch.uuid)) return;
+
     this.uploadFailed.add(batch.uuid);
     this.banner.next('failed');
     const current = this.batches.value.get(batch.club);
-    if (current?.uuid === batch.uuid) this.put({ ...current, publishing: false });
+    if (current?.uuid === batch.uuid) {
+      this.put({ ...current, publishing: false });
+    }
     const opens = await this.alerts.confirm(
       'Error Saving Post',
       'Please open the post to edit and try again',
@@ -529,7 +586,9 @@ export class MediaService {
       { subHeader: why },
     );
     // Whoever publishes from there begins anew, which this may not hold up.
-    if (opens && (await this.modalController.getTop())?.id !== UPLOAD_MODAL) void this.createModal();
+    if (opens && (await this.modalController.getTop())?.id !== UPLOAD_MODAL) {
+      void this.createModal();
+    }
   }
 
   private made(batch: PostUpload, newsfeedPost: NewsfeedPost): void {
@@ -578,6 +637,7 @@ export class MediaService {
     const batch = this.batchOf(key);
     const item = this.find(key);
     if (!batch || !item) return;
+
     this.picked.forget(item);
     this.files.delete(key);
     this.uploads.delete(key);
@@ -592,15 +652,21 @@ export class MediaService {
     const { club } = this.clubs.getCurrentClub();
     const batch = this.batches.value.get(club);
     if (!batch || (key && this.batchOf(key) !== batch)) return;
+
     const { data, uuid } = batch;
     const isEmpty = !data.tempPostItems.length && !data.caption && !data.displayTags.length;
     if (isEmpty && !this.written.delete(uuid)) return;
-    if (!isEmpty) this.written.add(uuid);
+
+    if (!isEmpty) {
+      this.written.add(uuid);
+    }
     const done = isEmpty
       ? this.store.removeRows(POST_UPLOADS, [uuid])
       : this.store.updateStore({ collectionName: POST_UPLOADS, row: { ...withoutAddresses(batch) } });
     done.catch((error: unknown) => {
-      if (!(error instanceof RequestError)) console.error('The collection was not stored', error);
+      if (!(error instanceof RequestError)) {
+        console.error('The collection was not stored', error);
+      }
     });
   }
 }

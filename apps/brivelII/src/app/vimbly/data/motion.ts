@@ -27,7 +27,9 @@ export class Motion {
     if (typeof DeviceMotionEvent === 'undefined') return;
     const { requestPermission } = DeviceMotionEvent as { requestPermission?: () => Promise<string> };
     const answer = await requestPermission?.call(DeviceMotionEvent).catch(() => 'denied');
-    if (answer !== 'denied') addEventListener('devicemotion', this.follow);
+    if (answer !== 'denied') {
+      addEventListener('devicemotion', this.follow);
+    }
   }
 
   stop(): void {

@@ -206,6 +206,7 @@ export class NewPostService {
     const people = picked.length ? picked : await this.playersOf(ofTeam);
     const shown = type === 'squad' && clubMedia && (await this.shownOn(clubMedia));
     if (!shown) return people;
+
     const filmed = { ...shown, clubMedia, mediaSettings: mediaSettings({ duration: 2.5 }) };
     const isOther = ({ userAccountId }: VimblyTeamsheetPerson) => userAccountId !== shown.userAccountId;
     return people.every(isOther)
@@ -284,10 +285,12 @@ export class NewPostService {
     const isTouched = !isAsPicked({ ...players, pickedIds });
     const { pickedFor = formerId } = players;
     if (!event) return isTouched ? { pickedIds, pickedFor } : picked([]);
+
     // Who was taken out for the former match may play in this one.
     const former = pickedIds.filter((id) => shown.includes(id));
     // Somebody chose them all themselves.
     if (shown.length && !former.length) return { pickedIds: undefined, pickedFor: undefined };
+
     const next = await this.picked(event);
     // What somebody has put in order stays until its team is picked for this match.
     if (!next.length && isTouched && (await this.isOfSameTeam(event, pickedFor))) {

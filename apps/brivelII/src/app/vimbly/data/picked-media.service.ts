@@ -16,10 +16,12 @@ export class PickedMediaService {
   /** A small picture of the file, or the text that says why it can't be read. */
   async look(file: Blob): Promise<Look> {
     if (file.type.includes('video')) return this.lookAtVideo(file);
+
     const needs = { type: 'image/jpeg', quality: 0.8, longest: 700, target: 200_000 } as const;
     const small = await this.images.compress({ picture: file, ...needs });
     const imageSrc = URL.createObjectURL(small ?? file);
     if (small || (await isShown(imageSrc))) return { imageSrc };
+
     URL.revokeObjectURL(imageSrc);
     return { fault: 'crop.unreadable' };
   }
@@ -27,7 +29,9 @@ export class PickedMediaService {
   /** The item shows something else from now on, or is gone. */
   forget({ imageSrc }: TempPostItem): void {
     // A page may be about to load it.
-    if (imageSrc) setTimeout(() => URL.revokeObjectURL(imageSrc), 2000);
+    if (imageSrc) {
+      setTimeout(() => URL.revokeObjectURL(imageSrc), 2000);
+    }
   }
 
   private async lookAtVideo(file: Blob): Promise<Look> {

@@ -40,8 +40,10 @@ export function searchPlayers(
 ): Contact[] {
   const wanted = term.trim();
   if (!wanted) return [...near];
+
   const found = near.filter(matches(wanted, teamsOf));
   if (found.length >= FEW) return found;
+
   const known = new Set(found.map(({ userAccountId }) => userAccountId));
   return [
     ...found,

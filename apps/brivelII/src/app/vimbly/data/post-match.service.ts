@@ -41,9 +41,11 @@ export class PostMatchService {
     const { eventFixtureId, publishOptions, startDate } = event;
     const isPlanned = publishOptions?.draftEvent && startDate > Date.now();
     if (eventFixtureId < 1 || isPlanned) return undefined;
+
     const answer = await this.events.publishFixture(eventFixtureId, { ...event, publishAttempted: 1 });
     // Nobody is sent to a page that isn't there.
     if (!answer) return undefined;
+
     const page = typeof answer === 'object' ? answer.htmlUrl : undefined;
     return page?.includes('events/event')
       ? page

@@ -49,10 +49,12 @@ export class PostSaver {
   /** Call it at each publication of the post. While something is made of it, the server has to know soon. */
   debounceChange(isMade = false): void {
     if (this.isAdopting) return;
+
     this.hasChange = true;
     this.helpers.backUp(this.updater.value, this.base);
     const isNew = this.updater.value.vimblyPostId < 1;
     if (isNew && this.timer) return;
+
     clearTimeout(this.timer);
     this.timer = setTimeout(() => void this.doSave(), isNew || isMade ? SOON : PAUSE);
   }
@@ -73,13 +75,17 @@ export class PostSaver {
     for (let isAsked = isMade; this.hasChange || isAsked; isAsked = false) {
       if (!(await this.doSave(this.savesSinceThumb > FRESH))) return false;
     }
-    if (this.savesSinceThumb > FRESH) void this.renderThumbnail();
+    if (this.savesSinceThumb > FRESH) {
+      void this.renderThumbnail();
+    }
     return true;
   }
 
   /** Who had something made finds it again by how it looks now. */
   refreshThumbnail(): void {
-    if (this.savesSinceThumb) void this.renderThumbnail();
+    if (this.savesSinceThumb) {
+      void this.renderThumbnail();
+    }
   }
 
   /** What is on its way still arrives. What fails then waits on the device until the post is opened again. */
@@ -102,13 +108,21 @@ export class PostSaver {
       this.hasChange = true;
       this.problem.set(error.message);
       this.isRefused = error.reason === 'refused';
-      if (!this.isStopped) this.timer = setTimeout(() => void this.doSave(), PAUSE);
+      if (!this.isStopped) {
+        this.timer = setTimeout(() => void this.doSave(), PAUSE);
+      }
       return false;
     }
     this.problem.set('');
-    if (!this.hasChange) this.helpers.backUp();
-    if (isChanged) this.savesSinceThumb++;
-    if (forceThumbnail || post.updateThumb || !this.base.thumbnailFileName) void this.renderThumbnail();
+    if (!this.hasChange) {
+      this.helpers.backUp();
+    }
+    if (isChanged) {
+      this.savesSinceThumb++;
+    }
+    if (forceThumbnail || post.updateThumb || !this.base.thumbnailFileName) {
+      void this.renderThumbnail();
+    }
     return true;
   }
 
@@ -116,6 +130,7 @@ export class PostSaver {
     this.savesSinceThumb = 0;
     const made = await this.helpers.thumbnail(this.updater.value);
     if (!made) return;
+
     const { thumbnailFileName, directory } = made;
     this.base = { ...this.base, thumbnailFileName, directory };
     this.publish({ ...this.updater.value, thumbnailFileName, directory });

@@ -75,6 +75,7 @@ export class PublishedPeopleService {
   ): Promise<boolean> {
     const agreed = this.agreed.get(vimblyPostId) ?? new Set<number>();
     if (ids.every((id) => agreed.has(id))) return true;
+
     await withTimeout(this.addressBook.whole(), PATIENCE);
     const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.addressBook.getContactSync(id) ?? [])));
     const text = (key: string, shown: readonly Contact[] = people) => {
@@ -96,12 +97,14 @@ export class PublishedPeopleService {
       ...(gone.length ? [text('gone', gone)] : []),
     ];
     if (!header) return true;
+
     const { isManager, isWebmaster } = this.rights.rights();
     const words = (key: string) => [...others, text(key)].join('. ');
     if (!isManager && !isWebmaster) {
       await this.alerts.tell(header, words('refuse'));
       return false;
     }
+
     const isFine = await this.alerts.confirm(
       header,
       words(isMade ? 'askToShare' : 'ask'),
@@ -110,7 +113,9 @@ export class PublishedPeopleService {
     );
     // Of all others nothing was asked: they may still change their mind.
     const asked = [...refused, ...unseen, ...gone].map(({ userAccountId }) => userAccountId);
-    if (isFine && vimblyPostId > 0) this.agreed.set(vimblyPostId, new Set([...agreed, ...asked]));
+    if (isFine && vimblyPostId > 0) {
+      this.agreed.set(vimblyPostId, new Set([...agreed, ...asked]));
+    }
     return isFine;
   }
 }

@@ -113,9 +113,12 @@ export class RenderModificationsService {
           composition(`EventRow${index}`, index + 1, [text(`EventSubtitle${index}`, 1, subtitle ?? '')]),
         ];
       if (!event || event.sectionHidden) return [];
+
       const { startDate, matchTime, homeFixture, homeScore, awayScore } = event;
       const scores = [scoreText(homeScore), scoreText(awayScore)];
-      if (homeFixture === 'Away') scores.reverse();
+      if (homeFixture === 'Away') {
+        scores.reverse();
+      }
       const words: [string, string][] = [
         ['EventDay', this.dates.toFormat(startDate, 'ccc d')],
         [
@@ -225,11 +228,13 @@ export class RenderModificationsService {
     const data = sectionOf(post, 'Media')?.data;
     if (!data) return {};
     if (data.multipleMaxLength) return this.mediaList(data, forPreview);
+
     const { mediaPlacement, clubMedia, mediaSettings, showAsPolaroid, filePathMp4 } = data;
     if (filePathMp4 && !clubMedia) {
       const source = this.absolute(filePathMp4);
       return { 'Media.visible': 'true', 'Media.source': source, ...placed('Media', true, mediaSettings) };
     }
+
     const visible = (media: boolean, background: boolean) => ({
       'Media.visible': String(media),
       'BackgroundImage.visible': String(background),

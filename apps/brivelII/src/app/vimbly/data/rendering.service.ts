@@ -84,6 +84,7 @@ export class RenderingService {
     const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = post;
     // The answer got lost on its way and came again, after the word that it is made.
     if ((this.told.get(vimblyPostId) ?? 0) > asked) return;
+
     this.posts.keep(post);
     this.progress.incrementProgress(vimblyPostId);
     const begun = Date.now();
@@ -93,12 +94,16 @@ export class RenderingService {
       if (!this.progress.isMaking(vimblyPostId)) return clearInterval(looking);
       if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
       if (!(await this.posts.findVimblyPosts(userAccountId, dravoVoucherId))) return;
+
       const list = await firstDefinedValue(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
       const vimblyPost = list.find((post) => post.vimblyPostId === vimblyPostId);
       // It was deleted meanwhile.
-      if (!vimblyPost) this.progress.decreaseProgress(vimblyPostId);
+      if (!vimblyPost) {
+        this.progress.decreaseProgress(vimblyPostId);
+      }
       const isAtWork = vimblyPost?.status === 'Generating' && Date.now() - begun < LONGEST;
       if (!vimblyPost || isAtWork || !this.progress.isMaking(vimblyPostId)) return;
+
       this.progress.decreaseProgress(vimblyPostId);
       const isMade = vimblyPost.generatedClubMediaId !== generatedClubMediaId;
       const error = isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason');

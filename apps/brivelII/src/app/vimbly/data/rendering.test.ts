@@ -69,7 +69,9 @@ it('tells of a picture that was made while there was no connection', async () =>
   postsOf(device.world).set(stuck.vimblyPostId, stuck);
   const lost = firstValueFrom(progress.missed);
   TestBed.inject(RenderingService).follow(stuck);
-  for (let minute = 0; minute < 17; minute++) await vi.advanceTimersByTimeAsync(60_000);
+  for (let minute = 0; minute < 17; minute++) {
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
   expect((await lost).error).toBeTruthy();
   expect(await firstValueFrom(progress.vimblyProgress)).toBe(0);
 });

@@ -87,6 +87,7 @@ function resourceOf(item: PickedTag, post?: Post): Pick<ResourceTag, 'resourceId
   if (isFilter) return { resourceId: -1, resourceType: 'FILTER' };
   if (fromVimbly) return { resourceId: clubMediaId, resourceType: 'CLUB_MEDIA' };
   if (!clubMediaId) return { resourceId: post?.newsfeedPostId ?? 1, resourceType: 'NEWSFEED_POST' };
+
   const place = post?.postItems.find((postItem) => postItem.clubMediaId === clubMediaId);
   return { resourceId: place?.postItemId, resourceType: 'POST_ITEM' };
 }

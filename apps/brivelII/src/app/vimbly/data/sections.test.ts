@@ -14,5 +14,7 @@ it.each([
   const post = (data: unknown) =>
     ({ type, sections: [{ type: section, data }] as VimblySection[] }) satisfies Partial<VimblyPost>;
   expect(missingIn(post(empty))?.type).toBe(section);
-  if (filled) expect(missingIn(post(filled))).toBeUndefined();
+  if (filled) {
+    expect(missingIn(post(filled))).toBeUndefined();
+  }
 });

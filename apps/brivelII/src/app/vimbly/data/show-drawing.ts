@@ -21,14 +21,21 @@ export function showDrawing(host: Element, svg: string, isPlaying = false): void
       places.pop();
     } else if (tag) {
       const element = take(place, tag, attributes, isPlaying);
-      if (!isClosed) places.push({ parent: element, next: element.firstChild });
-      else if (tag !== 'image') trim(element.firstChild);
+      if (!isClosed) {
+        places.push({ parent: element, next: element.firstChild });
+      } else if (tag !== 'image') {
+        trim(element.firstChild);
+      }
     } else if (text) {
       const words = plain(text);
       if (place.next?.nodeType === Node.TEXT_NODE) {
-        if (place.next.nodeValue !== words) place.next.nodeValue = words;
+        if (place.next.nodeValue !== words) {
+          place.next.nodeValue = words;
+        }
         place.next = place.next.nextSibling;
-      } else place.parent.insertBefore(document.createTextNode(words), place.next);
+      } else {
+        place.parent.insertBefore(document.createTextNode(words), place.next);
+      }
     }
   }
   trim(places[0]?.next ?? null);
@@ -67,9 +74,15 @@ function take(
     attributes.delete('preserveAspectRatio');
     showFilm(element, address, Number(time), isPlaying);
   }
-  for (const { name } of [...element.attributes]) if (!attributes.has(name)) element.removeAttribute(name);
+  for (const { name } of [...element.attributes]) {
+    if (!attributes.has(name)) {
+      element.removeAttribute(name);
+    }
+  }
   for (const [name, value] of attributes) {
-    if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+    if (element.getAttribute(name) !== value) {
+      element.setAttribute(name, value);
+    }
   }
   place.next = element.nextSibling;
   return element;
@@ -83,9 +96,17 @@ function showFilm(frame: Element, address: string, time: number, isPlaying: bool
     video.style.cssText = 'display:block;width:100%;height:100%;object-fit:cover';
     frame.replaceChildren(video);
   }
-  if (video.getAttribute('src') !== address) video.setAttribute('src', address);
+  if (video.getAttribute('src') !== address) {
+    video.setAttribute('src', address);
+  }
   const late = Math.abs(video.currentTime - time);
-  if (isPlaying && video.paused) video.play().catch(() => undefined);
-  if (!isPlaying && !video.paused) video.pause();
-  if (late > (isPlaying ? 0.4 : 0.05) && !video.seeking) video.currentTime = time;
+  if (isPlaying && video.paused) {
+    video.play().catch(() => undefined);
+  }
+  if (!isPlaying && !video.paused) {
+    video.pause();
+  }
+  if (late > (isPlaying ? 0.4 : 0.05) && !video.seeking) {
+    video.currentTime = time;
+  }
 }

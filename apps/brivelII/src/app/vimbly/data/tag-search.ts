@@ -20,6 +20,7 @@ interface Taggable {
 export function searchTags(term: string, { people, teamsOf, teams, events }: Taggable): Row[] {
   const wanted = normaliseForSearch(term.trim());
   if (!wanted) return [];
+
   const has = (...texts: (string | undefined)[]) =>
     texts.some((text) => normaliseForSearch(text ?? '').includes(wanted));
   const isPerson = (one: Contact) =>

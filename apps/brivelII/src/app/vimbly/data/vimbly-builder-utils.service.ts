@@ -44,6 +44,7 @@ export class VimblyBuilderUtilsService {
     const { baseDir = '', fileName = '', fileType = '' } = drill;
     const embedded = await this.embedded(drill, isLow);
     if (embedded) return embedded;
+
     const folder = Environment.mediaHost + baseDir;
     for (const path of ['/mp4/master/', '/mp4/']) {
       const address = `${folder}${path}${fileName}.mp4`;

@@ -117,6 +117,7 @@ export class VimblyBuilderService {
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const currentClub = club ?? (await this.club());
     if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
+
     // A phone may have dropped the page before the last changes were saved.
     const unsaved = kept ?? (await this.unsavedChanges(post, currentClub));
     const inputs = { socialPostUpdater: new PostUpdater(unsaved?.socialPost ?? post), currentClub };
@@ -188,7 +189,9 @@ export class VimblyBuilderService {
       this.modals.open(vimblyPreview, { vimblyPost: post }, look),
     );
     const isOpen = [...this.openPosts].some(({ value }) => value.vimblyPostId === post.vimblyPostId);
-    if (answer === 'edit' && !isOpen) await this.openBuilder(post);
+    if (answer === 'edit' && !isOpen) {
+      await this.openBuilder(post);
+    }
   }
 
   /** Shows the library with an item of it, and answers with the one that the person chose. */
@@ -245,7 +248,9 @@ export class VimblyBuilderService {
   private step(by: 1 | -1): void {
     const open = this.lastModParams;
     const section = open && this.neighbour(open.postUpdater.value, open.lastSection.value ?? -1, by);
-    if (section) this.openSection(section, open);
+    if (section) {
+      this.openSection(section, open);
+    }
   }
 
   private club(): Promise<ClubRecord> {

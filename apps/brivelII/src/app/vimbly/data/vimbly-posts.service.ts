@@ -48,7 +48,9 @@ export class VimblyPostsService {
 
   constructor() {
     inject(ClubService).beforeClubChange.subscribe(() => {
-      for (const list of this.lists.values()) list.next(undefined);
+      for (const list of this.lists.values()) {
+        list.next(undefined);
+      }
     });
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
     // What showed it has changed with that.
@@ -58,7 +60,9 @@ export class VimblyPostsService {
   private refresh(): void {
     for (const [key, { value }] of this.lists) {
       const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
-      if (value?.length) void this.findVimblyPosts(authorId, dravoVoucherId, 0);
+      if (value?.length) {
+        void this.findVimblyPosts(authorId, dravoVoucherId, 0);
+      }
     }
   }
 
@@ -70,7 +74,9 @@ export class VimblyPostsService {
   ): Observable<VimblyPost[] | undefined> {
     return defer(() => {
       const list = this.list(authorId, dravoVoucherId);
-      if (refresh || !list.value) void this.findVimblyPosts(authorId, dravoVoucherId);
+      if (refresh || !list.value) {
+        void this.findVimblyPosts(authorId, dravoVoucherId);
+      }
       return list;
     });
   }
@@ -163,6 +169,7 @@ export class VimblyPostsService {
     );
     if (!isSure) return {};
     if ((await this.offlineCheck.checkNow()).offline) return {};
+
     const isDeleted = await this.loader.withLoader(() =>
       this.deleteVimblyPostSS(post.vimblyPostId, this.clubOf(post)),
     );
@@ -211,7 +218,9 @@ export class VimblyPostsService {
     if (match?.teamName && ['teamsheet', 'result'].includes(post.type)) {
       title += isBold ? `<strong>${escape(match.teamName)}</strong>` : match.teamName;
     }
-    if (match?.opponent) title += ` vs ${escape(match.opponent)}`;
+    if (match?.opponent) {
+      title += ` vs ${escape(match.opponent)}`;
+    }
     const profile = sectionOf(post, 'Profile');
     if (profile) {
       const { firstName = '', lastName = '' } = profile.data.modifications ?? {};
@@ -287,6 +296,8 @@ export class VimblyPostsService {
   /** Who asks for a list from now on isn't told how it was before. */
   private forgetAnswers(): void {
     this.changes++;
-    for (const key of this.lists.keys()) this.cache.getSubject('findVimblyPosts', key).lastStart = 0;
+    for (const key of this.lists.keys()) {
+      this.cache.getSubject('findVimblyPosts', key).lastStart = 0;
+    }
   }
 }

@@ -13,7 +13,9 @@ export class VimblyProgressService {
   readonly missed = new Subject<Push<'vimblyGenerate'>>();
 
   incrementProgress(vimblyPostId: number): void {
-    if (!this.isMaking(vimblyPostId)) this.making.next([...this.making.value, vimblyPostId]);
+    if (!this.isMaking(vimblyPostId)) {
+      this.making.next([...this.making.value, vimblyPostId]);
+    }
   }
 
   /** One that was started elsewhere may end here. */

@@ -122,14 +122,19 @@ export class VimblyService {
 
   /** Makes a graphic of a medium: of the kind that is given, or else of the one that the person chooses. */
   async doChooseTemplate(template: VimblyTemplateType | undefined, clubMedia: ClubMedia): Promise<void> {
-    if (template) await this.builder.startTemplate(template.type, false, { clubMedia });
-    else await this.choose({ clubMedia, fromBrivel: false });
+    if (template) {
+      await this.builder.startTemplate(template.type, false, { clubMedia });
+    } else {
+      await this.choose({ clubMedia, fromBrivel: false });
+    }
   }
 
   /** Beside what was tapped. */
   async feedback(event: Event): Promise<void> {
     const answer = await this.modals.open(vimblyFeedback, {}, { at: event });
-    if (answer === 'contact') await this.slots.find(({ support }) => support)?.support?.(this.injector);
+    if (answer === 'contact') {
+      await this.slots.find(({ support }) => support)?.support?.(this.injector);
+    }
   }
 
   private async allBackUps(): Promise<Record<number, Record<string, unknown>>> {
@@ -162,6 +167,7 @@ export class VimblyService {
       await this.modals.open(calendarTemplates, { currentClub, webColours }, look);
       return;
     }
+
     const post = await this.builder.newPost('teamsheet', { event });
     const selectedTeam = sectionOf(post, 'Players')?.data.teamsheet ?? [];
     await this.modals.open(teamSheetTemplates, { currentClub, webColours, event, selectedTeam }, look);
@@ -182,12 +188,17 @@ export class VimblyService {
       { cssClass: 'modal-fullscreen' },
     );
     if (!choice) return;
-    if (choice === 'useOld') await this.useOld(about.event);
-    else if (choice === 'restore') await this.restore();
-    else if ('open' in choice) await this.list.open(choice.open);
-    else if (choice.event || about.team) {
+    if (choice === 'useOld') {
+      await this.useOld(about.event);
+    } else if (choice === 'restore') {
+      await this.restore();
+    } else if ('open' in choice) {
+      await this.list.open(choice.open);
+    } else if (choice.event || about.team) {
       await this.builder.startTemplate(choice.type, false, { ...choice, team: about.team });
-    } else await this.startGraphic(choice.type, choice.clubMedia);
+    } else {
+      await this.startGraphic(choice.type, choice.clubMedia);
+    }
   }
 
   /** Goes on with that. */

@@ -142,6 +142,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
       const invited = this.eventUsers().filter((person) => !this.isExcluded(contactOf(person)));
       return this.showGuardians() ? invited : invited.filter((person) => playsItself(contactOf(person)));
     }
+
     const onTeam = all.filter(({ addressLabels }) =>
       addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId),
     );
@@ -168,8 +169,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 
   protected async checkChecked(person: Candidate): Promise<void> {
     if (this.single()) return this.close({ selected: person });
-    if (this.isChosen(person)) this.remove(person.userAccountId);
-    else {
+    if (this.isChosen(person)) {
+      this.remove(person.userAccountId);
+    } else {
       this.chosen.update((chosen) => [...chosen, entryOf(person)]);
       const end = () => {
         const strip = this.strip()?.nativeElement;
@@ -195,7 +197,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 
   protected searchDone(): void {
     this.term.set('');
-    if (!this.team() && !this.eventUsers().length) this.team.set(this.teamsList()[0]);
+    if (!this.team() && !this.eventUsers().length) {
+      this.team.set(this.teamsList()[0]);
+    }
     // Who manages no other team has the whole club before them.
     this.isSearch.set(!this.team() && !this.eventUsers().length);
   }
@@ -213,19 +217,25 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
       { roles: this.clubRoles() ?? [], current: this.currentRole() },
       { at: event },
     );
-    if (role) this.changedRole.set(role);
+    if (role) {
+      this.changedRole.set(role);
+    }
   }
 
   protected async createPlayer(): Promise<void> {
     const answer = await this.modals.open(createPlayer, this.placesFor(this.team()), tallSheet);
     if (!answer || !('added' in answer)) return;
     await this.take(answer.added as Contact);
-    if (this.addingToTeam()) await this.addToTeamSheet();
+    if (this.addingToTeam()) {
+      await this.addToTeamSheet();
+    }
   }
 
   protected async getFromContacts(): Promise<void> {
     const answer = await this.modals.open(importPlayers, this.placesFor(), tallSheet);
-    for (const member of answer?.imported ?? []) await this.take(member);
+    for (const member of answer?.imported ?? []) {
+      await this.take(member);
+    }
   }
 
   protected async addToTeamSheet(): Promise<void> {
@@ -244,7 +254,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 
   private async take(member: Contact): Promise<void> {
     this.everybody.update((known) => known && { all: [...known.all, member], near: [...known.near, member] });
-    if (!this.isChosen(member)) await this.checkChecked(member);
+    if (!this.isChosen(member)) {
+      await this.checkChecked(member);
+    }
   }
 
   /** A search typed meanwhile finds them as soon as they are there. */
@@ -260,6 +272,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     const ids = [...sections].filter((id) => id > 0);
     const found = await this.members.getMembersInSections(ids, labels);
     if (!found) return this.failed.set(true);
+
     const club = this.club();
     const usable = (contacts: Contact[], mayBeNew: boolean) =>
       this.contactUtils.sortContacts(
@@ -290,8 +303,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
         label.displayTeam && isLive(label) && isInCurrentSeason(label) && label.contactLabelId !== filled,
     );
     this.teamsList.set(teams);
-    if (this.startWithSearch() || (!teams.length && !this.eventUsers().length)) this.isSearch.set(true);
-    else if (!this.eventUsers().length) {
+    if (this.startWithSearch() || (!teams.length && !this.eventUsers().length)) {
+      this.isSearch.set(true);
+    } else if (!this.eventUsers().length) {
       const ofEvent = this.eventFixture()?.contactLabelIds ?? [];
       this.team.set(teams.find(({ contactLabelId }) => ofEvent.includes(contactLabelId)) ?? teams[0]);
     }

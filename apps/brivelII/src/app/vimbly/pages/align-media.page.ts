@@ -141,6 +141,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     };
     const [x, y] = steps[event.key] ?? [0, 0];
     if (!x && !y) return;
+
     event.preventDefault();
     const { positionX, positionY } = this.settings();
     this.change({ positionX: positionX + x, positionY: positionY + y });

@@ -163,6 +163,8 @@ export class AllPostsPage {
 
   protected async postOptions(event: Event, post: VimblyPost): Promise<void> {
     const choice = await this.list.choose(event, post);
-    if (choice) await this.list[choice](post);
+    if (choice) {
+      await this.list[choice](post);
+    }
   }
 }

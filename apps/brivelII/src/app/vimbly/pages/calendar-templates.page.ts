@@ -123,7 +123,9 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   }
 
   protected async setDates(): Promise<void> {
-    if (this.endDate() < this.startDate()) this.endDate.set(this.startDate());
+    if (this.endDate() < this.startDate()) {
+      this.endDate.set(this.startDate());
+    }
     const [from, to] = [this.startDate(), this.endDate()];
     this.fixtures.set(undefined);
     this.failed.set(false);
@@ -132,6 +134,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     // The person went back and chose other days meanwhile.
     if (from !== this.startDate() || to !== this.endDate()) return;
     if (!found) return this.failed.set(true);
+
     this.fixtures.set(this.isResults() ? this.sorted(found.fixtures, 'date') : found.fixtures);
     this.sections.set(found.sections);
     this.sectionOf.set(found.sectionOf);
@@ -154,7 +157,9 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {
     const [moved, at] = [this.visible()[previousIndex], this.visible()[currentIndex]];
     const fixtures = [...(this.fixtures() ?? [])];
-    if (moved && at) moveItemInArray(fixtures, fixtures.indexOf(moved), fixtures.indexOf(at));
+    if (moved && at) {
+      moveItemInArray(fixtures, fixtures.indexOf(moved), fixtures.indexOf(at));
+    }
     this.fixtures.set(fixtures);
   }
 

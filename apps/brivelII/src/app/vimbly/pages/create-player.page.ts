@@ -207,25 +207,37 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   protected async pickMedia(): Promise<void> {
     const { userAccountId, firstName, lastName } = this.person() ?? {};
     const item = await this.tools.pickMedia({ userAccountId, firstName, lastName });
-    if (item) this.keepMedia(item, mediaSettings({ duration: 0 }));
+    if (item) {
+      this.keepMedia(item, mediaSettings({ duration: 0 }));
+    }
   }
 
   protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
     const item = await this.tools.addMedia(what);
-    if (item) this.keepMedia(item, { ...this.ownSettings(), maskFilename: undefined });
+    if (item) {
+      this.keepMedia(item, { ...this.ownSettings(), maskFilename: undefined });
+    }
   }
 
   protected async changeMedia(event: Event): Promise<void> {
     const answer = await this.tools.changeMedia(event);
-    if (answer === 'remove') this.keepMedia(undefined, this.settings());
-    if (answer === 'upload') this.place()?.choose();
-    if (answer === 'mediaLibrary') await this.pickMedia();
+    if (answer === 'remove') {
+      this.keepMedia(undefined, this.settings());
+    }
+    if (answer === 'upload') {
+      this.place()?.choose();
+    }
+    if (answer === 'mediaLibrary') {
+      await this.pickMedia();
+    }
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {
     const [own, { mediaBase } = {}] = [this.ownSettings(), this.sectionData()];
     const settings = await this.tools.alignMedia(item, own, this.socialPost(), mediaBase);
-    if (settings) this.keepMedia(item, settings);
+    if (settings) {
+      this.keepMedia(item, settings);
+    }
   }
 
   protected async editMask(item: ClubMedia): Promise<void> {
@@ -323,14 +335,17 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       const text = (key: string) => this.language.text(`contacts.parent.${key}`, names);
       return this.alerts.tell(text('header'), text('message'));
     }
+
     const parent = isOther && type === 'Player' ? owner : undefined;
     if (parent && this.hasChild(parent, name)) {
       const names = { child: name, parent: fullName(parent) };
       const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
       return this.alerts.tell(text('known'), text('knownText'));
     }
+
     const way = parent && (await this.wayToAdd(name, parent));
     if (parent && !way) return;
+
     const contact = await this.addressBook.inviteUser(
       {
         firstName,
@@ -344,8 +359,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       role?.clubRoleId ?? -1,
     );
     if (!contact) return;
-    if (parent && way === 'linked')
+
+    if (parent && way === 'linked') {
       await this.addressBook.addGuardian(contact.userAccountId, parent.userAccountId);
+    }
     for (const { contactLabelId } of others) {
       await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
     }

@@ -90,6 +90,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   protected start(event: PointerEvent): void {
     // A second finger, or the hand that holds the phone, paints nothing.
     if (!this.isReady() || !event.isPrimary) return;
+
     const canvas = this.canvas().nativeElement;
     canvas.setPointerCapture(event.pointerId);
     const width = this.penSize() * this.scale();
@@ -145,7 +146,9 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
       `${texts}.editMask.areYouSure`,
       `${texts}.editMedia.delete`,
     );
-    if (isMeant) await this.close('delete');
+    if (isMeant) {
+      await this.close('delete');
+    }
   }
 
   private async upload(): Promise<string> {
@@ -169,7 +172,9 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(toProxyUrl(address));
     const mask = this.mask();
     // Without it, what was painted before would be lost.
-    if (mask) this.earlier = await loadPicture(toMediaUrl(mask));
+    if (mask) {
+      this.earlier = await loadPicture(toMediaUrl(mask));
+    }
     const { front } = this;
     const [width, height] =
       front instanceof HTMLVideoElement
@@ -179,7 +184,9 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
       Object.assign(canvas, { width, height });
     }
     Object.assign(this.thumb().nativeElement, { width: width * SMALL, height: height * SMALL });
-    if (front instanceof HTMLVideoElement) await this.drawStrip(front);
+    if (front instanceof HTMLVideoElement) {
+      await this.drawStrip(front);
+    }
     this.isReady.set(true);
     this.failed.set(false);
     this.draw();
@@ -191,6 +198,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     const canvas = this.strip()?.nativeElement;
     const context = canvas?.getContext('2d');
     if (!canvas || !context) return;
+
     canvas.height = STRIP_HEIGHT * devicePixelRatio;
     canvas.width = canvas.clientWidth * devicePixelRatio;
     const width = canvas.width / STRIP;
@@ -207,6 +215,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     );
     const [shown, painted, covered] = contexts;
     if (!shown || !painted || !covered || !this.front) return;
+
     const { width, height } = this.painted;
     drawMask(painted, this.strokes(), this.earlier);
     covered.globalCompositeOperation = 'source-over';
@@ -216,7 +225,9 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     shown.clearRect(0, 0, width, height);
     shown.drawImage(this.front, 0, 0, width, height);
     shown.drawImage(this.covered, 0, 0);
-    if (this.showBlend()) shown.drawImage(this.painted, 0, 0);
+    if (this.showBlend()) {
+      shown.drawImage(this.painted, 0, 0);
+    }
     const small = this.thumb().nativeElement;
     const thumb = small.getContext('2d');
     thumb?.clearRect(0, 0, small.width, small.height);

@@ -144,7 +144,9 @@ export class VimblyAddEditEventComponent
         statistics,
       },
     });
-    if (eventFixture) await this.close({ eventFixture });
+    if (eventFixture) {
+      await this.close({ eventFixture });
+    }
   });
 
   constructor() {
@@ -153,7 +155,9 @@ export class VimblyAddEditEventComponent
     effect(() => {
       const title = this.titleOf(this.eventFixture().competitionId);
       const { competition } = this.form.controls;
-      if (title && !competition.value && competition.pristine) competition.setValue(title);
+      if (title && !competition.value && competition.pristine) {
+        competition.setValue(title);
+      }
     });
   }
 
@@ -175,14 +179,17 @@ export class VimblyAddEditEventComponent
     const chosen = await this.teamChooser.chooseTeam(this.currentUser(), 'event', { eventType: 'Fixture' });
     const [team] = chosen ?? [];
     if (!team) return;
+
     this.team.set(team);
     this.form.markAsDirty();
     this.form.patchValue({ teamName: team.name });
     if (!this.isNew()) return;
+
     this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
     // Another team plays in other leagues.
     const plays = this.ofTeam().some(({ competitionId }) => competitionId === this.match().competitionId);
     if (plays) return;
+
     this.match.update((match) => ({ ...match, competitionId: -1 }));
     this.form.patchValue({ competition: '' });
   }
@@ -247,6 +254,7 @@ export class VimblyAddEditEventComponent
   private when(): { startDate: number; matchTime: number } {
     const { date, time } = this.form.getRawValue();
     if (!date) return { startDate: -1, matchTime: -1 };
+
     const day = this.dates.fromISO(date).startOf('day');
     const [hour, minute] = time.split(':').map(Number);
     const isTimed = time.includes(':');

@@ -99,6 +99,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     const found = await this.fixtures.between(this.from(), this.to());
     if (load !== this.loads) return;
     if (!found) return this.failed.set(true);
+
     this.loaded = found.fixtures;
     this.sections.set(found.sections);
     this.sectionOf.set(found.sectionOf);
@@ -125,14 +126,18 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   protected selectSections({ contactLabelId }: ContactLabel): void {
     this.excluded.update((excluded) => {
       const next = new Set(excluded);
-      if (!next.delete(contactLabelId)) next.add(contactLabelId);
+      if (!next.delete(contactLabelId)) {
+        next.add(contactLabelId);
+      }
       return next;
     });
   }
 
   protected notFix(row: ListRow): void {
     this.rows.update((rows) => rows?.filter((other) => other !== row));
-    if (row.type === 'fixture') this.fixturesNot.update((others) => [...others, row.fixture]);
+    if (row.type === 'fixture') {
+      this.fixturesNot.update((others) => [...others, row.fixture]);
+    }
   }
 
   protected addFix(fixture: VimblyFixture): void {
@@ -165,6 +170,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     event.stopPropagation();
     const by = await this.modals.open(sortByMenu, {}, { at: event });
     if (!by) return;
+
     const words = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
     this.rows.set([...words, ...sortFixtures(this.loaded, by).map(fixtureRow)]);
     this.fixturesNot.set([]);

@@ -105,7 +105,9 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
 
   async ngOnInit(): Promise<void> {
     const contacts = await this.device.getContacts();
-    if (!contacts) void this.alerts.tell(undefined, 'addMember.notAllowed');
+    if (!contacts) {
+      void this.alerts.tell(undefined, 'addMember.notAllowed');
+    }
     const people = (contacts ?? []).map((contact): Person => {
       const { displayName, name, phoneNumbers } = contact;
       const whole = [name?.givenName, name?.familyName].filter(Boolean).join(' ');
@@ -117,7 +119,9 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
 
   protected checkChecked(person: Person, isChecked: boolean): void {
     this.remove(person);
-    if (isChecked) this.selected.update((selected) => [...selected, person]);
+    if (isChecked) {
+      this.selected.update((selected) => [...selected, person]);
+    }
   }
 
   protected remove(person: Person): void {

@@ -53,8 +53,12 @@ export class MediaCollectionComponent extends ModalScreen<void> {
 
   protected addMedia(files: FileList | null, field?: HTMLInputElement): void {
     const picked = [...(files ?? [])];
-    if (field) field.value = '';
-    if (picked.length) void this.media.addMedia(picked);
+    if (field) {
+      field.value = '';
+    }
+    if (picked.length) {
+      void this.media.addMedia(picked);
+    }
   }
 
   protected theCaption(caption: string): void {

@@ -91,7 +91,9 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
         'This has no tags!',
         'Without tags this will be published to the main club newsfeed',
       ));
-    if (goOn) await this.publish();
+    if (goOn) {
+      await this.publish();
+    }
   }
 
   private async publish(): Promise<void> {

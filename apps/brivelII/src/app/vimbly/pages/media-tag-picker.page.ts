@@ -127,6 +127,7 @@ export class MediaTagPickerComponent
   private readonly contacts = computed(() => {
     const [book = [], labels] = [this.book(), this.labels()];
     if (!labels) return [];
+
     const user = this.user();
     const near = reachable(book, {
       action: 'inviteToEvent',
@@ -199,11 +200,15 @@ export class MediaTagPickerComponent
 
   ngOnInit(): void {
     void this.addressBook.whole();
-    if (!this.fromVimbly()) this.media.updatePage('media-tags');
+    if (!this.fromVimbly()) {
+      this.media.updatePage('media-tags');
+    }
   }
 
   ngOnDestroy(): void {
-    if (!this.fromVimbly()) this.media.updatePage('collection-info');
+    if (!this.fromVimbly()) {
+      this.media.updatePage('collection-info');
+    }
   }
 
   protected isChecked(found: Found): boolean {
@@ -213,8 +218,11 @@ export class MediaTagPickerComponent
 
   protected checkIt(found: Found): void {
     const tag = tagOf(found);
-    if (this.isChecked(found)) this.remove(tag);
-    else this.picked.update((picked) => (this.isWalkon() ? [tag] : [...picked, tag]));
+    if (this.isChecked(found)) {
+      this.remove(tag);
+    } else {
+      this.picked.update((picked) => (this.isWalkon() ? [tag] : [...picked, tag]));
+    }
   }
 
   protected remove(tag: PickedTag): void {
@@ -227,8 +235,11 @@ export class MediaTagPickerComponent
 
   protected toggleTag(targetId: number, label: string): void {
     const tag = { label, targetType: 'Filter', targetId };
-    if (this.hasKind(targetId)) this.remove(tag);
-    else this.picked.update((picked) => [...picked, tag]);
+    if (this.hasKind(targetId)) {
+      this.remove(tag);
+    } else {
+      this.picked.update((picked) => [...picked, tag]);
+    }
   }
 
   protected async done(): Promise<void> {

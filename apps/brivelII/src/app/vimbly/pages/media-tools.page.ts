@@ -141,7 +141,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       { checkedList: this.displayTags(), fromVimbly: true, isWalkon },
       { cssClass: 'mediaModal', backdropDismiss: false },
     );
-    if (answer) await this.saveTags(answer.checkedList);
+    if (answer) {
+      await this.saveTags(answer.checkedList);
+    }
   });
 
   protected readonly untagging = new Task((tag: PickedTag) =>
@@ -152,7 +154,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private readonly narrowing = new Task(async () => {
     const tags = this.displayTags();
     const person = tags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
-    if (person && tags.length > 1) await this.saveTags([person]);
+    if (person && tags.length > 1) {
+      await this.saveTags([person]);
+    }
   });
 
   protected readonly finishing = new Task(async () => {
@@ -175,7 +179,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       .getMediaUpdater()
       .pipe(takeUntilDestroyed())
       .subscribe((update) => {
-        if (update?.clubMediaId === this.item().clubMediaId && update) this.merge(update);
+        if (update?.clubMediaId === this.item().clubMediaId && update) {
+          this.merge(update);
+        }
       });
   }
 
@@ -186,7 +192,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       this.item.set(media);
       this.displayTags.set(media.resourceTags);
       void this.prepare(media);
-    } else if (file) void this.upload(file);
+    } else if (file) {
+      void this.upload(file);
+    }
   }
 
   /** What was changed is saved by itself. */
@@ -224,7 +232,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected toggleKind(kind: MediaKind): void {
     this.item.update((item) => ({ ...item, tags: withKind(item.tags, kind) }));
     this.saveLater('tags');
-    if (kind === 'WALKON' && this.has(kind)) void this.narrowing.run();
+    if (kind === 'WALKON' && this.has(kind)) {
+      void this.narrowing.run();
+    }
   }
 
   protected async openTools(event: Event): Promise<void> {
@@ -234,7 +244,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       { choices: ['stabilize'], disabled },
       { at: event, cssClass: 'builderPopMenu small' },
     );
-    if (choice === 'stabilize') await this.stabilizing.run();
+    if (choice === 'stabilize') {
+      await this.stabilizing.run();
+    }
   }
 
   protected play(): void {
@@ -249,7 +261,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   protected ended(): void {
-    if (!this.isLong()) this.playing.set(false);
+    if (!this.isLong()) {
+      this.playing.set(false);
+    }
   }
 
   protected async delete(): Promise<void> {
@@ -289,6 +303,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }));
     const found = await this.picked.look(file);
     if ('fault' in found) return this.notSent.set(found.fault);
+
     this.forgetLocal();
     this.localPicture.set(found.imageSrc ?? '');
     try {
@@ -299,7 +314,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       const { originalFileName, tags } = this.item();
       this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
       // Until now there was nothing to save it to.
-      if (originalFileName !== file.name || tags) this.saveLater('originalFileName', 'tags');
+      if (originalFileName !== file.name || tags) {
+        this.saveLater('originalFileName', 'tags');
+      }
       this.sent.set(upload);
       upload
         .getUploadProgress()
@@ -310,7 +327,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
         this.sent.set(undefined);
         this.notSent.set('');
         this.progress.set(100);
-        if (this.removeBg()) void this.removing.run();
+        if (this.removeBg()) {
+          void this.removing.run();
+        }
       });
     } catch (error) {
       this.notSent.set(messageOf(error));
@@ -318,7 +337,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   private forgetLocal(): void {
-    if (this.localPicture()) URL.revokeObjectURL(this.localPicture());
+    if (this.localPicture()) {
+      URL.revokeObjectURL(this.localPicture());
+    }
     this.localPicture.set('');
   }
 
@@ -326,9 +347,13 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private async prepare(media: ClubMedia): Promise<void> {
     if (!media.mediaDirectory && media.thumbnailStatus !== 'processing' && (await isStored(media))) {
       const fixed = await this.clubMedia.fixUploadSuccess(media).catch(() => undefined);
-      if (fixed) this.merge(fixed);
+      if (fixed) {
+        this.merge(fixed);
+      }
     }
-    if (this.removeBg() || this.fromWalkOn()) await this.removing.run();
+    if (this.removeBg() || this.fromWalkOn()) {
+      await this.removing.run();
+    }
   }
 
   /** News of the item; tags that it left out stay. */
@@ -349,7 +374,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const tags = getTagArray(added.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
     const saved = tags.length ? await this.clubMedia.addMediaTags(tags) : [];
     const ids = gone.flatMap(({ resourceTagId }) => resourceTagId ?? []);
-    if (ids.length) await this.clubMedia.removeResourceTags(ids);
+    if (ids.length) {
+      await this.clubMedia.removeResourceTags(ids);
+    }
     this.setTags([...shown.filter((tag) => !gone.includes(tag)), ...saved]);
   }
 
@@ -369,14 +396,19 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private saveLater(...changed: ('originalFileName' | 'tags')[]): void {
     this.forget();
     const { clubMediaId } = this.item();
-    for (const field of changed) this.own.add(field);
+    for (const field of changed) {
+      this.own.add(field);
+    }
     const changes = this.changes();
     if (!clubMediaId) return;
+
     const save = async () => {
       this.unsaved = undefined;
       try {
         await this.clubMedia.saveChangesClubMedia({ clubMediaId, ...changes });
-        if (!this.unsaved) this.own.clear();
+        if (!this.unsaved) {
+          this.own.clear();
+        }
         this.failed.set('');
       } catch (error) {
         // It is sent again with the next change, or when the person is done.

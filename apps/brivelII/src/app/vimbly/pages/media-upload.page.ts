@@ -31,8 +31,12 @@ export class MediaUploadPage {
 
   protected addMedia(files: FileList | null, field?: HTMLInputElement): void {
     const picked = [...(files ?? [])];
-    if (field) field.value = '';
-    if (picked.length) void this.media.addMedia(picked);
+    if (field) {
+      field.value = '';
+    }
+    if (picked.length) {
+      void this.media.addMedia(picked);
+    }
   }
 
   /** Why it isn't on its way, and whether that can be tried again. */

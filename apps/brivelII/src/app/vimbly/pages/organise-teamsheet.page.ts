@@ -111,7 +111,9 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     const row = this.rowOf(person);
     this.chosen.update((chosen) => {
       const next = new Set(chosen);
-      if (!next.delete(row)) next.add(row);
+      if (!next.delete(row)) {
+        next.add(row);
+      }
       return next;
     });
   }
@@ -128,8 +130,9 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     event.preventDefault();
     const to = index + by;
     const other = list === 'teamsheet' ? 'subStaff' : 'teamsheet';
-    if (to >= 0 && to < this.lists()[list].length) this.put({ list, index }, { list, index: to });
-    else if (!this.isSquad() && (list === 'teamsheet') === by > 0) {
+    if (to >= 0 && to < this.lists()[list].length) {
+      this.put({ list, index }, { list, index: to });
+    } else if (!this.isSquad() && (list === 'teamsheet') === by > 0) {
       this.put({ list, index }, { list: other, index: by > 0 ? 0 : this.lists()[other].length });
     }
   }
@@ -151,7 +154,9 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
   protected async addPlayer(): Promise<void> {
     const answer = await this.modals.open(createPlayer, { modify: true, new: true }, tallSheet);
     const added = answer && 'added' in answer ? (answer.added as VimblyTeamsheetPerson) : undefined;
-    if (added) this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, inRow(added)] }));
+    if (added) {
+      this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, inRow(added)] }));
+    }
   }
 
   protected async editPlayer(person: VimblyTeamsheetPerson, index: number, list: ListName): Promise<void> {
@@ -163,7 +168,9 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
       socialPost: this.socialPost(),
     };
     const answer = await this.modals.open(createPlayer, inputs, tallSheet);
-    if (answer && 'updated' in answer) this.change(list, index, answer.updated as VimblyTeamsheetPerson);
+    if (answer && 'updated' in answer) {
+      this.change(list, index, answer.updated as VimblyTeamsheetPerson);
+    }
     if (answer && 'deleted' in answer) {
       this.lists.update((lists) => ({ ...lists, [list]: lists[list].filter((_, place) => place !== index) }));
     }

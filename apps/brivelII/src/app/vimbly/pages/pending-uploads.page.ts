@@ -66,6 +66,8 @@ export class PendingUploadsComponent extends ModalScreen<void> {
   }
 
   protected clear(): void {
-    for (const upload of this.penders()) this.cancel(upload);
+    for (const upload of this.penders()) {
+      this.cancel(upload);
+    }
   }
 }

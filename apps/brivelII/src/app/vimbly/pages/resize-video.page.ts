@@ -69,6 +69,7 @@ export class ResizeVideoComponent implements OnDestroy {
   protected readonly crop = computed(() => {
     const surface = this.surface();
     if (!surface?.isReady()) return { left: 0, top: 0, width: 0, height: 0 };
+
     const { left, top, width, height } = surface.region();
     const film = this.size();
     // Films have an even number of pixels.
@@ -98,6 +99,7 @@ export class ResizeVideoComponent implements OnDestroy {
       canvas.width = canvas.clientWidth * devicePixelRatio;
       canvas.height = canvas.clientHeight * devicePixelRatio;
       if (!file) return;
+
       const stop = new AbortController();
       cleanUp(() => stop.abort());
       this.videos.drawStrip(file, canvas, stop.signal).catch(() => this.failed.set(true));
@@ -116,14 +118,19 @@ export class ResizeVideoComponent implements OnDestroy {
 
   ngOnDestroy(): void {
     void this.recorder?.stop();
-    for (const address of [this.imageUrl(), this.film().nativeElement.src]) URL.revokeObjectURL(address);
+    for (const address of [this.imageUrl(), this.film().nativeElement.src]) {
+      URL.revokeObjectURL(address);
+    }
   }
 
   protected async choose({ target }: Event): Promise<void> {
     const file = (target as HTMLInputElement).files?.[0];
     if (!file) return;
+
     const film = this.film().nativeElement;
-    for (const address of [this.imageUrl(), film.src]) URL.revokeObjectURL(address);
+    for (const address of [this.imageUrl(), film.src]) {
+      URL.revokeObjectURL(address);
+    }
     this.imageUrl.set('');
     this.rangeMax.set(1);
     this.trim.set({ lower: 0, upper: 1 });
@@ -161,7 +168,9 @@ export class ResizeVideoComponent implements OnDestroy {
 
   protected touchPause(): void {
     // What is being recorded goes on.
-    if (!this.recording()) this.pauseVideo();
+    if (!this.recording()) {
+      this.pauseVideo();
+    }
   }
 
   protected rangeChange(trim: Trim): void {
@@ -172,7 +181,9 @@ export class ResizeVideoComponent implements OnDestroy {
 
   protected toggleTesting(): void {
     this.testing.update((testing) => !testing);
-    if (this.testing()) this.playVideo();
+    if (this.testing()) {
+      this.playVideo();
+    }
   }
 
   protected async toggleRecording(): Promise<void> {
@@ -184,22 +195,30 @@ export class ResizeVideoComponent implements OnDestroy {
       const film = await recorder.stop();
       // A busy device may not have got to a single picture.
       this.failed.set(!film.size);
-      if (film.size) this.made.set(film);
+      if (film.size) {
+        this.made.set(film);
+      }
       return;
     }
+
     const stream = this.canvasPreview().nativeElement.captureStream();
     this.recorder = FilmRecorder.start(stream, `film-${Date.now()}`);
     this.recording.set(!!this.recorder);
-    if (this.recorder) this.playVideo();
+    if (this.recorder) {
+      this.playVideo();
+    }
   }
 
   /** Draws what is shown while the film plays. */
   protected follow(): void {
     const film = this.film().nativeElement;
     if (film.paused) return;
+
     const { lower, upper } = this.trim();
     const isOutside = film.currentTime < lower || film.currentTime >= upper;
-    if (this.testing() && isOutside && !film.seeking) film.currentTime = lower;
+    if (this.testing() && isOutside && !film.seeking) {
+      film.currentTime = lower;
+    }
     this.draw();
     requestAnimationFrame(() => this.follow());
   }
@@ -209,10 +228,17 @@ export class ResizeVideoComponent implements OnDestroy {
     const { left, top, width, height } = this.crop();
     const preview = this.canvasPreview().nativeElement;
     // Also takes away what was there of the film before.
-    if (!width) this.cropPreview().nativeElement.width = 400;
+    if (!width) {
+      this.cropPreview().nativeElement.width = 400;
+    }
     if (!width || film.readyState < film.HAVE_CURRENT_DATA) return;
-    if (preview.width !== width) preview.width = width;
-    if (preview.height !== height) preview.height = height;
+
+    if (preview.width !== width) {
+      preview.width = width;
+    }
+    if (preview.height !== height) {
+      preview.height = height;
+    }
     for (const canvas of [this.cropPreview().nativeElement, preview]) {
       const context = canvas.getContext('2d');
       context?.drawImage(film, left, top, width, height, 0, 0, canvas.width, canvas.height);
@@ -222,6 +248,7 @@ export class ResizeVideoComponent implements OnDestroy {
   protected async applyTrim(): Promise<void> {
     const file = this.file();
     if (!file) return;
+
     const { lower: start, upper: end } = this.trim();
     this.working.set(true);
     this.failed.set(false);
@@ -237,6 +264,8 @@ export class ResizeVideoComponent implements OnDestroy {
 
   protected async upload(): Promise<void> {
     const film = this.made();
-    if (film) await this.clubMedia.uploadVideoSelected(film);
+    if (film) {
+      await this.clubMedia.uploadVideoSelected(film);
+    }
   }
 }

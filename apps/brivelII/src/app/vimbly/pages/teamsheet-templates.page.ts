@@ -171,12 +171,16 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     this.words.update((words) => ({ ...words, ...own }));
     this.localSelectedTeam.set(this.selectedTeam());
     await this.checkBackUp();
-    if (hasScore(event)) this.graphicType.set('Result');
+    if (hasScore(event)) {
+      this.graphicType.set('Result');
+    }
     const { contactLabelIds, eventType } = event;
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     const teams = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
     this.teams.set(this.generalUtils.getTeamsSentence(teams, eventType));
-    if (!this.shared()?.eventUrl) void this.publish();
+    if (!this.shared()?.eventUrl) {
+      void this.publish();
+    }
   }
 
   protected setFormat(formatType: unknown): void {
@@ -219,8 +223,12 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       ...(typeof team === 'string' && team ? { teamName: team } : {}),
       ...(Object.fromEntries(texts) as Partial<Record<Field, string>>),
     }));
-    if (kept['formatType'] === 'Reel') this.formatType.set('Reel');
-    if (isSame) this.eventUrl.set(last.shareData?.eventUrl);
+    if (kept['formatType'] === 'Reel') {
+      this.formatType.set('Reel');
+    }
+    if (isSame) {
+      this.eventUrl.set(last.shareData?.eventUrl);
+    }
   }
 
   protected kept(): Record<string, unknown> {

@@ -131,10 +131,14 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     super();
     effect(() => {
       const start = { event: this.match(), team: this.team(), clubMedia: this.media() };
-      for (const { type } of this.eventTemplates()) void this.draw(type, start);
+      for (const { type } of this.eventTemplates()) {
+        void this.draw(type, start);
+      }
     });
     this.library.deleted.pipe(takeUntilDestroyed()).subscribe((ids) => {
-      if (ids.includes(this.media()?.clubMediaId ?? 0)) this.media.set(undefined);
+      if (ids.includes(this.media()?.clubMediaId ?? 0)) {
+        this.media.set(undefined);
+      }
     });
   }
 
@@ -157,8 +161,10 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   protected async lookAgain({ clubMediaId }: ClubMedia): Promise<void> {
     const known = await this.library.latest().catch(() => undefined);
     if (!known || known.some((item) => item.clubMediaId === clubMediaId)) return;
+
     this.library.without(clubMediaId);
     if (this.media()?.clubMediaId !== clubMediaId) return;
+
     this.media.set(undefined);
     void this.toasts.presentToast('mediaLibrary.gone');
   }
@@ -168,12 +174,15 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     const before = this.match() ?? event;
     this.match.set(event);
     if (!this.eventRights.manages(event)) return;
+
     const { eventFixtureId } = event;
     const result = resultChange(resultOf(before), resultOf(event));
     const change = { eventFixtureId, localId: Date.now(), ...result, sendPrompts: false };
     const saving = this.events.saveEvent(change, { isResult: true });
     const answer = await resultUnlessOffline(saving, () => this.loader.isConnected());
-    if (answer === 'waits') void this.toasts.presentToast('events.result.waits');
+    if (answer === 'waits') {
+      void this.toasts.presentToast('events.result.waits');
+    }
   }
 
   private wanted(): VimblyPostType[] {
@@ -187,6 +196,8 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private async draw(type: VimblyPostType, start: Parameters<VimblyBuilderService['newPost']>[1]) {
     const post = await this.builder.newPost(type, start);
     const isLatest = start?.event === this.match() && start?.clubMedia === this.media();
-    if (isLatest) this.drafts.update((drafts) => ({ ...drafts, [type]: post }));
+    if (isLatest) {
+      this.drafts.update((drafts) => ({ ...drafts, [type]: post }));
+    }
   }
 }

@@ -9,5 +9,7 @@ export async function pushToUploads(page: Type<unknown>, inputs: object = {}): P
 
 export async function popFromUploads(): Promise<void> {
   const pages = stack();
-  if (await pages?.canGoBack()) await pages?.pop();
+  if (await pages?.canGoBack()) {
+    await pages?.pop();
+  }
 }

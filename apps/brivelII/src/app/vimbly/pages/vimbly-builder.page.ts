@@ -213,10 +213,14 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     merge(inject(WebsocketService).pushes('vimblyGenerate'), this.progress.missed)
       .pipe(takeUntilDestroyed())
       .subscribe(({ vimblyPost, error }) => {
-        if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) this.generated(vimblyPost, error);
+        if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) {
+          this.generated(vimblyPost, error);
+        }
       });
     effect(() => {
-      if (this.processing()) this.progress.watched.add(this.post().vimblyPostId);
+      if (this.processing()) {
+        this.progress.watched.add(this.post().vimblyPostId);
+      }
     });
     this.keepFocus();
     const destroyed = inject(DestroyRef);
@@ -240,7 +244,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       return type && { type, component: await this.builderService.sectionComponent(type) };
     } catch (error) {
       this.errors.handleError(error);
-      if (this.openType() === type) this.desktopSection.next('');
+      if (this.openType() === type) {
+        this.desktopSection.next('');
+      }
       return undefined;
     }
   }
@@ -283,20 +289,26 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   protected setPlayMode(playMode: VimblyPost['playMode']): void {
-    if (playMode !== this.post().playMode) this.change({ playMode });
+    if (playMode !== this.post().playMode) {
+      this.change({ playMode });
+    }
   }
 
   /** A cover is the first picture of the reel. */
   protected setCoverReel(kind: 'Reel' | 'Cover' | 'DrillEmail'): void {
     this.drillReelType.set(kind);
     this.editedImageTimeoffset.set(kind === 'Cover' ? 0.01 : undefined);
-    if (kind === 'Cover') this.setPlayMode('imagePause');
+    if (kind === 'Cover') {
+      this.setPlayMode('imagePause');
+    }
   }
 
   protected showDrillText(event: Event): void {
     event.stopPropagation();
     const text = this.drillText();
-    if (text) void this.moreInfo.moreInfo(event, { ...text, cssClass: 'more-info-contact-popover large' });
+    if (text) {
+      void this.moreInfo.moreInfo(event, { ...text, cssClass: 'more-info-contact-popover large' });
+    }
   }
 
   protected onSizeChange({ width, height }: { width: number; height: number }): void {
@@ -311,10 +323,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** Saves the post and has the server make a picture or a video of it. */
   protected async generate(): Promise<void> {
     if (this.processing()) return;
+
     const missing = missingIn(this.post());
     // It asks for what is missing.
     if (missing) return this.openSection(missing);
     if ((await this.offlineCheck.checkNow()).offline || this.processing()) return;
+
     this.processing.set(true);
     this.trouble.set('');
     try {
@@ -339,14 +353,19 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   /** The calendar says something else. Nobody has begun a post by that alone. */
   private follow(post: VimblyPost): void {
-    if (post.vimblyPostId > 0) this.socialPostUpdater().next({ ...post, updateThumb: true });
-    else this.saver().publish(post);
+    if (post.vimblyPostId > 0) {
+      this.socialPostUpdater().next({ ...post, updateThumb: true });
+    } else {
+      this.saver().publish(post);
+    }
   }
 
   private generated({ status, generatedClubMedia, generatedClubMediaId }: VimblyPost, error?: string): void {
     this.processing.set(false);
     this.trouble.set(error ?? '');
-    if (error) this.told.add(error);
+    if (error) {
+      this.told.add(error);
+    }
     this.saver().publish({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
   }
 
@@ -356,7 +375,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   protected async leave(): Promise<void> {
-    if (await this.finish()) await this.close(this.saved());
+    if (await this.finish()) {
+      await this.close(this.saved());
+    }
   }
 
   /** The browser's way back first closes the open section. */
@@ -383,6 +404,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       saver.refreshThumbnail();
       return true;
     }
+
     const isDone = await this.loader
       .withLoader(() => saver.saveAll())
       .catch((error: unknown) => {
@@ -393,6 +415,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       saver.refreshThumbnail();
       return true;
     }
+
     const isKept = this.account.getCurrentUser().rememberUser !== false;
     const leaves = await this.alerts.confirm(
       'Vimbly.builder.notSaved.header',
@@ -400,7 +423,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       'Vimbly.builder.notSaved.leave',
       'Vimbly.builder.notSaved.stay',
     );
-    if (leaves && saver.isRefused) this.backUp();
+    if (leaves && saver.isRefused) {
+      this.backUp();
+    }
     return leaves;
   }
 
@@ -433,7 +458,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   private async prompt(): Promise<void> {
     const done = await firstDefinedValue(this.userActions.hasAction('vimblyUsedButtons'));
-    if (!done && !this.openType()) this.showPrompt.set(true);
+    if (!done && !this.openType()) {
+      this.showPrompt.set(true);
+    }
   }
 
   /** What is shared with it. "Photo reel" or "Fixtures" alone would tell nobody anything. */
@@ -451,6 +478,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const title = this.language.text(`Vimbly.builder.title.${type}`);
     const player = type === 'profile' && sectionOf(this.post(), 'Profile')?.data.modifications;
     if (player && fullName(player)) return `${title}: ${fullName(player)}`;
+
     const match =
       (type === 'result' || type === 'teamsheet') && sectionOf(this.post(), 'EventInfo')?.data.modifications;
     return match ? `${title}: ${match.teamName} vs ${match.opponent}` : title;

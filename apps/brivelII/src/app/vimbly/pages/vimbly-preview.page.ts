@@ -154,6 +154,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly about = computed((): SharingInfo | undefined => {
     const post = this.vimblyPost();
     if (!post) return this.sharingInfo();
+
     const { club } = this.club();
     const id = sectionOf(post, 'EventInfo')?.data.eventFixtureId;
     const title = firstLine(this.media()?.caption);
@@ -226,13 +227,18 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       this.downloaded = await copied.catch(() => 'downloaded' as const);
     }
     if (this.isDesktop) return this.downloadPop(this.source());
+
     const file = await (this.file ?? this.fetchFile());
     if (!file) return this.downloadPop(this.source());
+
     const canShare = !this.platform.isNative && navigator.canShare?.({ files: [file] });
-    if (canShare) await this.sharing.shareFile(file, this.about()?.title || file.name);
-    else {
+    if (canShare) {
+      await this.sharing.shareFile(file, this.about()?.title || file.name);
+    } else {
       await this.files.save(file.name, file);
-      if (!this.platform.isNative) await this.tellDownloaded();
+      if (!this.platform.isNative) {
+        await this.tellDownloaded();
+      }
     }
   });
 
@@ -240,11 +246,15 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     super();
     afterNextRender(() => void this.findLink());
     effect(() => {
-      if (this.source() && !this.isDesktop) this.file = this.fetchFile();
+      if (this.source() && !this.isDesktop) {
+        this.file = this.fetchFile();
+      }
     });
     inject(DestroyRef).onDestroy(() => {
       void this.doSave();
-      if (this.source().startsWith('blob:')) URL.revokeObjectURL(this.source());
+      if (this.source().startsWith('blob:')) {
+        URL.revokeObjectURL(this.source());
+      }
       void this.files.forget(this.fileName());
     });
   }
@@ -252,7 +262,9 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private async findLink(): Promise<void> {
     const [post, { caption = '' } = {}] = [this.vimblyPost(), this.media()];
     const match = post && !caption.includes('://') ? await this.matches.match(post) : undefined;
-    if (match) this.link.set((await this.matches.page(match, this.club().club)) ?? '');
+    if (match) {
+      this.link.set((await this.matches.page(match, this.club().club)) ?? '');
+    }
   }
 
   protected feedback(event: Event): Promise<void> {
@@ -268,8 +280,11 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   protected toggleOnOff({ label }: ShareTarget): void {
     const handle = this.handle(label);
     const onOff = !handle.onOff;
-    if (onOff && !handle.detail) this.editDetail(label);
-    else this.editDetailLabel.set('');
+    if (onOff && !handle.detail) {
+      this.editDetail(label);
+    } else {
+      this.editDetailLabel.set('');
+    }
     this.update({ socialHandles: { ...this.post()?.socialHandles, [label]: { ...handle, onOff } } });
   }
 
@@ -294,12 +309,16 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   }
 
   protected joinGallery(joinGallery: boolean): void {
-    if (joinGallery !== this.post()?.joinGallery) this.update({ joinGallery });
+    if (joinGallery !== this.post()?.joinGallery) {
+      this.update({ joinGallery });
+    }
   }
 
   protected async explainJoinGallery(event: Event): Promise<void> {
     event.stopPropagation();
-    if ((await this.modals.open(explainJoinGallery, {}, tallSheet)) === 'yes') this.joinGallery(true);
+    if ((await this.modals.open(explainJoinGallery, {}, tallSheet)) === 'yes') {
+      this.joinGallery(true);
+    }
   }
 
   private update(change: Partial<VimblyPost>): void {
@@ -314,6 +333,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     clearTimeout(this.timer);
     const [post, before] = [this.post(), this.sent ?? this.vimblyPost()];
     if (!this.hasChange || !post || !before) return;
+
     this.hasChange = false;
     this.sent = post;
     try {
@@ -353,11 +373,13 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private async downloadPop(source: string): Promise<void> {
     const href = source.startsWith('blob:') ? source : toExternalUrl(source);
     if (!href || !/^(https?|blob):/.test(href)) return;
+
     const link = Object.assign(document.createElement('a'), { href, download: this.fileName() });
     if (!isChrome()) {
       link.click();
       return this.tellDownloaded();
     }
+
     link.className = 'chip due';
     link.textContent = this.language.text('Vimbly.builder.preview.clickToDownload');
     const note = document.createElement('small');

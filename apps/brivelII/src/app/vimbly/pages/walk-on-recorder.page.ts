@@ -121,20 +121,26 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     const { selected } = (await this.modals.open(addPlayers, inputs, tallSheet)) ?? {};
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
     if (!selected || Array.isArray(selected) || !clubMediaId) return;
+
     const tags = getTagArray([{ ...pickedMember(contactOf(selected)), clubMediaId, fromVimbly: true }]);
     this.currentResourceTag.set((await this.clubMedia.addMediaTags(tags))[0]);
   });
   protected readonly untagging = new Task(async () => {
     const { resourceTagId } = this.currentResourceTag() ?? {};
-    if (resourceTagId) await this.clubMedia.removeResourceTags([resourceTagId]);
+    if (resourceTagId) {
+      await this.clubMedia.removeResourceTags([resourceTagId]);
+    }
     this.currentResourceTag.set(undefined);
   });
 
   /** Takes the film out of the library again, and films anew. */
   protected readonly discarding = new Task(async () => {
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
-    if (clubMediaId && this.isThere()) await this.clubMedia.rmClubMedia(clubMediaId);
-    else if (this.film) await this.clubMedia.cancelUploadOf(this.film);
+    if (clubMediaId && this.isThere()) {
+      await this.clubMedia.rmClubMedia(clubMediaId);
+    } else if (this.film) {
+      await this.clubMedia.cancelUploadOf(this.film);
+    }
     await this.anew();
   });
 
@@ -181,16 +187,20 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
 
   protected record(): void {
     if (this.videoRecording() || this.notReady()) return;
+
     const isFilming = this.camera.startRecordVideo();
     this.noFilm.set(!isFilming);
     if (!isFilming) return;
+
     this.videoRecording.set(true);
     const started = Date.now();
     this.timer = setInterval(() => {
       const seconds = (Date.now() - started) / 1000;
       this.timerPercent.set(Math.min(100, (seconds / LENGTH) * 100));
       this.timeRemaining.set(Math.max(0, Math.ceil(LENGTH - seconds)));
-      if (seconds >= LENGTH) void this.stop();
+      if (seconds >= LENGTH) {
+        void this.stop();
+      }
     }, 100);
   }
 
@@ -199,9 +209,11 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     const { take } = this;
     const file = await this.camera.stopRecordVideo();
     if (take !== this.take) return;
+
     this.videoRecording.set(false);
     this.noFilm.set(!file?.size);
     if (!file?.size) return this.ready();
+
     this.previewSrc.set(URL.createObjectURL(file));
     this.film = file;
     this.isKept = false;
@@ -220,15 +232,21 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
       // It took another record, which doesn't know yet whom it shows.
       this.currentClubMedia.set(upload.getClubMedia());
       const tag = this.currentResourceTag();
-      if (tag) this.currentResourceTag.set((await this.clubMedia.copyMediaTags([tag], clubMediaId))[0]);
+      if (tag) {
+        this.currentResourceTag.set((await this.clubMedia.copyMediaTags([tag], clubMediaId))[0]);
+      }
     } catch (error) {
-      if (take === this.take) this.notSent.set(messageOf(error));
+      if (take === this.take) {
+        this.notSent.set(messageOf(error));
+      }
     }
   }
 
   /** The film that was made before stays in the library, or is on its way there. */
   protected async another(): Promise<void> {
-    if (await this.mayDiscard()) await this.anew();
+    if (await this.mayDiscard()) {
+      await this.anew();
+    }
   }
 
   private async anew(): Promise<void> {
@@ -250,6 +268,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected async toggleSample(): Promise<void> {
     if (this.sampleRunning()) return this.sampleRunning.set(false);
     if (!(await this.matting.isAvailable())) return this.noCutOut.set(true);
+
     this.sampleRunning.set(true);
     await this.matting.clearWorker();
     await this.matting.newWorker();
@@ -272,8 +291,9 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected continue(): void {
     const clubMedia = this.currentClubMedia();
     const tag = this.currentResourceTag();
-    if (clubMedia && this.isThere())
+    if (clubMedia && this.isThere()) {
       void this.close({ clubMedia: { ...clubMedia, resourceTags: tag ? [tag] : [] } });
+    }
   }
 
   protected async leave(): Promise<void> {
@@ -307,9 +327,13 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     this.camState.set(state);
     this.loaded.set(true);
     if (state !== 'on') return;
-    if (this.notReady()) await this.explain();
+    if (this.notReady()) {
+      await this.explain();
+    }
     // Each start of the camera begins in the dark.
-    else await this.light();
+    else {
+      await this.light();
+    }
   }
 
   private async open(): Promise<void> {
@@ -330,7 +354,9 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   private lost(): void {
     if (this.previewSrc()) return;
     this.camState.set('busy');
-    if (this.videoRecording()) void this.stop();
+    if (this.videoRecording()) {
+      void this.stop();
+    }
   }
 
   private ready(): void {
@@ -353,12 +379,16 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
         .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.upload() === upload && this.progress.set(Math.floor(fraction * 100)));
     } catch (error) {
-      if (take === this.take) this.notSent.set(messageOf(error));
+      if (take === this.take) {
+        this.notSent.set(messageOf(error));
+      }
     }
   }
 
   private forgetClip(): void {
-    if (this.previewSrc()) URL.revokeObjectURL(this.previewSrc());
+    if (this.previewSrc()) {
+      URL.revokeObjectURL(this.previewSrc());
+    }
     this.previewSrc.set('');
     this.film = undefined;
     this.upload.set(undefined);

@@ -133,7 +133,9 @@ export class AdvanceSelectOptionComponent {
       hidesOutside: this.hidesOutside(),
     };
     const chosen = await this.modals.open(linkOptions, inputs, { at: tap });
-    if (chosen) this.target.set(chosen);
+    if (chosen) {
+      this.target.set(chosen);
+    }
   }
 
   protected type(text: string): void {

@@ -104,14 +104,18 @@ export class ArticleActionsComponent {
   protected async feature(): Promise<void> {
     const inputs = { page: this.page(), currentClub: this.club(), currentUser: this.user() };
     const isSent = await this.modals.open(requestFeature, inputs, { backdropDismiss: false });
-    if (isSent) await this.sharing.publishFirst(this.page(), this.club());
+    if (isSent) {
+      await this.sharing.publishFirst(this.page(), this.club());
+    }
   }
 
   protected async edit(): Promise<void> {
     const look = { id: 'diy-page', cssClass: 'diy-page' };
     if (!(await this.modals.open(pageEditor, { webPage: this.page() }, look))) return;
     const page = await this.readers.loadPage(this.page().url, this.club());
-    if (page && page !== 'error') this.changed.emit(page);
+    if (page && page !== 'error') {
+      this.changed.emit(page);
+    }
   }
 
   /** With everything that lists it. */

@@ -127,7 +127,9 @@ export class BlockTableComponent {
   protected fill(row: number, column: number, cells: string[][]): void {
     this.change(withCells(this.latest(), row, column, cells));
     const isCut = cells.some((line) => line.slice(WIDEST - column).some((cell) => cell.trim()));
-    if (isCut) void this.toasts.presentBelow('website.blocks.tooWide');
+    if (isCut) {
+      void this.toasts.presentBelow('website.blocks.tooWide');
+    }
   }
 
   /** Behind the last cell there is another row, until one stays empty. */
@@ -136,6 +138,7 @@ export class BlockTableComponent {
     const isCell = event.target instanceof Element && event.target.matches('td, th');
     const isLast = isCell && this.place.is(data.length - 1, cols.length - 1);
     if (!this.isWriting() || !isLast || data.length >= MOST_ROWS || !data.at(-1)?.some(Boolean)) return;
+
     event.preventDefault();
     this.addRow();
   }

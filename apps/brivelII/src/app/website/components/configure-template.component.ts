@@ -84,8 +84,11 @@ export class ConfigureTemplateComponent {
     const groups: ReturnType<typeof this.teamLabels>[] = [];
     for (const row of this.teamLabels()) {
       const last = groups.at(-1);
-      if (!last || row.isFirst) groups.push([row]);
-      else last.push(row);
+      if (!last || row.isFirst) {
+        groups.push([row]);
+      } else {
+        last.push(row);
+      }
     }
     return groups;
   });
@@ -141,6 +144,7 @@ export class ConfigureTemplateComponent {
   protected async selectAddress(row?: number): Promise<void> {
     const chosen = await this.pickers.selectLocation(undefined);
     if (!chosen) return;
+
     const locations = [...this.locations()];
     locations[row ?? locations.length] = chosen.venue.addressId;
     this.change({ locations });

@@ -92,7 +92,9 @@ export class HomePartComponent {
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     afterRenderEffect(() => {
-      if (this.isOpen()) element.scrollIntoView({ block: 'nearest' });
+      if (this.isOpen()) {
+        element.scrollIntoView({ block: 'nearest' });
+      }
     });
   }
 

@@ -47,12 +47,16 @@ export class NewsfeedSponsorsComponent {
 
   constructor() {
     afterRenderEffect(() => {
-      if (this.slides() && this.data()?.length) this.show(1, 'instant');
+      if (this.slides() && this.data()?.length) {
+        this.show(1, 'instant');
+      }
     });
     const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
     const timer = setInterval(() => {
       const count = this.data()?.length ?? 0;
-      if (!still && !this.touched() && count > 1) this.show((this.current() + 1) % count);
+      if (!still && !this.touched() && count > 1) {
+        this.show((this.current() + 1) % count);
+      }
     }, EACH);
     inject(DestroyRef).onDestroy(() => clearInterval(timer));
   }
@@ -70,6 +74,7 @@ export class NewsfeedSponsorsComponent {
   protected scrolled(): void {
     const list = this.slides()?.nativeElement;
     if (!list) return;
+
     const middle = list.scrollLeft + list.clientWidth / 2;
     const distance = (slide: Element) =>
       slide instanceof HTMLElement ? Math.abs(slide.offsetLeft + slide.offsetWidth / 2 - middle) : Infinity;

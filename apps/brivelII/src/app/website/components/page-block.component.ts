@@ -81,18 +81,23 @@ export class PageBlockComponent {
     effect(() => {
       const element = this.words()?.nativeElement;
       if (!this.isWriting() || this.element.contains(document.activeElement)) return;
-      if (element && !element.textContent) element.focus({ preventScroll: true });
+      if (element && !element.textContent) {
+        element.focus({ preventScroll: true });
+      }
       this.element.scrollIntoView({ block: 'nearest' });
     });
   }
 
   protected write(): void {
-    if (!this.isFixed()) this.draft.writing.set(this.block().id);
+    if (!this.isFixed()) {
+      this.draft.writing.set(this.block().id);
+    }
   }
 
   protected moveByKey(event: KeyboardEvent): void {
     const step = steps[event.key];
     if (!step) return;
+
     event.preventDefault();
     const at = this.draft.blocks().findIndex(({ id }) => id === this.block().id);
     this.draft.moveBlock(at, at + step);
@@ -127,7 +132,9 @@ export class PageBlockComponent {
   protected async editContent(): Promise<void> {
     const { type, blockData } = this.block();
     const data = await this.dialogs.fill(type, blockData, this.draft.imageTags());
-    if (data) this.changeData(data);
+    if (data) {
+      this.changeData(data);
+    }
   }
 
   protected async chooseImages(): Promise<void> {
@@ -135,13 +142,16 @@ export class PageBlockComponent {
     if (block.type !== 'MEDIA & TEXT') return;
     const known: BlockImage[] = block.blockData.images || [];
     const images = await this.dialogs.images(known, this.draft.imageTags());
-    if (images) this.changeData({ images });
+    if (images) {
+      this.changeData({ images });
+    }
   }
 
   /** All captions in one place: on a phone there is little room on the pictures. */
   protected async editCaption(): Promise<void> {
     const block = this.block();
     if (block.type !== 'MEDIA & TEXT') return;
+
     const images: BlockImage[] = block.blockData.images || [];
     const alert = await this.alerts.create({
       header: 'website.editor.captions',
@@ -158,6 +168,7 @@ export class PageBlockComponent {
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values: Record<string, string> }>();
     if (role !== 'confirm') return;
+
     const captions = data?.values ?? {};
     this.changeData({
       images: images.map((image, at) => ({ ...image, caption: captions[at]?.trim() ?? '' })),
@@ -176,7 +187,9 @@ export class PageBlockComponent {
       this.word(`diy.deleteDes.${type}`),
       'Delete',
     );
-    if (isSure) this.draft.removeBlock(this.block());
+    if (isSure) {
+      this.draft.removeBlock(this.block());
+    }
   }
 
   private word(key: string, values?: object): string {

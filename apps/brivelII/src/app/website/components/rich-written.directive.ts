@@ -47,6 +47,7 @@ export class RichWrittenDirective {
     formatSelection('defaultParagraphSeparator', 'p');
     if (this.element.matches('td, th') || this.element.textContent || this.element.querySelector('li'))
       return;
+
     const line = document.createElement('p');
     line.append(document.createElement('br'));
     this.element.replaceChildren(line);
@@ -67,12 +68,17 @@ export class RichWrittenDirective {
     if (!cells[0]?.[0] && cells.flat().length < 2) return this.pasting.paste(event);
     event.preventDefault();
     // A spreadsheet gives away one cell as a table, too.
-    if (cells.flat().length > 1) this.cells.emit(cells);
-    else formatSelection('insertHTML', cells[0]?.[0]);
+    if (cells.flat().length > 1) {
+      this.cells.emit(cells);
+    } else {
+      formatSelection('insertHTML', cells[0]?.[0]);
+    }
   }
 
   /** Links within what is written lead nowhere. */
   protected stay(event: Event): void {
-    if (event.target instanceof Element && event.target.closest('a')) event.preventDefault();
+    if (event.target instanceof Element && event.target.closest('a')) {
+      event.preventDefault();
+    }
   }
 }

@@ -59,6 +59,7 @@ export class SiteBlocksComponent {
     const link = (tap.target as Element).closest('a');
     const [sign, ...name] = decodeUriSafely(link?.getAttribute('href') ?? '');
     if (sign !== '#') return;
+
     tap.preventDefault();
     const blocks = tap.currentTarget as Element;
     const heads = (blocks.closest('app-diy-content-reader') ?? blocks).querySelectorAll<HTMLElement>(

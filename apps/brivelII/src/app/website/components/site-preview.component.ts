@@ -81,11 +81,15 @@ export class SitePreviewComponent {
     effect(() => {
       this.dt();
       const page = this.page();
-      if (page && this.previewReady()) void this.show(page);
+      if (page && this.previewReady()) {
+        void this.show(page);
+      }
     });
     effect(() => {
       const lit = this.lit();
-      if (this.previewReady()) this.send({ lit });
+      if (this.previewReady()) {
+        this.send({ lit });
+      }
     });
     this.renderPartialService.activePartials.pipe(takeUntilDestroyed()).subscribe((partials) => {
       for (const { path, htmlData } of partials) {
@@ -105,13 +109,20 @@ export class SitePreviewComponent {
       this.partialsSent.set(partial, '-');
       const failed = await this.renderPartialService.renderPartials([partial]);
       // The rest of the page doesn't wait for it.
-      if (failed.size) this.send({ part: { path: partial, html: '' } });
-    } else if (text.includes('doneScripts')) setTimeout(() => this.send({ ready: 'ready' }), SETTLES);
-    else if (text.includes('overlayHidden')) this.noPreview = false;
+      if (failed.size) {
+        this.send({ part: { path: partial, html: '' } });
+      }
+    } else if (text.includes('doneScripts')) {
+      setTimeout(() => this.send({ ready: 'ready' }), SETTLES);
+    } else if (text.includes('overlayHidden')) {
+      this.noPreview = false;
+    }
     if (text.includes('previewHolderReady')) {
       this.previewReady.set(true);
       setTimeout(() => {
-        if (this.noPreview && !this.failed() && this.page()) void this.show(this.page());
+        if (this.noPreview && !this.failed() && this.page()) {
+          void this.show(this.page());
+        }
       }, AGAIN);
     }
   }
@@ -128,16 +139,22 @@ export class SitePreviewComponent {
     this.failed.set('');
     this.partialsSent.clear();
     // The same page stays in sight while it is drawn again.
-    if (page !== this.inSight || pageOffset !== undefined) this.send({ overlay: 'true' });
+    if (page !== this.inSight || pageOffset !== undefined) {
+      this.send({ overlay: 'true' });
+    }
     this.inSight = page;
     const turn = ++this.turn;
     try {
       // Another preview may lie over this one, with a page of its own.
       const target = await this.renderService.render(page, 'PREVIEW', pageOffset);
-      if (target && turn === this.turn) this.send({ page: { html: target.htmlData } });
+      if (target && turn === this.turn) {
+        this.send({ page: { html: target.htmlData } });
+      }
     } catch (error) {
       console.warn('The page could not be drawn', error);
-      if (turn === this.turn) this.failed.set(reasonOf(error));
+      if (turn === this.turn) {
+        this.failed.set(reasonOf(error));
+      }
     }
   }
 

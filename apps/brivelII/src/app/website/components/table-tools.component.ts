@@ -201,7 +201,9 @@ export class TableToolsComponent {
 
   protected setWidth(width: unknown): void {
     const cols = resizedColumn(this.table().cols, this.column(), Number(width));
-    if (cols.join() !== this.table().cols.join()) this.changed.emit({ ...this.table(), cols });
+    if (cols.join() !== this.table().cols.join()) {
+      this.changed.emit({ ...this.table(), cols });
+    }
   }
 
   protected setStyle(style: string): void {

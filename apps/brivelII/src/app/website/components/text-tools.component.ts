@@ -146,9 +146,13 @@ export class TextToolsComponent {
   }
 
   protected async format(command: string): Promise<void> {
-    if (command === 'link') await this.links.linkSelection(this.draft?.headings());
-    else if (command === 'alphaList') letterList();
-    else formatSelection(command);
+    if (command === 'link') {
+      await this.links.linkSelection(this.draft?.headings());
+    } else if (command === 'alphaList') {
+      letterList();
+    } else {
+      formatSelection(command);
+    }
     this.readFormats();
   }
 

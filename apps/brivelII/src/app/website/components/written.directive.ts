@@ -20,14 +20,18 @@ export class WrittenDirective {
   constructor() {
     effect(() => {
       const text = this.appWritten();
-      if (lineOf(this.element) !== text) this.element.textContent = text;
+      if (lineOf(this.element) !== text) {
+        this.element.textContent = text;
+      }
     });
   }
 
   protected typed(): void {
     const text = lineOf(this.element);
     // Browsers leave a line break behind, which would hide the hint.
-    if (!text) this.element.replaceChildren();
+    if (!text) {
+      this.element.replaceChildren();
+    }
     this.written.emit(text);
   }
 }

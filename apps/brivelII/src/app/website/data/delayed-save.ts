@@ -19,7 +19,9 @@ function guard(): void {
   });
   // Phones ask nobody, and who turns to another app there may not come back to this one.
   document.addEventListener('visibilitychange', () => {
-    if (document.hidden) saveAll();
+    if (document.hidden) {
+      saveAll();
+    }
   });
 }
 
@@ -72,12 +74,15 @@ export class DelayedSave {
       // What was changed meanwhile has its own turn.
       const isDone = await this.save();
       if (version !== this.version) return;
-      if (isDone) this.stop();
-      else if (this.retries) {
+      if (isDone) {
+        this.stop();
+      } else if (this.retries) {
         this.timer = setTimeout(() => void this.now(), this.retries * 2 ** this.failures++);
       }
     } finally {
-      if (this.running?.version === version) this.running = undefined;
+      if (this.running?.version === version) {
+        this.running = undefined;
+      }
     }
   }
 }

@@ -29,6 +29,7 @@ export function checkRows(rows: readonly EmailListRow[]): {
     // The first list has no field for its name while it is the only one.
     const label = row.label.replace(/[^\p{L}\p{N}]/gu, '') || (!at && row.emails.trim() ? 'general' : '');
     if (!label) return { ...row, label, piece: '', error: at ? 'website.settings.noLabel' : '' };
+
     // The first list may be empty: then those who run the club get what visitors write.
     const isEmpty = !at && !row.emails.trim();
     const pieces = isEmpty ? [] : row.emails.split(',').map((piece) => piece.trim());

@@ -115,8 +115,10 @@ export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[
   const kept = mine.flatMap((item) => {
     const [other, old] = [find(theirs, item), find(known, item)];
     if (!other) return old && !isEdited(item, old) ? [] : [item];
+
     const winner = mergeItem(item, other, old);
     if (!winner.subMenuItems) return [winner];
+
     // Two people may have worked on different entries below it.
     const below = mergeTree(item.subMenuItems ?? [], other.subMenuItems ?? [], old?.subMenuItems);
     return [{ ...winner, subMenuItems: below }];
@@ -160,10 +162,13 @@ export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], known: MenuI
   const places = placesOf(merged);
   const uuids = new Set(places.map(({ item }) => item.uuid));
   if (uuids.size === places.length) return merged;
+
   const parents = new Map<string, string>();
   for (const { item, parent } of places) {
     const last = parents.get(item.uuid);
-    if (last === undefined || last === find(known, item.uuid)?.parent) parents.set(item.uuid, parent);
+    if (last === undefined || last === find(known, item.uuid)?.parent) {
+      parents.set(item.uuid, parent);
+    }
   }
   const once = (items: MenuItem[], parent: string): MenuItem[] =>
     items.flatMap((item) => {

@@ -139,14 +139,18 @@ export class PageDraft {
     const place = await this.begin(page);
     let layout = await this.webPages.loadNLockTemplate(place.srcUrl, page, { isNew: !srcUrl });
     if (!layout) return false;
+
     this.known = textOf(layout);
     const isMine = layout.lockUserId === this.account.getCurrentUser().userAccountId;
-    if (isMine) await this.held.note({ ...place, lockTimeStamp: layout.lockTimeStamp ?? 0 });
+    if (isMine) {
+      await this.held.note({ ...place, lockTimeStamp: layout.lockTimeStamp ?? 0 });
+    }
     if (this.isOver) {
       // Who turned back before it was there doesn't keep it from others.
       await this.letGo();
       return true;
     }
+
     if (!isMine) {
       this.holder.set(await this.webPages.holderOf(layout));
       this.retry = setTimeout(() => void this.askAgain(), ASKS);
@@ -160,14 +164,22 @@ export class PageDraft {
     const begun = first.blocks.length || !isMine ? first : { ...first, blocks: [this.beginning] };
     const subPages = [begun, ...others];
     // Whoever reads the page while they wait for it stays where they are.
-    if (!this.selectedId()) this.selectedId.set(begun.id);
+    if (!this.selectedId()) {
+      this.selectedId.set(begun.id);
+    }
     this.layout.set({ ...layout, subPages });
     this.page.set(page);
-    if (isMine) this.holder.set(undefined);
+    if (isMine) {
+      this.holder.set(undefined);
+    }
     this.savedAt.set(Date.now());
-    if (this.isKept) this.saver.later();
+    if (this.isKept) {
+      this.saver.later();
+    }
     // What an article is about stands above its text.
-    if (begun !== first && layout.layout === 'Information') this.writing.set(this.beginning.id);
+    if (begun !== first && layout.layout === 'Information') {
+      this.writing.set(this.beginning.id);
+    }
     return true;
   }
 
@@ -178,7 +190,9 @@ export class PageDraft {
 
   changeData(changes: Partial<SitePageData>): void {
     const page = this.page();
-    if (page) this.change({ data: { ...page.data, ...changes } });
+    if (page) {
+      this.change({ data: { ...page.data, ...changes } });
+    }
   }
 
   changeLayout(changes: Partial<PageLayout>): void {
@@ -242,7 +256,9 @@ export class PageDraft {
       return saved;
     } finally {
       this.isFinishing = false;
-      if (this.saver.pending()) this.saver.later();
+      if (this.saver.pending()) {
+        this.saver.later();
+      }
     }
   }
 
@@ -258,7 +274,9 @@ export class PageDraft {
 
   /** What couldn't be saved waits on the device until the page is opened again. */
   async leaveHere(): Promise<void> {
-    if (this.isUnsaved) await this.keepWords();
+    if (this.isUnsaved) {
+      await this.keepWords();
+    }
     this.isOver = true;
     this.saver.stop();
   }
@@ -266,10 +284,13 @@ export class PageDraft {
   /** False when somebody else holds the page now. */
   store(clearLock = false): Promise<SitePage | false> {
     // A poor line may take longer than a phone lets the app live.
-    if (this.isUnsaved && !this.isOver) void this.keepWords();
+    if (this.isUnsaved && !this.isOver) {
+      void this.keepWords();
+    }
     return this.turns.run(async () => {
       const [page, layout] = [this.page(), this.layout()];
       if (!page || !layout || this.isOver) return false;
+
       const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
       // A page without a title would be a blank in every list: it keeps the one it had until there is another.
       const title = page.title.trim() ? page.title : this.before?.title || page.pageName;
@@ -281,6 +302,7 @@ export class PageDraft {
         void this.held.forget(this.place?.name ?? '');
         return isFree && this.before;
       }
+
       const saving = this.webPages.savePageNLayout(sent, clearLock, this.before, !hasWritten);
       const saved = await saving.catch(async (error: unknown) => {
         await this.keepHere({ page, layout: templateData });
@@ -288,15 +310,23 @@ export class PageDraft {
       });
       if (!saved) {
         // Somebody else has the page; the person finds their words when they open it again.
-        if (hasWritten) await this.keepHere({ page, layout: templateData });
+        if (hasWritten) {
+          await this.keepHere({ page, layout: templateData });
+        }
         return false;
       }
-      if (clearLock) void this.held.forget(this.place?.name ?? '');
+
+      if (clearLock) {
+        void this.held.forget(this.place?.name ?? '');
+      }
       this.known = textOf(templateData);
       this.before = saved;
       // What was typed meanwhile has its own turn.
-      if (this.page() === page && this.layout() === layout) this.forget();
-      else if (this.isKept) void this.keepWords();
+      if (this.page() === page && this.layout() === layout) {
+        this.forget();
+      } else if (this.isKept) {
+        void this.keepWords();
+      }
       // What was typed meanwhile stays, as does what others changed of the page.
       this.page.update((now) => now && mergeChanges({ ...page, title }, now, saved));
       return saved;
@@ -333,7 +363,9 @@ export class PageDraft {
 
   private forget(): void {
     const page = this.page();
-    if (this.isKept && page) void this.unsaved.forget(page);
+    if (this.isKept && page) {
+      void this.unsaved.forget(page);
+    }
     this.isKept = false;
   }
 
@@ -345,14 +377,18 @@ export class PageDraft {
       // Nobody takes it from others who doesn't look at it.
       if (!document.hidden && (await this.webPages.isLetGo(page.data.srcUrl ?? '')) && !this.isOver) {
         if (await this.open(await this.fresh(page))) {
-          if (!this.holder() && !this.isOver) void this.toasts.presentToast('website.editor.yourTurn');
+          if (!this.holder() && !this.isOver) {
+            void this.toasts.presentToast('website.editor.yourTurn');
+          }
           return;
         }
       }
     } catch (error) {
       console.warn('Nobody can say whether the page is free', error);
     }
-    if (!this.isOver) this.retry = setTimeout(() => void this.askAgain(), ASKS);
+    if (!this.isOver) {
+      this.retry = setTimeout(() => void this.askAgain(), ASKS);
+    }
   }
 
   /** A colleague may have begun to write a page that had no text when the list of pages was read. */
@@ -368,7 +404,9 @@ export class PageDraft {
   }
 
   private changed(): void {
-    if (!this.holder()) this.saver.later();
+    if (!this.holder()) {
+      this.saver.later();
+    }
   }
 
   private changeBlocks(change: (blocks: ContentBlock[]) => ContentBlock[]): void {
@@ -387,8 +425,9 @@ export class PageDraft {
       const saved = await this.store();
       this.failure.set(undefined);
       this.savedAt.set(Date.now());
-      if (saved) this.hadChange = true;
-      else {
+      if (saved) {
+        this.hadChange = true;
+      } else {
         this.isOver = true;
         this.isLost.set(true);
       }
@@ -396,7 +435,9 @@ export class PageDraft {
     } catch (error) {
       console.warn('The page was not saved', error);
       const isOnline = this.network.isConnected;
-      if (isOnline && !this.failure()) void this.toasts.presentToast('website.notSaved');
+      if (isOnline && !this.failure()) {
+        void this.toasts.presentToast('website.notSaved');
+      }
       this.failure.set(isOnline ? 'refused' : 'offline');
       this.retry = setTimeout(() => void this.saver.now(), RETRIES);
       return false;

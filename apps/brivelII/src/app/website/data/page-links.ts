@@ -10,7 +10,9 @@ export function linkPages(text: string, lead: (link: HTMLAnchorElement, page: st
   box.append(markupNodes(text));
   for (const link of box.querySelectorAll('a')) {
     const address = link.getAttribute('href') ?? '';
-    if (storedRoute.test(address)) lead(link, address.replace(storedRoute, ''));
+    if (storedRoute.test(address)) {
+      lead(link, address.replace(storedRoute, ''));
+    }
   }
   return box.innerHTML;
 }

@@ -44,11 +44,14 @@ export class PageSharingService {
     if (page.lastPublishedTimestamp || !isPublicPage(page)) return true;
     // Others only publish what they wrote about an event.
     if (!this.writer.mayEdit(club) && !page.data.eventFixtureId) return false;
+
     const publishing = () => this.readers.publishRoutes([pageRoute(page.url)], false, club);
     const isOnline = await this.loader.withLoader(publishing);
     // Not everybody who may have a page drawn decides whether it counts as published.
     const isHere = club.club === this.webPages.currentClub.club;
-    if (isOnline && isHere) void this.webPages.setPagesPublished([page.sitesPageId], true);
+    if (isOnline && isHere) {
+      void this.webPages.setPagesPublished([page.sitesPageId], true);
+    }
     return isOnline;
   }
 

@@ -16,8 +16,11 @@ export class PasteCleanService {
     for (const link of body.querySelectorAll('a')) {
       const address = (link.getAttribute('href') ?? '').trim();
       const isOutside = /^https?:/i.test(address);
-      if (isOutside) link.target = '_blank';
-      else if (!address.startsWith('<%= dirRoute %>')) link.removeAttribute('target');
+      if (isOutside) {
+        link.target = '_blank';
+      } else if (!address.startsWith('<%= dirRoute %>')) {
+        link.removeAttribute('target');
+      }
       const isWord = address.length > 1 && !known.test(address);
       link.setAttribute('href', isWord ? `#${address}` : address || '#');
       link.removeAttribute('class');
@@ -49,9 +52,12 @@ export class PasteCleanService {
             .map((row) => row.split('\t').map(escapeMarkup))
         : [];
     }
+
     const body = parseHtml(html);
     const table = body.querySelector('table');
-    for (const style of body.querySelectorAll('style')) style.remove();
+    for (const style of body.querySelectorAll('style')) {
+      style.remove();
+    }
     if (!table || body.textContent.trim() !== table.textContent.trim()) return [];
     return [...table.rows].map(({ cells }) =>
       [...cells].flatMap((cell) => {

@@ -44,7 +44,9 @@ export class PromoteService {
   async withEvents(features: readonly WebsiteFeature[]): Promise<WebsiteFeature[]> {
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     const prepared: WebsiteFeature[] = [];
-    for (const feature of features) prepared.push(await this.withEvent(feature, labels));
+    for (const feature of features) {
+      prepared.push(await this.withEvent(feature, labels));
+    }
     return prepared;
   }
 
@@ -72,8 +74,10 @@ export class PromoteService {
     // What webmasters add from the preview has no type.
     const [, id] = /events\/event\/(\d+)$/.exec(feature.pageUrl) ?? [];
     if (!id) return feature;
+
     const content = await this.events.getEventFixture(Number(id));
     if (!content) return { ...feature, content };
+
     const label =
       content.eventType === 'Fixture'
         ? labels.find(({ contactLabelId }) => contactLabelId === content.contactLabelIds[0])

@@ -133,7 +133,9 @@ export function firstPages(pages: readonly SitePage[], menu?: SiteMenu): SitePag
   const linked = new Set<string>();
   if (menu) {
     mapLinks(menu, (item) => {
-      if (!item.externalDestination) linked.add(plainAddress(item.page));
+      if (!item.externalDestination) {
+        linked.add(plainAddress(item.page));
+      }
       return item;
     });
   }
@@ -160,7 +162,9 @@ export function relatedTasks(
   for (const { type, tagDataId } of tags) {
     const label = type === 'label' ? undefined : find(tagDataId);
     let at = (label?.newSeasonId ? find(label.newSeasonId) : undefined) ?? label;
-    for (; at && !shown.has(at); at = find(at.parentContactLabelId)) shown.add(at);
+    for (; at && !shown.has(at); at = find(at.parentContactLabelId)) {
+      shown.add(at);
+    }
   }
   const teams = [...shown].flatMap(({ contactLabelId: id, name, sitesData }): PublishTask[] => {
     if (!sitesData?.public) return [];
@@ -227,7 +231,9 @@ export function listingTasks(
   const related = changed.flatMap((page) => relatedTasks(page, index, labels, true));
   return related.flatMap((task) => {
     const pages = task.pages.filter((route) => !known.has(route));
-    for (const route of pages) known.add(route);
+    for (const route of pages) {
+      known.add(route);
+    }
     return pages.length ? [{ ...task, pages }] : [];
   });
 }

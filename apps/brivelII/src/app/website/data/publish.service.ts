@@ -142,7 +142,9 @@ export class PublishService {
   /** The club's own domain once it is live, until then the site at the sites server. */
   openWebsite(): void {
     const address = toExternalUrl(liveAddress(this.clubs.getCurrentClub(), '/'));
-    if (address) this.generalUtils.openTab(address);
+    if (address) {
+      this.generalUtils.openTab(address);
+    }
   }
 
   /** All of the site, or with `editedOnly` what was changed. `fast` leaves out what all pages share. */
@@ -203,7 +205,9 @@ export class PublishService {
     const menuBuilt = isOtherLook ? await this.menu.editedAt() : undefined;
     const isDone = await this.publisher([...tasks, ...lists, routesFile()], isBackground);
     // Only now: who closes the app before has the rest of the pages still to publish.
-    if (isDone && isShared && isOtherLook) await this.menu.setPublished(menuBuilt, true);
+    if (isDone && isShared && isOtherLook) {
+      await this.menu.setPublished(menuBuilt, true);
+    }
   }
 
   async publishPage(_url: string, page: SitePage): Promise<void> {
@@ -263,7 +267,9 @@ export class PublishService {
   /** The sites server builds what is stored: false stands for a page that couldn't be. */
   private async allStored(pages: readonly SitePage[]): Promise<(SitePage | false)[]> {
     const stored: (SitePage | false)[] = [];
-    for (const page of pages) stored.push(await this.pages.stored(page));
+    for (const page of pages) {
+      stored.push(await this.pages.stored(page));
+    }
     return stored;
   }
 
@@ -303,13 +309,17 @@ export class PublishService {
         // In a corner: the app can be used meanwhile.
         { ...uploadPanelLook, cssClass: 'uploadModal1 taskModal' },
       );
-    if (!isQuiet) void show();
+    if (!isQuiet) {
+      void show();
+    }
     this.runs.next(this.runs.value + 1);
     const here = this.clubs.getCurrentClub();
     const { club } = here;
     let isSilent = false;
     try {
-      if (tasks.some(({ contactLabel }) => contactLabel)) await this.labels.refresh();
+      if (tasks.some(({ contactLabel }) => contactLabel)) {
+        await this.labels.refresh();
+      }
       for (const [place, task] of tasks.entries()) {
         if (this.clubs.getCurrentClub().club !== club) break;
         // It isn't there to be built.
@@ -320,16 +330,22 @@ export class PublishService {
         const status = !reason;
         const built = status ? await this.publishedPage(task).catch(() => []) : [];
         // At once: who edits it from now on has something to publish again.
-        if (built.length) await this.pages.setPagesPublished(built).catch(() => undefined);
+        if (built.length) {
+          await this.pages.setPagesPublished(built).catch(() => undefined);
+        }
         list.next(list.value.map((other, at) => (at === place ? { ...other, status, reason } : other)));
       }
-      if (isQuiet && list.value.some(({ status }) => status === false)) void show();
+      if (isQuiet && list.value.some(({ status }) => status === false)) {
+        void show();
+      }
     } finally {
       this.runs.next(this.runs.value - 1);
       setTimeout(() => close.next(true), IN_SIGHT);
     }
     const isDone = list.value.every(({ status }) => status);
-    if (isDone && !isQuiet) setTimeout(() => void this.tellOnline(tasks, here), IN_SIGHT);
+    if (isDone && !isQuiet) {
+      setTimeout(() => void this.tellOnline(tasks, here), IN_SIGHT);
+    }
     return isDone;
   }
 
@@ -363,7 +379,9 @@ export class PublishService {
 
   async publishRedirectsNow(): Promise<boolean> {
     const written = await this.publishRedirects();
-    if (written) await this.sites.post(this.clubs.getCurrentClub().club, 'fetchRedirects', {});
+    if (written) {
+      await this.sites.post(this.clubs.getCurrentClub().club, 'fetchRedirects', {});
+    }
     return written;
   }
 
@@ -372,6 +390,7 @@ export class PublishService {
     const club = this.clubs.getCurrentClub();
     // Pages that others have made since the list was read are there, too.
     if (!(await this.pages.loadPages())) return false;
+
     const pages = await this.known(this.pages.getViewAllPages());
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const teams = labels
@@ -382,6 +401,7 @@ export class PublishService {
       ...teams.map((route) => route.slice('page='.length, -'&np=true'.length)),
     ];
     if (!(await this.writer.write(club, 'routes.json', { routes }))) return false;
+
     await this.sites.post(club.club, 'reFetchRoutes', {});
     return true;
   }
@@ -396,6 +416,7 @@ export class PublishService {
     const { club } = this.clubs.getCurrentClub();
     const reason = await run();
     if (!reason || this.network.isConnected) return reason;
+
     await firstValueFrom(this.network.connected.pipe(filter(Boolean)));
     // The other club has pages at the same addresses.
     return this.clubs.getCurrentClub().club === club ? run() : reason;
@@ -409,6 +430,7 @@ export class PublishService {
       const isDone = (await this.publishRoutesConfig()) && (await this.publishRedirectsNow());
       return isDone ? '' : notWritten;
     }
+
     const id = task.contactLabel?.contactLabelId;
     const team = async () => {
       const labels = await firstDefinedValue(this.labels.currentContactLabels);
@@ -425,6 +447,7 @@ export class PublishService {
     if (reason) return reason;
     // It waits to be published again.
     if (!redirected) return notWritten;
+
     const isLatest = !!task.contactLabel && (await this.labels.refresh());
     const contactLabel = await team();
     if (isLatest && contactLabel?.sitesData) {

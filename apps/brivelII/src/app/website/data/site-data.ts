@@ -37,23 +37,29 @@ export abstract class SiteData<T> {
   protected abstract read(club: ClubRecord): Promise<boolean>;
 
   protected view(): Observable<T | undefined> {
-    if (!this.following) this.following = this.clubs.currentClubChanges.subscribe(() => void this.load());
-    else if (this.held.value === undefined || Date.now() - (this.loading?.since ?? 0) > FRESH)
+    if (!this.following) {
+      this.following = this.clubs.currentClubChanges.subscribe(() => void this.load());
+    } else if (this.held.value === undefined || Date.now() - (this.loading?.since ?? 0) > FRESH) {
       void this.load();
+    }
     return this.held;
   }
 
   protected async load(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     if (club.addressBookId < 1) return false;
+
     const known = this.loading;
     if (known?.club === club.club && (!known.isOver || Date.now() - known.since < SHARED)) return known.done;
+
     const loading = { club: club.club, since: Date.now(), isOver: false, done: this.read(club) };
     this.loading = loading;
     this.missing.set(undefined);
     return loading.done.finally(() => {
       loading.isOver = true;
-      if (this.loading === loading && this.held.value === undefined) this.missing.set(false);
+      if (this.loading === loading && this.held.value === undefined) {
+        this.missing.set(false);
+      }
     });
   }
 
@@ -117,7 +123,9 @@ export abstract class SiteData<T> {
     begun: object | undefined,
   ): Promise<boolean> {
     const isSaved = await saving;
-    if (isSaved && begun) this.sent.set(begun, mine);
+    if (isSaved && begun) {
+      this.sent.set(begun, mine);
+    }
     return isSaved;
   }
 

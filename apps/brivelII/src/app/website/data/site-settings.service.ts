@@ -59,21 +59,27 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.turns.run(async () => {
       const file = this.isCurrent(club) && (await this.readFile<SiteSettings>(club, 'site-settings.json'));
       if (file === false) return this.notSaved();
+
       const latest = file && whole(club, file);
       const saved = { ...edit(latest), edited: Date.now() };
       if (!(await this.writer.write(club, 'site-settings.json', saved, file))) return this.notSaved();
       if (!this.isCurrent(club)) return true;
+
       this.known = saved;
       this.held.next(saved);
       this.menu.menuChangesSubject.next('menu');
-      if (isOtherLook(latest, saved)) void this.menu.lookChanged();
+      if (isOtherLook(latest, saved)) {
+        void this.menu.lookChanged();
+      }
       return true;
     });
   }
 
   /** A page is at another address now, or without one it is gone: the news may stand there, and old links lead to it. */
   async follow(from: string, to?: string): Promise<void> {
-    if (!this.held.value) await this.load();
+    if (!this.held.value) {
+      await this.load();
+    }
     const settings = this.held.value;
     const led = (latest: SiteSettings): SiteSettings => ({
       ...latest,
@@ -85,8 +91,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
         })),
       }),
     });
-    if (settings && !isDeepEqual(led(settings), settings))
+    if (settings && !isDeepEqual(led(settings), settings)) {
       await this.change((latest = settings) => led(latest));
+    }
   }
 
   /** What a club without settings begins with. They are written once somebody saves. */
@@ -107,7 +114,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     const saved = await this.changeRecord(({ sitesContent }) => ({
       sitesContent: { ...sitesContent, ...changed },
     }));
-    if (saved) void this.menu.lookChanged();
+    if (saved) {
+      void this.menu.lookChanged();
+    }
     return saved;
   }
 
@@ -121,7 +130,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       siteColours: latest ? this.merge('colours', before, siteColours, latest, save) : siteColours,
     }));
     const saved = await this.noted(saving, siteColours, before);
-    if (saved) void this.menu.lookChanged();
+    if (saved) {
+      void this.menu.lookChanged();
+    }
     return saved;
   }
 
@@ -140,7 +151,9 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       return { clubEmail };
     });
     const saved = await this.noted(saving, lists, before);
-    if (saved && isOther) void this.menu.lookChanged();
+    if (saved && isOther) {
+      void this.menu.lookChanged();
+    }
     return saved;
   }
 
@@ -174,6 +187,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   protected async read(club: ClubRecord): Promise<boolean> {
     const settings = await this.readFile<SiteSettings>(club, 'site-settings.json');
     if (!this.isCurrent(club) || settings === false) return false;
+
     this.known = settings && whole(club, settings);
     if (this.known) {
       this.held.next(this.known);
@@ -184,6 +198,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
       this.loadDefault();
       return true;
     }
+
     // It was there before. Who saves defaults now would lose all that was set.
     if (this.rights.rights().isWebmaster) {
       void this.alerts.tell('website.settings.lost');

@@ -32,16 +32,21 @@ export class SiteTourService {
   async offer(view: SiteTutorialView, page: HTMLElement): Promise<void> {
     const action = seen[view];
     if (!action || (await firstDefinedValue(this.userActions.hasAction(action)))) return;
+
     // On a slow line somebody may be at work before it is there.
     await siteTutorial();
     await this.screens.whenAllOpened();
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
     if (!page.getClientRects().length || openQuestions() || isTyping) return;
+
     await this.general.openSiteSettingsTutorial(view);
     await this.screens.whenAllOpened();
     const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
     // A form was opened in the same moment, and would lie below it.
-    if (openQuestions() > 1) await tutorial?.dismiss();
-    else if (tutorial) this.userActions.record(action);
+    if (openQuestions() > 1) {
+      await tutorial?.dismiss();
+    } else if (tutorial) {
+      this.userActions.record(action);
+    }
   }
 }

@@ -25,6 +25,7 @@ export function filmOf(address: string): SiteFilm | undefined {
   const url = parseUrl(text);
   const host = url?.hostname.replace(/^(www|m|player)\./, '');
   if (!url || !host || !/^https?:$/.test(url.protocol)) return undefined;
+
   const parts = url.pathname.split('/').filter(Boolean);
   const still = { duration: 0, created: Date.now() };
   if (host === 'vimeo.com') {
@@ -35,8 +36,10 @@ export function filmOf(address: string): SiteFilm | undefined {
     return videoId ? { type: 'vimeo', videoId, image, thumbnail: image, ...still } : undefined;
   }
   if (host !== 'youtube.com' && host !== 'youtu.be') return undefined;
+
   const videoId = url.searchParams.get('v') ?? parts.at(-1) ?? '';
   if (!/^[\w-]{11}$/.test(videoId)) return undefined;
+
   const image = '/assets/gfx/websites/film.svg';
   return { type: 'youtube', videoId, image, thumbnail: image, ...still };
 }

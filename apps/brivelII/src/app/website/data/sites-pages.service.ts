@@ -38,6 +38,7 @@ export class SitesPagesService {
     const site = ownClub ? 'brivel' : (club?.club ?? '');
     const known = this.loading.get(site);
     if (known) return known;
+
     const loading = this.load(ownClub, club && [club.dravoVoucherId, dravoVoucherId]).finally(() =>
       this.loading.delete(site),
     );

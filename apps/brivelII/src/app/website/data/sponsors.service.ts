@@ -54,7 +54,9 @@ export class SponsorsService extends SiteData<SponsorList> {
       const merged = isShared ? this.merge(sponsor.uuid, before, sponsor, known, save) : sponsor;
       return { ...(merged ? put(merged, list) : list), editedTimestamp: Date.now() };
     });
-    if (saved && isBack) void this.toasts.presentToast('website.sponsorPage.back');
+    if (saved && isBack) {
+      void this.toasts.presentToast('website.sponsorPage.back');
+    }
     return saved;
   }
 
@@ -79,7 +81,9 @@ export class SponsorsService extends SiteData<SponsorList> {
       const page = externalDestination ? targetPage : followed(targetPage, from, to);
       return page === targetPage ? sponsor : { ...sponsor, targetPage: page };
     };
-    if (!this.held.value) await this.load();
+    if (!this.held.value) {
+      await this.load();
+    }
     const { headline = [], secondary = [] } = this.held.value ?? {};
     if ([...headline, ...secondary].every((sponsor) => moved(sponsor) === sponsor)) return;
     await this.write((list) => ({
@@ -128,9 +132,13 @@ export class SponsorsService extends SiteData<SponsorList> {
    */
   async mailFoot(club: ClubRecord, all = false): Promise<string | undefined> {
     if (!all && !club.sitesData?.sponsorsInEmail) return mailFoot([], club);
-    if (!this.held.value) await this.load();
+
+    if (!this.held.value) {
+      await this.load();
+    }
     const list = this.held.value;
     if (list) return mailFoot([...list.headline, ...list.secondary], club);
+
     void this.toasts.presentToast('contacts.noMailPreview');
     return undefined;
   }
@@ -139,11 +147,14 @@ export class SponsorsService extends SiteData<SponsorList> {
   async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
     const foot = await this.mailFoot(club, true);
     if (foot === undefined) return;
+
     // Only who looks at mails needs what makes them.
     const { BroadcastService } = await import('@app/chats/data/broadcast.service');
     const below = foot || this.language.text('website.sponsorPage.noneInMails');
     const mail = await this.injector.get(BroadcastService).previewEmail(SAMPLE, '', [], below);
-    if (mail) await this.modals.open(mailPreview, mail);
+    if (mail) {
+      await this.modals.open(mailPreview, mail);
+    }
   }
 
   /** From the device while its copy is fresh. Undefined when they are not known and can't be read now. */
@@ -184,13 +195,16 @@ export class SponsorsService extends SiteData<SponsorList> {
     return this.turns.run(async () => {
       const latest = this.isCurrent(club) ? await this.readFile<SponsorList>(club, FILE) : false;
       if (latest === false) return refused();
+
       const copied =
         !keepsCopy || !latest || (await this.writer.write(club, this.writer.backupName('sponsors'), latest));
       const list = change(whole(latest));
       if (!copied || !(await this.writer.write(club, FILE, list, latest))) return refused();
       if (!this.isCurrent(club)) return true;
+
       this.held.next(list);
       if (quietly) return true;
+
       this.menu.menuChangesSubject.next('sponsors');
       await this.settings.saveSponsorsChanged();
       return true;

@@ -74,6 +74,7 @@ export function resizedColumn(cols: readonly number[], at: number, wanted: numbe
   const width = Math.min(Math.max(1, Math.round(wanted) || 1), 12 - (cols.length - 1));
   const widths = [...cols];
   if (cols.length < 2) return [12];
+
   let rest = (widths[at] ?? 1) - width;
   widths[at] = width;
   const others = [...widths.keys()].filter((other) => other !== at);

@@ -12,8 +12,9 @@ export function tagGroups(all: readonly PageTag[]): TagGroup[] {
   const groups: TagGroup[] = [];
   for (const tag of all) {
     const last = groups.at(-1);
-    if (last?.type === tag.type) last.tags.push(tag);
-    else {
+    if (last?.type === tag.type) {
+      last.tags.push(tag);
+    } else {
       const explains = !!last && tag.type === 'section' && !!all[1]?.tagsChecked;
       groups.push({ type: tag.type, tags: [tag], explains });
     }

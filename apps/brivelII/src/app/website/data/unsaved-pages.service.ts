@@ -37,6 +37,7 @@ export class UnsavedPagesService {
     const rows = await this.store.getCollectionData(StoreCollection.UNSAVED_PAGES).catch(() => []);
     const kept = rows.find(({ uuid }) => uuid === page.uuid);
     if (!kept) return undefined;
+
     const before = subPagesOf(kept.before);
     const mine = subPagesOf(textOf(kept.layout));
     const theirs = subPagesOf(textOf(layout));
@@ -53,7 +54,10 @@ export class UnsavedPagesService {
       await this.forget(page);
       return undefined;
     }
-    if (isOurs) void this.toasts.presentToast('website.editor.kept');
+
+    if (isOurs) {
+      void this.toasts.presentToast('website.editor.kept');
+    }
     // What others have changed of the page itself stays: a webmaster may have made it live.
     const own = kept.record ? mergeChanges(kept.record, kept.page, page) : kept.page;
     const { title, description, bannerImageUrl, authorId, data } = own;

@@ -33,8 +33,12 @@ export class WebDocsService {
     this.missing.set(undefined);
     const answer = await toastOnError(this.toasts, this.wss.request('findSiteDocs', {}));
     if (this.clubs.getCurrentClub().club !== club) return !!answer;
-    if (answer) this.held.next(answer.siteDocs);
-    else if (!this.held.value) this.missing.set(false);
+
+    if (answer) {
+      this.held.next(answer.siteDocs);
+    } else if (!this.held.value) {
+      this.missing.set(false);
+    }
     return !!answer;
   }
 
@@ -48,6 +52,7 @@ export class WebDocsService {
       void this.toasts.presentToast('upload.tooLargeDocument', file.name);
       return false;
     }
+
     const { club } = this.clubs.getCurrentClub();
     const parts = new FormData();
     parts.append('customFileName', name);
@@ -62,8 +67,11 @@ export class WebDocsService {
       if (!stored.id) throw new Error('The server kept no document');
       if (this.clubs.getCurrentClub().club !== club) return stored;
       // One is not all: while the others aren't known, they are asked for again.
-      if (this.held.value) this.held.next([stored, ...this.held.value]);
-      else void this.load();
+      if (this.held.value) {
+        this.held.next([stored, ...this.held.value]);
+      } else {
+        void this.load();
+      }
       return stored;
     } catch (error) {
       console.warn('The document was not uploaded', error);

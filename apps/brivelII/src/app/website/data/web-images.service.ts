@@ -128,7 +128,9 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   ): Promise<SiteImage | undefined> {
     // Browsers let a page ask for a file only for some seconds after a tap.
     const loading = this.load();
-    if (fileName) await loading;
+    if (fileName) {
+      await loading;
+    }
     const { heading, width, height, label, orientation } = shapeOf(purpose);
     const club = this.clubs.getCurrentClub();
     const result = await this.cropper.getImage(
@@ -145,6 +147,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     );
     const [main, thumb] = result && result !== 'removeImage' ? storedPaths(result.data) : [];
     if (!main || !result || result === 'removeImage') return undefined;
+
     await loading;
     const name = this.freeName(fileName || result.fileName || 'image.jpg');
     const image: SiteImage = {
@@ -166,6 +169,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   async addVideoLink(purpose: string, tags: string[]): Promise<SiteImage | undefined> {
     const film = await this.modals.open(siteVideoLink, {}, { cssClass: 'smallLandscape' });
     if (!film) return undefined;
+
     await this.load();
     const image: SiteImage = {
       uuid: crypto.randomUUID(),
@@ -217,11 +221,15 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     return this.turns.run(async () => {
       const latest = this.isCurrent(club) && (await this.readFile<SiteImage[]>(club, FILE));
       if (latest === false) return this.notSaved();
+
       const images = change(latest ?? []);
       // Of a long list it is enough to say what goes: none of the others is ever changed.
       const gone = latest?.filter((image) => !images.includes(image)) ?? [];
       if (!(await this.writer.write(club, FILE, images, gone))) return this.notSaved();
-      if (this.isCurrent(club)) this.held.next(images);
+
+      if (this.isCurrent(club)) {
+        this.held.next(images);
+      }
       return true;
     });
   }
@@ -233,7 +241,9 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     let [first = ''] = parts;
     const taken = new Set(this.held.value?.map((image) => image.fileName));
     const isTaken = (name: string) => taken.has(name) || taken.has(name.replace('(', '_').replace(')', '_'));
-    while (isTaken(first + extension)) first = this.generalUtils.incrementFilename(first);
+    while (isTaken(first + extension)) {
+      first = this.generalUtils.incrementFilename(first);
+    }
     return first + extension;
   }
 }

@@ -47,7 +47,9 @@ export class WebMenuService extends SiteData<SiteMenu> {
 
   /** Takes over a changed main menu, which stays unsaved until `save`. */
   change(mainMenu: MenuItem[]): void {
-    if (this.held.value) this.held.next({ ...this.held.value, mainMenu });
+    if (this.held.value) {
+      this.held.next({ ...this.held.value, mainMenu });
+    }
   }
 
   /** A site with pages of its own has a menu, too: stores the one that it began with. False when there is none. */
@@ -77,7 +79,9 @@ export class WebMenuService extends SiteData<SiteMenu> {
 
   /** Each page of the site has to be published again, since its colours or the like are another now. */
   async lookChanged(): Promise<boolean> {
-    if (!this.held.value) await this.load();
+    if (!this.held.value) {
+      await this.load();
+    }
     // Nothing is online yet.
     if (!this.held.value?.lastPublishedTimestamp) return true;
     const now = Date.now();
@@ -117,11 +121,17 @@ export class WebMenuService extends SiteData<SiteMenu> {
    */
   async follow(from: string, to?: string): Promise<boolean> {
     if (!this.writer.mayEdit(this.clubs.getCurrentClub())) return false;
-    if (!this.held.value) await this.load();
+
+    if (!this.held.value) {
+      await this.load();
+    }
     const menu = this.held.value;
     if (!menu || followPage(menu, from, to) === menu) return false;
     if (!(await this.write(undefined, (latest) => followPage(latest, from, to)))) return false;
-    for (const part of ['menu', 'header', 'footer']) this.menuChangesSubject.next(part);
+
+    for (const part of ['menu', 'header', 'footer']) {
+      this.menuChangesSubject.next(part);
+    }
     return true;
   }
 
@@ -154,10 +164,14 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return this.turns.run(async () => {
       const menu = await this.readDefault(club);
       if (!menu || !this.isCurrent(club)) return this.notSaved();
+
       const saved = { ...menu, editedTimestamp: Date.now(), club: club.club };
       if (!(await this.writer.write(club, 'menu.json', saved))) return this.notSaved();
+
       this.known = saved;
-      if (this.isCurrent(club)) this.held.next(saved);
+      if (this.isCurrent(club)) {
+        this.held.next(saved);
+      }
       return true;
     });
   }
@@ -200,6 +214,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
       await this.loadDefault(club);
       return false;
     }
+
     this.take(menu);
     void this.moveToNewSeason(club);
     void this.followClub(club, menu);
@@ -233,8 +248,10 @@ export class WebMenuService extends SiteData<SiteMenu> {
       const asked = this.alerts.ask('website.menu.lost', 'website.menu.lostMore', ways);
       return void asked.then((way) => way && this.resetMenu());
     }
+
     const menu = await this.readDefault(club);
     if (!menu || !this.isCurrent(club)) return;
+
     // Another webmaster may begin the site first: then only what was changed here joins theirs.
     this.known = menu;
     this.held.next(menu);
@@ -262,35 +279,48 @@ export class WebMenuService extends SiteData<SiteMenu> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
       const refused = () => {
-        if (part === 'menu' && this.isCurrent(club)) this.isUnsaved.set(true);
+        if (part === 'menu' && this.isCurrent(club)) {
+          this.isUnsaved.set(true);
+        }
         return part ? this.notSaved() : false;
       };
-      if (!this.held.value) await this.load();
+      if (!this.held.value) {
+        await this.load();
+      }
       if (!this.isCurrent(club) || !this.held.value) return refused();
+
       const latest = await this.readFile<SiteMenu>(club, 'menu.json');
       const isNew = this.held.value?.editedTimestamp === -1;
       if (!this.isCurrent(club) || latest === false || (!latest && !isNew)) return refused();
-      if (latest) this.take(latest);
+
+      if (latest) {
+        this.take(latest);
+      }
       const before = this.held.value;
       const menu = edit(before);
       const saved = { ...menu, ...(part && { editedTimestamp: Date.now() }), club: club.club };
       if (!(await this.writer.write(club, 'menu.json', saved, latest))) return refused();
       if (!this.isCurrent(club)) return true;
+
       // The person may have changed more while it was on its way.
       const now = this.held.value;
       this.known = saved;
       this.held.next(now === before ? saved : mergeMenu(now, saved, before));
       this.isUnsaved.set(false);
-      if (part) this.menuChangesSubject.next(part);
+      if (part) {
+        this.menuChangesSubject.next(part);
+      }
       return true;
     });
   }
 
   private async moveToNewSeason(club: ClubRecord): Promise<void> {
     if (this.moved.has(club.club) || !this.writer.mayEdit(club)) return;
+
     this.moved.add(club.club);
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     if (!this.isCurrent(club) || !this.held.value) return;
+
     let isMoved = false;
     const move = (menu: SiteMenu) =>
       mapLinks(menu, (item) => {
@@ -299,7 +329,9 @@ export class WebMenuService extends SiteData<SiteMenu> {
         return now;
       });
     move(this.held.value);
-    if (isMoved) await this.write(undefined, move);
+    if (isMoved) {
+      await this.write(undefined, move);
+    }
   }
 }
 

@@ -50,6 +50,7 @@ export class WebPagesService extends WebPages {
     const needsCopy = found && Date.now() - (found.lastBackup ?? 0) > TEN_MINUTES;
     const held = needsCopy ? { ...layout, lastBackup: Date.now() } : layout;
     if (!(await this.saveLayout(name, held))) throw new Error('The page could not be held');
+
     if (needsCopy && !this.account.isAutomatedBrowser) {
       void this.writer.write(club, this.writer.backupName(name), JSON.stringify(found));
     }
@@ -93,6 +94,7 @@ export class WebPagesService extends WebPages {
     const stored = await this.savePage(saved, before);
     if (!stored && this.leftDeleted.has(page.uuid)) return false;
     if (!stored) throw new Error('The page was not saved');
+
     // Only now: who is refused goes on writing, and nobody may take the page from them meanwhile.
     if (clearLock && open && srcUrl) {
       const free = { ...open, lockUserId: undefined, lockTimeStamp: undefined };
@@ -106,6 +108,7 @@ export class WebPagesService extends WebPages {
     const { templateData, srcUrl } = data as { templateData?: PageLayout; srcUrl?: string };
     if (!templateData || !srcUrl) return true;
     if (!(await this.holdsLock(srcUrl, templateData, true))) return false;
+
     const free = { ...templateData, lockUserId: undefined, lockTimeStamp: undefined };
     if (!(await this.saveLayout(srcUrl, free))) throw new Error('The page was not let go of');
     return true;
@@ -133,10 +136,14 @@ export class WebPagesService extends WebPages {
     // Who writes a report can't read it any more once somebody has deleted it, which the server says of its record.
     if (!found) return true;
     if (!(await this.isOfClub(found))) return false;
+
     const isTheirs = found.lockUserId === this.account.getCurrentUser().userAccountId;
     // The same person may have opened it on another device, and gone on there.
     if (isTheirs && (!lockUserId || found.lockTimeStamp === lockTimeStamp)) return true;
-    if (!isQuiet) await this.tellLost(found, isTheirs);
+
+    if (!isQuiet) {
+      await this.tellLost(found, isTheirs);
+    }
     return false;
   }
 
@@ -144,6 +151,7 @@ export class WebPagesService extends WebPages {
     const code = (text: string) => this.badCharactersRemoved(text);
     const here = code(this.currentClub.club);
     if (!club || code(club) === here) return true;
+
     const message = `${this.language.text('website.lock.mismatchMore')} ${code(club)} : ${here}`;
     void this.alerts.tell('website.lock.mismatch', message);
     return false;

@@ -54,7 +54,9 @@ export abstract class WebPages extends SiteData<SitePage[]> {
 
   /** All pages that nobody deleted, always with a first page and one for what isn't found. */
   getViewAllPages(reset = false): Observable<SitePage[] | undefined> {
-    if (reset) this.forget();
+    if (reset) {
+      this.forget();
+    }
     return this.view();
   }
 
@@ -74,11 +76,13 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const { dravoVoucherId, club } = this.currentClub;
       // The club was changed while a form was open.
       if (page.dravoVoucherId > 0 && page.dravoVoucherId !== dravoVoucherId) return this.notSaved();
+
       const latest = this.find(page);
       // Somebody made a page of that address meanwhile: theirs stays. Of a match there is one report.
       const isTaken = latest && latest.sitesPageId > 0 && latest.uuid !== page.uuid;
       if (!before && page.sitesPageId < 1 && isTaken)
         return latest.data.eventFixtureId ? latest : this.notSaved();
+
       const merged = before && latest ? mergeChanges(before, page, latest) : page;
       const isStored = page.sitesPageId > 0;
       const sent = isStored
@@ -89,21 +93,28 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const known = before && withoutText(latest ?? before);
       const stored = await this.pages.saveSitesPage(withoutText(sent), known, async (gone) => {
         const isWanted = await this.wantsBack(gone);
-        if (!isWanted) this.leftDeleted.add(page.uuid);
+        if (!isWanted) {
+          this.leftDeleted.add(page.uuid);
+        }
         return isWanted;
       });
       if (!stored || !this.isCurrent({ club })) return stored;
+
       const { editedTimestamp, lastPublishedTimestamp = 0 } = stored;
       // It was changed just now, so it waits to be published.
       const due = lastPublishedTimestamp > editedTimestamp;
       const kept = due ? { ...stored, lastPublishedTimestamp: editedTimestamp - 1000 } : stored;
       this.keep(kept, latest);
-      if (sent.sitesPageId < 1 && isOfSite(kept)) await this.storeBeginning(others);
+      if (sent.sitesPageId < 1 && isOfSite(kept)) {
+        await this.storeBeginning(others);
+      }
       this.menu.menuChangesSubject.next(kept.template);
       if (isStored && latest && latest.url !== kept.url) {
         await this.menu.follow(latest.url, kept.url);
         await this.follow(latest.url, kept.url);
-        if (this.writer.mayEdit(this.currentClub)) await this.promotes.follow(latest.url, kept.url);
+        if (this.writer.mayEdit(this.currentClub)) {
+          await this.promotes.follow(latest.url, kept.url);
+        }
       }
       return kept;
     });
@@ -146,10 +157,13 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   /** What leads to a page beside the menu follows it to another address; without one the page is gone. */
   private async follow(from: string, to?: string): Promise<void> {
     if (!this.writer.mayEdit(this.currentClub)) return;
+
     const home = this.held.value?.find(({ template }) => template === 'home');
     const data = home && home.sitesPageId > 0 && withFollowed(home.data, from, to);
     const stored = data && (await this.pages.saveSitesPage(withoutText({ ...home, data }), home));
-    if (stored) this.keep(stored, home);
+    if (stored) {
+      this.keep(stored, home);
+    }
     await this.settings.follow(from, to);
     await this.sponsors.follow(from, to);
   }
@@ -194,13 +208,16 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     labels: readonly ContactLabel[] = [],
   ): Promise<SitePage | false> {
     if (!(await this.load()) && !this.held.value) return false;
+
     const pages = await firstDefinedValue(this.getViewAllPages());
     const found = pages.find((page) => plainAddress(page.url) === plainAddress(url));
     if (found) return found;
+
     const id = Number(/^events\/reports\/(\d+)$/.exec(plainAddress(url))?.[1] ?? 0);
     const about = event ?? (id ? await this.events.getEventFixture(id) : undefined);
     // Only the report of an event that there is may be made by its address.
     if (!about) return false;
+
     const all = await firstDefinedValue(this.labels.allContactLabels);
     const teams = labels.length ? labels : calcEvContactLabels(about, all);
     const isMatch = about.eventType === 'Fixture';
@@ -246,15 +263,18 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   protected async read(club: ClubRecord): Promise<boolean> {
     const found = await this.pages.loadPages(club);
     if (!found || !this.isCurrent(club)) return false;
+
     const isBegun = found.some(isOfSite);
     // Pages that can't be had now are no new site: visitors keep what is online.
     if (!isBegun && this.writer.isDrawing && club.sitesData?.pagesBackupTime) {
       console.warn('Unable to load pages index');
       return false;
     }
+
     void this.markSite(club, isBegun);
     const others = isBegun ? [] : await this.defaultPages(club);
     if (!others || !this.isCurrent(club)) return false;
+
     const pages = [...found, ...others];
     // A form may be open for one that isn't stored yet: it stays the same with each list.
     const begun = this.held.value?.filter(({ sitesPageId }) => sitesPageId < 1);
@@ -289,6 +309,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     const beginning = pages.filter(isOfSite);
     const isNew = beginning.every(({ sitesPageId }) => sitesPageId < 1) || this.halfBegun === club.club;
     if (!isNew || !this.writer.mayEdit(club)) return true;
+
     this.halfBegun = club.club;
     for (const page of beginning.filter(({ sitesPageId }) => sitesPageId < 1)) {
       // Another webmaster may begin the site in the same moment: then theirs stays.
@@ -327,7 +348,9 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     for (const page of this.held.value ?? []) {
       const data = movedData(page, (ids) => this.checkTeamNSwap(ids, labels));
       if (!this.isCurrent(club)) return;
-      if (data && page.sitesPageId > 0) await this.savePage({ ...page, data }, page);
+      if (data && page.sitesPageId > 0) {
+        await this.savePage({ ...page, data }, page);
+      }
     }
   }
 }

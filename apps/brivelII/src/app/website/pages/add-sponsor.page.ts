@@ -89,7 +89,9 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
       'qsiteSponsorLogo',
     );
     const sponsorImage = result && result !== 'removeImage' ? storedImage(result.data) : undefined;
-    if (sponsorImage) this.change({ sponsorImage });
+    if (sponsorImage) {
+      this.change({ sponsorImage });
+    }
   }
 
   protected explain(tap: Event): void {
@@ -104,6 +106,8 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
     // A notification led to another club, which has sponsors of its own.
     if (this.clubs.getCurrentClub().club !== this.club) return this.close();
     const sponsor = this.sponsorDetails();
-    if (await this.sponsors.saveSponsor(sponsor, this.sponsorData())) await this.close(sponsor);
+    if (await this.sponsors.saveSponsor(sponsor, this.sponsorData())) {
+      await this.close(sponsor);
+    }
   });
 }

@@ -101,13 +101,18 @@ export class ClubWebsitePage {
       me: 'website.landing.assignMe',
       go: 'Continue',
     });
-    if (way === 'go') await this.navigation.navigateForward(`${this.tools}/clubRoles`);
-    if (way === 'me') await this.becomeWebmaster.run();
+    if (way === 'go') {
+      await this.navigation.navigateForward(`${this.tools}/clubRoles`);
+    }
+    if (way === 'me') {
+      await this.becomeWebmaster.run();
+    }
   }
 
   private readonly becomeWebmaster = new Task(async () => {
     const { address, userAccountId } = this.account.getCurrentUser();
     if (!address) return;
+
     const { addressId, addressBookId } = address;
     const updateFields = { address: { isWebmaster: true } };
     const saved = await this.loader.withLoader(() =>
@@ -119,6 +124,7 @@ export class ClubWebsitePage {
       }),
     );
     if (!saved) return;
+
     // The way there is open once the app knows.
     await firstValueFrom(this.rights.changes.pipe(filter(({ isWebmaster }) => isWebmaster)));
     await this.navigation.navigateRoot('/app/website');
@@ -140,6 +146,8 @@ export class ClubWebsitePage {
 
   private async offer(step: string, page: string): Promise<void> {
     const [header, message] = [`website.landing.${step}Header`, `website.landing.${step}Continue`];
-    if (await this.alerts.confirm(header, message, 'Continue')) await this.navigation.navigateForward(page);
+    if (await this.alerts.confirm(header, message, 'Continue')) {
+      await this.navigation.navigateForward(page);
+    }
   }
 }

@@ -170,7 +170,9 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   protected async leaveContact(): Promise<void> {
     const isChanged = this.selected() !== this.begun;
-    if (!isChanged || (await this.alerts.confirmDiscard())) this.selected.set(undefined);
+    if (!isChanged || (await this.alerts.confirmDiscard())) {
+      this.selected.set(undefined);
+    }
   }
 
   protected start(entry: BlockContact): void {
@@ -193,6 +195,7 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
     const members = (await this.everybody.all()).filter((one) => !known.has(one.userAccountId));
     const chosen = await this.modals.open(selectContact, { members });
     if (!chosen || chosen === 'none') return;
+
     const { userAccountId, address } = chosen;
     const title = address.clubAccesses?.title ?? '';
     this.start({ userAccountId, title, useProfileImage: true, canMessage: false });

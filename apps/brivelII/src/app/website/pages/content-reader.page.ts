@@ -61,6 +61,8 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
 
   protected scrolled(): void {
     const { scrollLeft, clientWidth } = this.slides().nativeElement;
-    if (clientWidth) this.index.set(Math.round(scrollLeft / clientWidth));
+    if (clientWidth) {
+      this.index.set(Math.round(scrollLeft / clientWidth));
+    }
   }
 }

@@ -123,6 +123,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
     const labels = this.labels();
     if (!ids?.length || !labels) return [];
+
     const chosen = this.labelService
       .flattenLabelTree(false, false, labels)
       .filter((label) => isLive(label) && ids.includes(label.contactLabelId));
@@ -132,8 +133,11 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     for (const label of chosen) {
       const section = sectionOf(label);
       const last = groups.at(-1);
-      if (last && last.section === section) last.names.push(label.name);
-      else groups.push({ section, names: [label.name] });
+      if (last && last.section === section) {
+        last.names.push(label.name);
+      } else {
+        groups.push({ section, names: [label.name] });
+      }
     }
     return groups;
   });
@@ -219,7 +223,9 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     setTimeout(async () => {
       const { pageName, title } = this.page();
       const field = await (target as HTMLIonInputElement).getInputElement();
-      if (this.isNew() && title && title === pageName && document.activeElement === field) field.select();
+      if (this.isNew() && title && title === pageName && document.activeElement === field) {
+        field.select();
+      }
     }, 150);
   }
 
@@ -240,11 +246,14 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const look = { id: 'selectTemplate', cssClass: 'modal-fullscreen-center' };
     const choice = await this.modals.open(selectTemplate, inputs, look);
     if (!choice) return;
+
     this.change({
       template: choice.templateName,
       ...(choice.pageData && { data: { ...this.page().data, ...choice.pageData } }),
     });
-    if (this.isNew()) this.rename();
+    if (this.isNew()) {
+      this.rename();
+    }
   }
 
   protected async uploadImage(): Promise<void> {
@@ -263,12 +272,16 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
-    if (chosen) this.change({ bannerImageUrl: chosen[0]?.imgUrl ?? '' });
+    if (chosen) {
+      this.change({ bannerImageUrl: chosen[0]?.imgUrl ?? '' });
+    }
   }
 
   protected async setheaderImage(files: FileList): Promise<void> {
     const image = await this.images.setImage({ files }, 'cover', this.tags());
-    if (image) this.change({ bannerImageUrl: image.imgUrl });
+    if (image) {
+      this.change({ bannerImageUrl: image.imgUrl });
+    }
   }
 
   protected explain(tap: Event, about: string): void {
@@ -278,20 +291,27 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
   /** Saves while the form is there: who is refused has everything still. */
   protected readonly submitFormData = new Task(async () => {
-    if (!this.page().title.trim()) this.rename();
+    if (!this.page().title.trim()) {
+      this.rename();
+    }
     const page = this.page();
     // Nobody sees an article before it is live.
     const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
     const written = this.createNews() ? { ...page, data: { ...draft, ...page.data } } : page;
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
     const stored = isSaved ? page : await this.webPages.savePage(written, this.stored ?? this.pageData());
-    if (stored) await this.close(stored);
-    else if (this.isNew()) await this.toasts.presentBelow('website.create.failed');
+    if (stored) {
+      await this.close(stored);
+    } else if (this.isNew()) {
+      await this.toasts.presentBelow('website.create.failed');
+    }
   });
 
   /** A new page is stored first, so that its text has a place. */
   protected readonly openDIYpage = new Task(async () => {
-    if (!this.page().title.trim()) this.rename();
+    if (!this.page().title.trim()) {
+      this.rename();
+    }
     const page = this.page();
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
     const stored = isSaved ? page : await this.webPages.savePage(page, this.stored ?? this.pageData());
@@ -299,13 +319,16 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       await this.toasts.presentBelow('website.create.failed');
       return;
     }
+
     this.stored = stored;
     this.page.set(stored);
     this.hasChanges.set(false);
     await this.modals.open(pageEditor, { webPage: stored }, { id: 'diy-page', cssClass: 'diy-page' });
     // The editor may have named the file of the text, or changed the title.
     this.stored = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
-    if (this.stored) this.page.set(this.stored);
+    if (this.stored) {
+      this.page.set(this.stored);
+    }
   });
 
   /** Both ways on save the page: one at a time. */

@@ -116,6 +116,7 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     if (asker === userAccountId) {
       return void this.alerts.tell('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
     }
+
     const heading = this.language.text('website.reels.deny.heading');
     const refusal = this.language.text('website.reels.deny.sent', { title });
     const message = this.chats.newMessage(

@@ -79,8 +79,9 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
       const stored = await this.documents.uploadFile(file, file.name);
       if (!stored) continue;
       this.toggle(stored.id);
-      if (this.addDocumentspage())
+      if (this.addDocumentspage()) {
         this.selectedDocuments.update((documents) => [...documents, { ...stored }]);
+      }
     }
   });
 
@@ -93,9 +94,13 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   protected async deleteDoc(document: SiteDocument): Promise<void> {
     const isSure = await this.alerts.confirm('website.sure', 'website.documents.deleteSure', 'Delete');
     if (!isSure || !(await this.documents.deleteDoc(document))) return;
-    if (this.isTicked(document)) this.toggle(document.id);
+
+    if (this.isTicked(document)) {
+      this.toggle(document.id);
+    }
     const isOther = ({ id }: SiteDocument) => id !== document.id;
     if (this.selectedDocuments().every(isOther)) return;
+
     const left = this.selectedDocuments().filter(isOther);
     this.kept.update((before) => (this.hasChanges() ? before.filter(isOther) : left));
     this.selectedDocuments.set(left);
@@ -131,7 +136,9 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   /** Without a name nobody could tell what it is: it keeps the one that it had. */
   protected endRename(): void {
     const renamed = this.selectedDocuments().find(({ id }) => id === this.renaming());
-    if (renamed && !renamed.fileName.trim()) this.rename(renamed.id, this.nameBefore);
+    if (renamed && !renamed.fileName.trim()) {
+      this.rename(renamed.id, this.nameBefore);
+    }
     this.renaming.set(-1);
   }
 
@@ -143,8 +150,12 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
 
   protected remove(document: SiteDocument): void {
     this.selectedDocuments.update((documents) => documents.filter(({ id }) => id !== document.id));
-    if (this.isTicked(document)) this.toggle(document.id);
-    if (!this.selectedDocuments().length) this.addDocumentspage.set(false);
+    if (this.isTicked(document)) {
+      this.toggle(document.id);
+    }
+    if (!this.selectedDocuments().length) {
+      this.addDocumentspage.set(false);
+    }
   }
 
   protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {

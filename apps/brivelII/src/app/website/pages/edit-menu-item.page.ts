@@ -89,6 +89,8 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
     const more = this.item().subMenuItems?.length
       ? 'website.builder.deleteAll'
       : 'website.builder.deleteSure';
-    if (await this.alerts.confirm('website.sure', more, 'Delete')) await this.close('delete');
+    if (await this.alerts.confirm('website.sure', more, 'Delete')) {
+      await this.close('delete');
+    }
   }
 }

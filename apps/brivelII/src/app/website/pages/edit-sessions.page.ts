@@ -66,7 +66,9 @@ export class EditSessionsComponent extends ModalScreen<{
   }
 
   protected async leaveForm(): Promise<void> {
-    if (this.form() === this.begun || (await this.alerts.confirmDiscard())) this.form.set(undefined);
+    if (this.form() === this.begun || (await this.alerts.confirmDiscard())) {
+      this.form.set(undefined);
+    }
   }
 
   protected override hasUnsaved(): boolean {
@@ -91,7 +93,9 @@ export class EditSessionsComponent extends ModalScreen<{
 
   protected editSession(sessionId: number): void {
     const session = this.sessions()[sessionId];
-    if (session) this.begin({ ...session, sessionId, showEndTime: !!session.endTime });
+    if (session) {
+      this.begin({ ...session, sessionId, showEndTime: !!session.endTime });
+    }
   }
 
   private begin(form: SessionForm): void {

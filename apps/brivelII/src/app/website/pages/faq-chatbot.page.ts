@@ -233,7 +233,9 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
 
   protected formatJSON(): void {
     const answer = this.jsonObject();
-    if (answer) this.payload.set(JSON.stringify(answer, undefined, 2));
+    if (answer) {
+      this.payload.set(JSON.stringify(answer, undefined, 2));
+    }
   }
 
   protected async save(): Promise<void> {

@@ -105,7 +105,9 @@ export class HeaderFooterSettingsPage {
     // The page beside the settings shows them before they are saved.
     effect(() => {
       const [header, footer] = [this.webHeader(), this.webFooter()];
-      if (header && footer && this.hasChanges()) this.draft.show({ menu: { header, footer } });
+      if (header && footer && this.hasChanges()) {
+        this.draft.show({ menu: { header, footer } });
+      }
     });
   }
 
@@ -116,7 +118,9 @@ export class HeaderFooterSettingsPage {
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
     const leaves = await this.alerts.confirmDiscard();
-    if (leaves) this.giveUp();
+    if (leaves) {
+      this.giveUp();
+    }
     return leaves;
   }
 
@@ -135,23 +139,31 @@ export class HeaderFooterSettingsPage {
     const tab = this.shown();
     // First, so that the form holds on to what it began with.
     this.changed.update((changed) => ({ ...changed, [tab]: true }));
-    if (tab === 'header') this.webHeader.update((header) => header && { ...header, ...changes });
-    else this.webFooter.update((footer) => footer && { ...footer, ...changes });
+    if (tab === 'header') {
+      this.webHeader.update((header) => header && { ...header, ...changes });
+    } else {
+      this.webFooter.update((footer) => footer && { ...footer, ...changes });
+    }
   }
 
   protected changeAccount(name: (typeof this.accounts)[number], isOn: boolean): void {
     const { socialLinks } = this.webFooter() ?? {};
-    if (socialLinks && socialLinks[name] !== isOn)
+    if (socialLinks && socialLinks[name] !== isOn) {
       this.change({ socialLinks: { ...socialLinks, [name]: isOn } });
+    }
   }
 
   protected toggle(name: 'showLogIn' | 'showJoinNow', isOn: boolean): void {
-    if (this.part()?.[name] !== isOn) this.change({ [name]: isOn });
+    if (this.part()?.[name] !== isOn) {
+      this.change({ [name]: isOn });
+    }
   }
 
   protected changeJoin(changes: Partial<MenuItem>): void {
     const { joinLink } = this.part() ?? {};
-    if (joinLink) this.change({ joinLink: { ...joinLink, ...changes } });
+    if (joinLink) {
+      this.change({ joinLink: { ...joinLink, ...changes } });
+    }
   }
 
   protected setJoinTarget({ page, pageData, externalDestination }: LinkTarget): void {
@@ -200,16 +212,23 @@ export class HeaderFooterSettingsPage {
     if (changed.footer && footer && (await this.menu.saveFooter(footer, this.before.footer()))) {
       this.saved('footer', this.webFooter() === footer);
     }
-    if (!this.hasChanges()) this.draft.clear();
+    if (!this.hasChanges()) {
+      this.draft.clear();
+    }
   });
 
   /** Who went on typing meanwhile has something to save again. */
   private saved(tab: Tab, isAll: boolean): void {
-    if (isAll) this.changed.update((changed) => ({ ...changed, [tab]: false }));
+    if (isAll) {
+      this.changed.update((changed) => ({ ...changed, [tab]: false }));
+    }
     const menu = this.siteMenu();
     if (!menu || !isAll) return;
-    if (tab === 'header') this.before.header.set(menu.header);
-    else this.before.footer.set(menu.footer);
+    if (tab === 'header') {
+      this.before.header.set(menu.header);
+    } else {
+      this.before.footer.set(menu.footer);
+    }
   }
 
   private changeList(name: ListName, edit: (links: MenuItem[]) => MenuItem[]): void {

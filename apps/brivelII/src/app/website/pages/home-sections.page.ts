@@ -149,6 +149,7 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
     this.hasChanges.set(true);
     this.sectionIds.update((ids) => withId(ids, contactLabelId, isOn));
     if (section.displayTeam) return void this.togglePublic(section, isOn);
+
     const { teams = [] } = this.rows().find(({ section }) => section.contactLabelId === contactLabelId) ?? {};
     if (isOn && !teams.some((team) => this.teamIds().has(team.contactLabelId))) {
       this.openId.set(contactLabelId);
@@ -161,16 +162,21 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
     this.hasChanges.set(true);
     this.teamIds.update((ids) => withId(ids, contactLabelId, isOn));
     if (!isOn) return;
+
     if (!isPublicTeam(team)) {
       const message = this.language.text('website.home.notPublicSure', { name });
       if (!(await this.alerts.confirm('website.home.notPublicHeader', message))) {
         this.teamIds.update((ids) => withId(ids, contactLabelId, false));
         // A team that stands by itself is its own section.
-        if (sectionId === contactLabelId) this.sectionIds.update((ids) => withId(ids, sectionId, false));
+        if (sectionId === contactLabelId) {
+          this.sectionIds.update((ids) => withId(ids, sectionId, false));
+        }
         return;
       }
     }
-    if (sectionId) this.sectionIds.update((ids) => withId(ids, sectionId, true));
+    if (sectionId) {
+      this.sectionIds.update((ids) => withId(ids, sectionId, true));
+    }
   }
 
   protected async submitDetails(): Promise<void> {
@@ -189,7 +195,10 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
 
 function withId(ids: ReadonlySet<number>, id: number, isIn: boolean): ReadonlySet<number> {
   const others = new Set(ids);
-  if (isIn) others.add(id);
-  else others.delete(id);
+  if (isIn) {
+    others.add(id);
+  } else {
+    others.delete(id);
+  }
   return others;
 }

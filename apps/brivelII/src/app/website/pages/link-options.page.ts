@@ -67,6 +67,8 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
     const { currentClub } = this.webPages;
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { currentClub }, look);
-    if (page) await this.choose(page);
+    if (page) {
+      await this.choose(page);
+    }
   }
 }

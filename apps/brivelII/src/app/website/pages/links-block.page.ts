@@ -134,7 +134,9 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
 
   protected async leaveLink(): Promise<void> {
     const isChanged = this.linkItem() !== (this.links()[this.at] ?? plain);
-    if (!isChanged || (await this.alerts.confirmDiscard())) this.linkItem.set(undefined);
+    if (!isChanged || (await this.alerts.confirmDiscard())) {
+      this.linkItem.set(undefined);
+    }
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {

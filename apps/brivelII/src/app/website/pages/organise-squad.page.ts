@@ -57,6 +57,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
   protected async editPlayer(entry: SquadPerson, index: number): Promise<void> {
     const { contact, userAccountId, clubRole: position, shirtNo: shirtNumber } = entry;
     if (!contact) return;
+
     const { firstName, lastName } = contact;
     const { canMessage, useProfileImage } = entry;
     const person = { contact, firstName, lastName, userAccountId, position, shirtNumber };
@@ -65,8 +66,11 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
       { modify: true, person: { ...person, canMessage, useProfileImage }, template: 'websiteSquad' },
       tallSheet,
     );
-    if (answer && 'deleted' in answer && answer.deleted) this.removeSubTitle(index);
+    if (answer && 'deleted' in answer && answer.deleted) {
+      this.removeSubTitle(index);
+    }
     if (!answer || !('updated' in answer)) return;
+
     const { updated } = answer;
     this.change(index, {
       userAccountId: updated.userAccountId,
@@ -80,7 +84,9 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
 
   protected doReorder({ detail }: ReorderEndCustomEvent): void {
     this.list.set(detail.complete([...this.list()]) as SquadPerson[]);
-    if (detail.from !== detail.to) this.hasChanges.set(true);
+    if (detail.from !== detail.to) {
+      this.hasChanges.set(true);
+    }
   }
 
   protected typed({ target }: Event): string {

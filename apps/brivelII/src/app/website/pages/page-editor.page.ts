@@ -178,10 +178,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   );
   protected readonly state = computed(() => {
     if (this.draft.holder()) return this.words('lock.locked', 'lock-closed-outline');
+
     const state = this.draft.state();
     if (state === 'saving') return this.words('editor.saving', 'ellipsis-horizontal');
     if (state === 'offline') return this.words('editor.offline', 'cloud-offline-outline', true);
     if (state === 'refused') return this.words('editor.unsaved', 'cloud-offline-outline', true);
+
     const time = state ? this.dates.toFormat(state, 'HH:mm') : '';
     return time
       ? this.words('editor.savedAt', 'checkmark', false, time)
@@ -276,12 +278,16 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   constructor() {
     super();
     effect(() => {
-      if (this.draft.isLost()) void this.close();
+      if (this.draft.isLost()) {
+        void this.close();
+      }
     });
     fromEvent<KeyboardEvent>(window, 'keydown', { capture: true })
       .pipe(takeUntilDestroyed())
       .subscribe(({ key }) => {
-        if (key === 'Escape') this.escapedAt = performance.now();
+        if (key === 'Escape') {
+          this.escapedAt = performance.now();
+        }
       });
   }
 
@@ -294,7 +300,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!opened) return this.close(false);
     const page = this.draft.page();
     this.wasPublic = page?.data.visible === 'public';
-    if (page?.lastPublishedTimestamp && isPublicPage(page)) this.listedBy = page.data.tags ?? [];
+    if (page?.lastPublishedTimestamp && isPublicPage(page)) {
+      this.listedBy = page.data.tags ?? [];
+    }
   }
 
   protected override async canLeave(): Promise<boolean> {
@@ -371,7 +379,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected onColorChange(colour: string, option: 'tabColour'): void {
-    if (colour !== this.tabColour()) this.draft.changeData({ [option]: colour });
+    if (colour !== this.tabColour()) {
+      this.draft.changeData({ [option]: colour });
+    }
   }
 
   protected async addTags(): Promise<void> {
@@ -384,6 +394,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }));
     const answer = await this.modals.open(pageTags, { listAllTags }, { cssClass: 'add-content' });
     if (!answer) return;
+
     const chosen = answer.filter(({ tagsChecked }) => tagsChecked).map(keyOf);
     // Of earlier seasons, and so not among the choices.
     const others = [...known.keys()].filter((key) => !choices.has(key));
@@ -409,9 +420,15 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       later: at < count - 1 ? 'website.editor.later' : undefined,
       remove: { text: 'website.editor.deletePart', role: 'destructive' },
     });
-    if (way === 'earlier') this.draft.moveSubPage(at, at - 1);
-    if (way === 'later') this.draft.moveSubPage(at, at + 1);
-    if (way === 'remove') await this.removePage(part);
+    if (way === 'earlier') {
+      this.draft.moveSubPage(at, at - 1);
+    }
+    if (way === 'later') {
+      this.draft.moveSubPage(at, at + 1);
+    }
+    if (way === 'remove') {
+      await this.removePage(part);
+    }
   }
 
   protected async removePage(subPage: SubPage): Promise<void> {
@@ -425,7 +442,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
         markup`${before}<strong>${subPage.menuText}</strong>${after}`,
         'Delete',
       ));
-    if (isSure) this.draft.removeSubPage(subPage.id);
+    if (isSure) {
+      this.draft.removeSubPage(subPage.id);
+    }
   }
 
   /** Asks what, and where it stands; without a place, last. */
@@ -436,7 +455,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const answer = await this.modals
       .open(addContent, inputs, { at: event })
       .finally(() => this.addingAt.set(-1));
-    if (answer) await this.handleContentType(answer.contentType, at);
+    if (answer) {
+      await this.handleContentType(answer.contentType, at);
+    }
   }
 
   /** Beside the buttons a text begins. */
@@ -449,8 +470,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     at = this.draft.blocks().length,
   ): Promise<void> {
     if (type === 'TAGS') return this.addTags();
+
     const data = isTyped(type) ? undefined : await this.dialogs.fill(type, undefined, this.draft.imageTags());
     if (!isTyped(type) && (!data || (Array.isArray(data) && !data.length))) return;
+
     const block = newBlock(type, data);
     this.draft.addBlock(block, at);
     this.draft.writing.set(block.id);
@@ -459,7 +482,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   /** Straight from the camera to below the text. */
   protected async addPhoto(at: number): Promise<void> {
     const image = await this.images.setImage(undefined, 'article', this.draft.imageTags());
-    if (image) this.draft.addBlock(newBlock('IMAGES', [image]), at);
+    if (image) {
+      this.draft.addBlock(newBlock('IMAGES', [image]), at);
+    }
   }
 
   protected async uploadHeaderImage(): Promise<void> {
@@ -479,6 +504,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
     if (!chosen || chosen[0] === before[0]) return;
+
     const [image] = chosen;
     this.draft.changeLayout({ videoFileName: image?.tags[0] === 'video' ? image.fileName : '' });
     this.draft.change({ bannerImageUrl: image?.imgUrl ?? '' });
@@ -489,17 +515,22 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const look = { cssClass: 'editContacts' };
     const chosen = await this.modals.open(selectContact, { members, title: 'Author' }, look);
     if (!chosen) return;
+
     const authorId = chosen === 'none' ? '' : chosen.userAccountId;
     if (authorId === this.draft.layout()?.authorId) return;
+
     this.draft.changeLayout({ authorId });
     this.draft.change({ authorId });
     this.draft.changeData({ authorId });
     if (chosen === 'none' || authorId === this.account.getCurrentUser().userAccountId) return;
+
     const name = fullName(chosen);
     const isMatch = this.event.hasValue() && !!this.event.value() && this.isOfMatch();
     const header = isMatch ? 'website.editor.assignMatch' : 'website.editor.assign';
     const message = this.language.text('website.editor.assignSure', { name });
-    if (await this.alerts.confirm(header, message, 'Yes', 'No')) await this.handOver(chosen.userAccountId);
+    if (await this.alerts.confirm(header, message, 'Yes', 'No')) {
+      await this.handOver(chosen.userAccountId);
+    }
   }
 
   /** The page is free for the other one to write it. */
@@ -531,13 +562,17 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       this.answer = this.draft.isChanged;
       return isClosing ? undefined : this.close(this.answer);
     }
+
     const name = this.modalTitle() || this.language.text('website.editor.article');
     const mayGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmpty();
     const beginsSite = mayGoLive && this.visible() === 'public' && (await this.publishing.beginsSite());
     const goesLive = mayGoLive && (await this.reports.asksToGoLive(name, beginsSite));
     // Turned back to the text.
     if (goesLive === undefined) return undefined;
-    if (this.articleDraft() && this.isEmpty()) void this.toasts.presentToast('website.editor.noTextYet');
+
+    if (this.articleDraft() && this.isEmpty()) {
+      void this.toasts.presentToast('website.editor.noTextYet');
+    }
     await this.leave(goesLive, !isClosing);
     return undefined;
   });
@@ -547,8 +582,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (this.articleDraft()) return void this.saveClearLock.run();
     if (this.isFixed() || !(await this.reports.asksToRevert(this.modalTitle()))) return;
     if ((await this.offlineCheck.checkNow()).offline) return;
+
     const event = await this.latestEvent();
     if (event && !(await this.reports.setReport(event))) return;
+
     this.draft.changeData({ isDraft: true });
     const saved = await this.loader.withLoader(() => this.draft.store(), SAVES).catch(() => undefined);
     if (!saved) return void this.toasts.presentToast('website.notSaved');
@@ -565,7 +602,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const { url = '' } = this.draft.page() ?? {};
     // Nothing is live that its event doesn't name.
     if (goesLive && event && !(await this.reports.setReport(event, url))) return false;
-    if (goesLive) this.draft.changeData({ isDraft: false });
+
+    if (goesLive) {
+      this.draft.changeData({ isDraft: false });
+    }
     const changed = this.draft.isChanged;
     const saved = await this.loader
       .withLoader(() => this.draft.finish(), SAVES)
@@ -576,7 +616,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (goesLive && !saved) {
       this.draft.changeData({ isDraft: true });
       // Before anybody is asked: the person may stay, or close the app.
-      if (event) void this.reports.setReport(event, event.publishOptions?.reportUrl);
+      if (event) {
+        void this.reports.setReport(event, event.publishOptions?.reportUrl);
+      }
     }
     if (saved === undefined) {
       const leaves = await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.waits');
@@ -584,10 +626,15 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       await this.draft.leaveHere();
     }
     this.answer = changed && !!saved;
-    if (closes) await this.close(this.answer);
+    if (closes) {
+      await this.close(this.answer);
+    }
     const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
-    if (saved && (goesLive || (isLiveReport && changed))) void this.publish(saved, !goesLive);
-    else if (saved) void this.unlist(saved);
+    if (saved && (goesLive || (isLiveReport && changed))) {
+      void this.publish(saved, !goesLive);
+    } else if (saved) {
+      void this.unlist(saved);
+    }
     return true;
   }
 
@@ -610,7 +657,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     await this.publishing.publishRelative(this.withListed(page), !isPublic, isQuiet);
     // The event's own page names the report only once that can be read.
     const event = this.eventId();
-    if (event) await this.events.publishFixture(event);
+    if (event) {
+      await this.events.publishFixture(event);
+    }
   }
 
   /** As the server has it: others may have changed it while the report was written. */

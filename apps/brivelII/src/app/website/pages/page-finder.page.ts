@@ -106,8 +106,9 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly nameOf = nameOf;
 
   protected sortBy(sort: Sort): void {
-    if (this.currentSort() === sort) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
-    else {
+    if (this.currentSort() === sort) {
+      this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
+    } else {
       this.currentSort.set(sort);
       this.sortDirection.set(sort === 'pageTitleSort' ? 1 : -1);
     }
@@ -116,7 +117,9 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected toggleFilter(type: string): void {
     this.filters.update((types) => {
       const next = new Set(types);
-      if (!next.delete(type)) next.add(type);
+      if (!next.delete(type)) {
+        next.add(type);
+      }
       return next;
     });
   }
@@ -127,6 +130,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const webPage = await this.modals.open(createPage, inputs, look);
     if (!webPage) return;
+
     await this.close();
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
   }
@@ -139,14 +143,18 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     const question = this.language.text('website.finder.deleteSure');
     const sure = markup`${question} <strong>${nameOf(page)}</strong>`;
     if (!(await this.alerts.confirm('website.finder.delete', sure, 'Delete'))) return;
+
     const isGone = await this.pages.deletePage(page);
     const wasInMenu = isGone && (await this.menu.follow(page.url));
     // Visitors shall not be led to where nothing is any more.
     const isListed = isGone && this.republishOnDelete() && page.lastPublishedTimestamp;
     if (!isListed) return;
+
     await this.publishing.publishRelative(page, true, true, wasInMenu);
     const { eventFixtureId } = page.data;
-    if (eventFixtureId) await this.readers.publishEvent({ eventFixtureId });
+    if (eventFixtureId) {
+      await this.readers.publishEvent({ eventFixtureId });
+    }
   }
 }
 

@@ -148,14 +148,18 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
       .subscribe(() => {
         this.isOver.set(true);
         // What went wrong is there until it was read.
-        if (!this.failed()) void this.close();
+        if (!this.failed()) {
+          void this.close();
+        }
       });
     // What is being published stays in sight, with what was published before it.
     afterRenderEffect(() => {
       const list = this.scroller().nativeElement;
       const before = list.querySelectorAll('ion-item')[this.running() - 1];
       const top = (before?.getBoundingClientRect().top ?? 0) - list.getBoundingClientRect().top;
-      if (before) list.scrollBy({ top, behavior: 'smooth' });
+      if (before) {
+        list.scrollBy({ top, behavior: 'smooth' });
+      }
     });
   }
 

@@ -160,7 +160,9 @@ export class RedirectMapComponent extends ModalScreen<void> {
   });
 
   protected again(): void {
-    for (const part of this.unknown()) part.again();
+    for (const part of this.unknown()) {
+      part.again();
+    }
   }
 
   protected nameOf(page: string): string {
@@ -187,7 +189,9 @@ export class RedirectMapComponent extends ModalScreen<void> {
 
   protected readonly save = new Task(async () => {
     const link = this.edited();
-    if (link && (await this.redirects.save(link, this.before()))) this.stop();
+    if (link && (await this.redirects.save(link, this.before()))) {
+      this.stop();
+    }
   });
 
   /** Who has just entered a link means that one, too. One that is only begun they are asked about. */
@@ -196,12 +200,16 @@ export class RedirectMapComponent extends ModalScreen<void> {
     if (!link || isDeepEqual(link, before)) return this.close();
     if (!this.isWhole()) return this.goBackOrClose();
     await this.save.run();
-    if (!this.edited()) await this.close();
+    if (!this.edited()) {
+      await this.close();
+    }
   }
 
   protected async remove(): Promise<void> {
     const link = this.before();
-    if (link && (await this.redirects.delete(link))) this.stop();
+    if (link && (await this.redirects.delete(link))) {
+      this.stop();
+    }
   }
 
   protected stop(): void {

@@ -92,7 +92,9 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected async declineRequest(): Promise<void> {
     const inputs = { reel: this.reel(), currentUser: this.account.getCurrentUser() };
     const look = { id: 'requested-item-decline' };
-    if (await this.modals.open(denyFeature, inputs, look)) await this.close();
+    if (await this.modals.open(denyFeature, inputs, look)) {
+      await this.close();
+    }
   }
 
   /** It counts as expired from now on. */

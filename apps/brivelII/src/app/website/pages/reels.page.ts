@@ -91,7 +91,9 @@ export class ReelsPage {
 
   protected changeTabs(name: unknown): void {
     const tab = this.tabs.find((one) => one === name);
-    if (tab) this.tab.set(tab);
+    if (tab) {
+      this.tab.set(tab);
+    }
   }
 
   protected async showDetailedInfo(reel: WebsiteFeature): Promise<void> {

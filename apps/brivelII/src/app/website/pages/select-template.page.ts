@@ -133,7 +133,9 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
     if (this.needsSettings() && !pageData) {
       this.data.set(this.plainData());
       this.configureTemplate.set(true);
-    } else await this.close({ templateName, ...(pageData && { pageData }) });
+    } else {
+      await this.close({ templateName, ...(pageData && { pageData }) });
+    }
   }
 
   private plainData(): SitePageData {
@@ -141,6 +143,7 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
     // Of all teams, also of those that the club has later.
     if (name === 'Calendar') return { fixtures: true, training: false, socials: true, teamIds: [] };
     if (name === 'Contact') return { locations: [], phoneNumber: '' };
+
     const colours = { introText: '', tabColour: '', tabSelectedColour: '' };
     if (name === 'Competition') return { newsSectionIds: [], competitionIdentifier: '', ...colours };
     if (name === 'NVPlay') return { nvPlayCustomerId: '', widget: '', county: '', matchIds: '', ...colours };

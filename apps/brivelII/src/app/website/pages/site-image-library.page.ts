@@ -102,8 +102,11 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   }
 
   protected selectImage(image: SiteImage): void {
-    if (this.isChosen(image)) this.removeImage(image);
-    else this.chosen.update((images) => (this.singleImage() ? [image] : [...images, image]));
+    if (this.isChosen(image)) {
+      this.removeImage(image);
+    } else {
+      this.chosen.update((images) => (this.singleImage() ? [image] : [...images, image]));
+    }
   }
 
   protected removeImage({ uuid }: SiteImage): void {
@@ -118,7 +121,9 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   protected async upload(dropped?: FileList): Promise<void> {
     const field = this.field()?.nativeElement;
     // It still holds what was chosen there before.
-    if (field) field.value = '';
+    if (field) {
+      field.value = '';
+    }
     if (!(await this.add(dropped ? { files: dropped } : field)) || this.singleImage()) return;
     for (const file of [...(dropped ?? field?.files ?? [])].slice(1)) {
       if (!(await this.add({ files: [file] }))) return;
@@ -127,17 +132,23 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
 
   private async add(from: ChosenFiles | undefined): Promise<boolean> {
     const image = await this.images.setImage(from, this.purpose(), this.tags());
-    if (image) this.selectImage(image);
+    if (image) {
+      this.selectImage(image);
+    }
     return !!image;
   }
 
   protected async addVideo(): Promise<void> {
     const film = await this.images.addVideoLink(this.purpose(), this.tags());
-    if (film) this.selectImage(film);
+    if (film) {
+      this.selectImage(film);
+    }
   }
 
   protected async delete(image: SiteImage): Promise<void> {
-    if (await this.images.deleteImage(image)) this.removeImage(image);
+    if (await this.images.deleteImage(image)) {
+      this.removeImage(image);
+    }
   }
 
   protected guidelines(tap: Event): void {

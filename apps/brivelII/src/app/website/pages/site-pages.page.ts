@@ -102,7 +102,9 @@ export class SitePagesPage {
   }
 
   async ionViewDidEnter(): Promise<void> {
-    if (!this.isMobile && !this.router.url.includes('/preview')) await this.preview('/');
+    if (!this.isMobile && !this.router.url.includes('/preview')) {
+      await this.preview('/');
+    }
   }
 
   protected isShown(item: MenuItem): boolean {
@@ -113,15 +115,20 @@ export class SitePagesPage {
   protected async preview(page: string): Promise<void> {
     const query = new URLSearchParams({ page, dt: String(Date.now()) });
     const address = `/app/website/pages/preview?${query}`;
-    if (this.isMobile) await this.navigation.navigateForward(address);
-    else await this.router.navigateByUrl(address, { replaceUrl: true });
+    if (this.isMobile) {
+      await this.navigation.navigateForward(address);
+    } else {
+      await this.router.navigateByUrl(address, { replaceUrl: true });
+    }
   }
 
   protected async previewOrToggleSubMenu(item: MenuItem): Promise<void> {
     if (holdsOthers(item)) {
       this.open.update((open) => {
         const next = new Set(open);
-        if (!next.delete(item.uuid)) next.add(item.uuid);
+        if (!next.delete(item.uuid)) {
+          next.add(item.uuid);
+        }
         return next;
       });
     } else if (!item.externalDestination) {
@@ -166,7 +173,9 @@ export class SitePagesPage {
     const before = !!this.siteMenu()?.settings?.horizontal;
     const horizontal = await this.modals.open(menuSettings, { horizontal: before }, { at: tap });
     if (horizontal === undefined || horizontal === before) return;
-    if (await this.menu.saveSettings({ horizontal })) await this.preview('/');
+    if (await this.menu.saveSettings({ horizontal })) {
+      await this.preview('/');
+    }
   }
 
   protected async editHeader(tab: 'header' | 'footer'): Promise<void> {
@@ -178,8 +187,11 @@ export class SitePagesPage {
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, inputs, look);
     if (!page) return;
+
     await this.preview(page.url);
-    if (!pageData) await this.offerEntry(page);
+    if (!pageData) {
+      await this.offerEntry(page);
+    }
   }
 
   /** Visitors find a new page by the menu, which has room for a few. */
@@ -187,6 +199,7 @@ export class SitePagesPage {
     const { length } = this.mainMenu() ?? [];
     if (template === 'News article') return;
     if (this.isFull()) return this.toasts.presentToast('website.builder.notInMenu');
+
     const entry = { ...newItem(length), anchorText: pageName, page: url, lastEditedTimestamp: Date.now() };
     const go = () => this.change([], (items) => [...items, entry]);
     await this.toasts.presentToast('website.builder.notInMenu', undefined, {

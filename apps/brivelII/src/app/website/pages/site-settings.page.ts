@@ -183,7 +183,9 @@ export class SiteSettingsPage implements OnDestroy {
       const settings = this.siteSetting();
       const sitesData = { siteColours: this.colours(), sitesContent: this.sitesContent() };
       isShown ||= this.hasPending();
-      if (settings && isShown) this.draft.show({ settings, sitesData });
+      if (settings && isShown) {
+        this.draft.show({ settings, sitesData });
+      }
     });
     // Who was told that nobody gets the visitors' messages writes down an address at once.
     const { fragment } = inject(ActivatedRoute).snapshot;
@@ -212,6 +214,7 @@ export class SiteSettingsPage implements OnDestroy {
     this.checkLists();
     const wrong = this.siteContacts().find(({ error }) => error);
     if (!wrong) return true;
+
     const message = this.language.text(wrong.error, { piece: wrong.piece });
     const leaves = await this.alerts.confirmDiscard('website.settings.emailsUnsaved', message);
     if (leaves) {
@@ -243,7 +246,9 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected toggle(name: (typeof this.switches)[number], isOn: boolean): void {
-    if (!!this.siteSetting()?.[name] !== isOn) this.change({ [name]: isOn });
+    if (!!this.siteSetting()?.[name] !== isOn) {
+      this.change({ [name]: isOn });
+    }
   }
 
   protected toggleContent(name: (typeof this.contents)[number], isOn: boolean): void {
@@ -280,7 +285,9 @@ export class SiteSettingsPage implements OnDestroy {
 
   /** Says what is wrong once the person has left the field. */
   protected checkLists(): void {
-    if (this.emails.pending()) this.siteContacts.update((rows) => checkRows(rows).rows);
+    if (this.emails.pending()) {
+      this.siteContacts.update((rows) => checkRows(rows).rows);
+    }
   }
 
   protected addList(): void {
@@ -327,7 +334,9 @@ export class SiteSettingsPage implements OnDestroy {
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
-    if (chosen) this.change({ defaultHeaderImage: chosen[0]?.imgUrl ?? '' });
+    if (chosen) {
+      this.change({ defaultHeaderImage: chosen[0]?.imgUrl ?? '' });
+    }
   }
 
   protected async copyToClipboard(): Promise<void> {
@@ -366,7 +375,9 @@ export class SiteSettingsPage implements OnDestroy {
     const changed = this.changedContent;
     const saved = await this.settings.saveSiteContent(changed);
     // What was switched meanwhile has its own turn.
-    if (saved && this.changedContent === changed) this.changedContent = {};
+    if (saved && this.changedContent === changed) {
+      this.changedContent = {};
+    }
     return saved;
   }
 
@@ -385,10 +396,14 @@ export class SiteSettingsPage implements OnDestroy {
 
   /** Who turns elsewhere may leave the club. */
   protected turnAway({ target }: Event): void {
-    if (target instanceof Node && !this.element.contains(target)) this.flush();
+    if (target instanceof Node && !this.element.contains(target)) {
+      this.flush();
+    }
   }
 
   private flush(): void {
-    for (const saver of this.savers) void saver.now();
+    for (const saver of this.savers) {
+      void saver.now();
+    }
   }
 }

@@ -93,7 +93,9 @@ export class SponsorListPage {
     if (isOn === this.sponsorHover()) return;
     this.sponsorHover.set(isOn);
     const saved = await this.save(this.settings.saveSiteContent({ sponsorHover: isOn }));
-    if (!saved) this.sponsorHover.set(!isOn);
+    if (!saved) {
+      this.sponsorHover.set(!isOn);
+    }
   }
 
   protected async toggleEmail(isOn: boolean): Promise<void> {
@@ -101,7 +103,9 @@ export class SponsorListPage {
     this.includeInEmail.set(isOn);
     const folder = this.generalUtils.getDirectoryFromId(this.currentClub().dravoVoucherId);
     const saved = await this.save(this.settings.saveSiteSponsorsInEmail(isOn ? folder : ''));
-    if (!saved) this.includeInEmail.set(!isOn);
+    if (!saved) {
+      this.includeInEmail.set(!isOn);
+    }
   }
 
   protected async toggleNewsfeed(isOn: boolean): Promise<void> {
@@ -114,7 +118,9 @@ export class SponsorListPage {
 
   protected readonly publishSponsors = new Task(async () => {
     const done = await this.sponsors.publishSponsors(this.account.getCurrentUser(), this.currentClub());
-    if (done) await this.toasts.presentToast('website.sponsorPage.updated');
+    if (done) {
+      await this.toasts.presentToast('website.sponsorPage.updated');
+    }
   });
 
   protected readonly previewEmail = new Task(() =>

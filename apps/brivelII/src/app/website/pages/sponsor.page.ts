@@ -85,11 +85,16 @@ export class SponsorPage {
   protected readonly home = this.base.replace('/sponsors', '');
 
   async ionViewDidEnter(): Promise<void> {
-    if (this.resolution.isLarge.value && !this.group()) await this.navigateTo('headline');
+    if (this.resolution.isLarge.value && !this.group()) {
+      await this.navigateTo('headline');
+    }
   }
 
   protected async navigateTo(group: SponsorGroup): Promise<void> {
-    if (this.isMobile) await this.navigation.navigateForward(`${this.base}/open/${group}`);
-    else await this.router.navigateByUrl(`${this.base}/open-md/${group}`, { replaceUrl: true });
+    if (this.isMobile) {
+      await this.navigation.navigateForward(`${this.base}/open/${group}`);
+    } else {
+      await this.router.navigateByUrl(`${this.base}/open-md/${group}`, { replaceUrl: true });
+    }
   }
 }

@@ -178,9 +178,11 @@ export class TeamOptionsPage {
     source: this.label,
     computation: (label, last) => {
       if (!label) return last?.value;
+
       const latest = siteOf(label);
       const isSameTeam = last?.source?.contactLabelId === label.contactLabelId;
       if (!last?.value || !isSameTeam) return { before: latest, now: latest };
+
       const { before, now } = last.value;
       const isContested = [before, this.sent ?? before].every((known) => hasConflict(known, now, latest));
       const known = last.value.contest;
@@ -305,7 +307,9 @@ export class TeamOptionsPage {
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
     const leaves = await this.alerts.confirmDiscard();
-    if (leaves) this.giveUp();
+    if (leaves) {
+      this.giveUp();
+    }
     return leaves;
   }
 
@@ -352,8 +356,10 @@ export class TeamOptionsPage {
   /** What was changed while the answer was on its way waits for the next time, as does what was refused. */
   protected readonly save = new Task(async () => {
     if (!(await this.labels.refresh())) return;
+
     const [label, site, squad, marks] = [this.label(), this.site(), this.teamData(), this.marks()];
     if (!label || !site) return;
+
     const now = Date.now();
     const { contactLabelId, sitesData: before = {} } = label;
     const arranged = squad?.length ? squadInfo(squad) : undefined;
@@ -368,6 +374,7 @@ export class TeamOptionsPage {
     this.sent = sitesData;
     const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: before });
     if (!saved) return;
+
     if (contest || (line.before && hasConflict(line.before, arranged, line.theirs))) {
       const theirs = {
         ...(contest ? mergeChanges(contest.before, contest.theirs, sitesData) : sitesData),
@@ -383,7 +390,9 @@ export class TeamOptionsPage {
       this.marks.set(0);
       this.squadBefore.set(undefined);
     }
-    if (label.sitesData?.public && !site.public && label.sitesData.lastPublishedTimestamp) await this.hide();
+    if (label.sitesData?.public && !site.public && label.sitesData.lastPublishedTimestamp) {
+      await this.hide();
+    }
   });
 
   private async useTheirs(contactLabelId: number, theirs: TeamSiteData, mine: TeamSiteData): Promise<void> {
@@ -395,7 +404,9 @@ export class TeamOptionsPage {
   /** Nobody has to publish a team that shall not be seen any more. */
   private async hide(): Promise<void> {
     const isHidden = await this.publishing.publisher([routesFile()], false, true);
-    if (isHidden) await this.toasts.presentToast(`${texts}.heading.nowHidden`);
+    if (isHidden) {
+      await this.toasts.presentToast(`${texts}.heading.nowHidden`);
+    }
   }
 
   /** Visitors get what is stored. */
@@ -423,20 +434,26 @@ export class TeamOptionsPage {
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
-    if (chosen?.[0]) await this.readNSave.run(chosen[0].imgUrl);
+    if (chosen?.[0]) {
+      await this.readNSave.run(chosen[0].imgUrl);
+    }
   }
 
   protected async setheaderImage(files: FileList): Promise<void> {
     const image = await this.images.setImage({ files }, 'teamimage', [this.label()?.name ?? '']);
-    if (image) await this.readNSave.run(image.imgUrl);
+    if (image) {
+      await this.readNSave.run(image.imgUrl);
+    }
   }
 
   protected readonly readNSave = new Task(async (imgUrl: string) => {
     const data = await this.images.toDataUrl(toMediaUrl(imgUrl));
     if (!data) return void this.toasts.presentToast('website.notSaved');
+
     const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), await asPhoto(data), HOLD);
     const label = this.label();
     if (!imageUrl || !label) return;
+
     this.markChanges();
     // Only the picture: the rest isn't saved yet.
     await this.labels.mergeContactLabels([{ ...label, imageUrl }]);
@@ -445,17 +462,22 @@ export class TeamOptionsPage {
   protected readonly newArticle = new Task(async () => {
     const label = this.label();
     if (!label) return;
+
     const named = await this.modals.open(
       createPage,
       { clearPage: true, createNews: true, currentClub: this.clubs.getCurrentClub() },
       { id: 'create-page', cssClass: 'add-menu-items' },
     );
     if (!named) return;
+
     const tags = [fixedTag('News'), fixedTag('Article'), { ...teamTag(label), type: 'team' }];
     const page = { ...named, data: { ...named.data, tags, isDraft: true } };
     const webPage = await this.pages.savePage(page, named);
-    if (webPage) await this.editArticle(webPage);
-    else await this.toasts.presentBelow('website.create.failed');
+    if (webPage) {
+      await this.editArticle(webPage);
+    } else {
+      await this.toasts.presentBelow('website.create.failed');
+    }
   });
 
   protected async editArticle(webPage: SitePage): Promise<void> {
@@ -474,7 +496,9 @@ export class TeamOptionsPage {
     const contactList = this.home().contacts ?? [];
     const look = { id: 'edit-contacts', cssClass: 'edit-contacts', backdropDismiss: false };
     const contacts = await this.modals.open(contactsBlock, { contactList }, look);
-    if (contacts) this.changeHome({ contacts });
+    if (contacts) {
+      this.changeHome({ contacts });
+    }
   }
 
   protected deleteContact(userAccountId: number): void {
@@ -486,10 +510,12 @@ export class TeamOptionsPage {
   protected async editSessionsModal(): Promise<void> {
     const label = this.label();
     if (!label) return;
+
     const data = { ...label, sitesData: this.site() };
     const look = { id: 'edit-session', cssClass: 'edit-session', backdropDismiss: false };
     const result = await this.modals.open(editSessions, { data }, look);
     if (!result?.hasChanges) return;
+
     const { trainingTimes } = result;
     const isFirst = !!trainingTimes.length && !this.home().trainingTimes?.length;
     this.changeHome({ trainingTimes, ...(isFirst && { showTraining: true }) });
@@ -510,7 +536,9 @@ export class TeamOptionsPage {
     const look = { ...sidePanel, id: 'organise-squad', backdropDismiss: false };
     const before = this.squadNow();
     const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
-    if (organised) this.arrange(organised, before);
+    if (organised) {
+      this.arrange(organised, before);
+    }
   }
 
   protected addToSquad(people: readonly SquadPerson[]): void {
@@ -531,7 +559,9 @@ export class TeamOptionsPage {
 
   protected async resetConfirm(): Promise<void> {
     const sure = await this.alerts.confirm('website.squad.reset', 'website.squad.resetMore', 'website.reset');
-    if (sure) await this.resetSquadData.run();
+    if (sure) {
+      await this.resetSquadData.run();
+    }
   }
 
   /** Everybody who is on the team now, by their names. */
@@ -552,6 +582,7 @@ const timeOf = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ??
 /** Drawings, too, are kept as photos. */
 async function asPhoto(data: string): Promise<string> {
   if (/^data:image\/(png|jpeg)/.test(data)) return data;
+
   const image = new Image();
   image.src = data;
   await image.decode();

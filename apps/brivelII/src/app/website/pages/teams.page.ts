@@ -136,12 +136,17 @@ export class TeamsPage {
     const chosen = await this.teamChooser.chooseTeam({ ...user, addressBookId }, 'event', {
       allSections: true,
     });
-    if (chosen?.[0]) await this.navigateTo(chosen[0].contactLabelId);
+    if (chosen?.[0]) {
+      await this.navigateTo(chosen[0].contactLabelId);
+    }
   }
 
   protected async navigateTo(contactLabelId: number): Promise<void> {
     const base = '/app/website/teams/open';
-    if (this.isMobile) await this.navigation.navigateForward(`${base}/${contactLabelId}`);
-    else await this.router.navigateByUrl(`${base}-md/${contactLabelId}`, { replaceUrl: true });
+    if (this.isMobile) {
+      await this.navigation.navigateForward(`${base}/${contactLabelId}`);
+    } else {
+      await this.router.navigateByUrl(`${base}-md/${contactLabelId}`, { replaceUrl: true });
+    }
   }
 }

@@ -260,7 +260,9 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     this.joinData.set(targetOf(data.fixturesResults.calendarUrl));
     this.newsData.set(targetOf(data.newsUrl));
     this.record.set({ ...page, data });
-    if (!arranged(page).fixturesResults) this.pageSaver.later();
+    if (!arranged(page).fixturesResults) {
+      this.pageSaver.later();
+    }
   }
 
   protected async askForVenues(): Promise<void> {
@@ -285,7 +287,9 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected async done(): Promise<void> {
-    if (await this.finish.run()) await this.close(this.changed);
+    if (await this.finish.run()) {
+      await this.close(this.changed);
+    }
   }
 
   /** Who is refused can stay with what they changed. */
@@ -293,18 +297,24 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     if (this.hasChanges() || this.hasSSChange()) {
       // Without a connection, too, there has to be a way out.
       const { offline } = await this.offlineCheck.checkNow();
-      if (!offline) await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
+      if (!offline) {
+        await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
+      }
       const isLeft = (!this.hasChanges() && !this.hasSSChange()) || (await this.alerts.confirmDiscard());
       if (!isLeft) return false;
       this.isOver = true;
-      for (const saver of [this.pageSaver, this.settingsSaver]) saver.stop();
+      for (const saver of [this.pageSaver, this.settingsSaver]) {
+        saver.stop();
+      }
     }
     return true;
   });
 
   protected chooseFeed(choice: unknown): void {
     const feedChoice = choice === 'instagram' ? 'instagram' : 'twitter';
-    if (feedChoice !== (this.data().feedChoice || 'twitter')) this.markChanges({ feedChoice });
+    if (feedChoice !== (this.data().feedChoice || 'twitter')) {
+      this.markChanges({ feedChoice });
+    }
   }
 
   protected changePage(changes: Partial<SitePage>): void {
@@ -314,7 +324,9 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected markChanges(changes: HomePageData): void {
     const { data } = this.record() ?? {};
-    if (data) this.changePage({ data: { ...data, ...changes } });
+    if (data) {
+      this.changePage({ data: { ...data, ...changes } });
+    }
   }
 
   protected changeMatches(changes: Partial<NonNullable<HomePageData['fixturesResults']>>): void {
@@ -324,18 +336,24 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected infoChanged(): void {
     const field = this.infoField();
-    if (field) this.markChanges({ infoText: field.markup() });
+    if (field) {
+      this.markChanges({ infoText: field.markup() });
+    }
   }
 
   /** An outside address counts once it is a whole one. */
   protected setCalendar(target: LinkTarget): void {
     this.joinData.set(target);
-    if (isSound(target)) this.changeMatches({ calendarUrl: target.page });
+    if (isSound(target)) {
+      this.changeMatches({ calendarUrl: target.page });
+    }
   }
 
   protected setNews(target: LinkTarget): void {
     this.newsData.set(target);
-    if (isSound(target)) this.markChanges({ newsUrl: target.page });
+    if (isSound(target)) {
+      this.markChanges({ newsUrl: target.page });
+    }
   }
 
   protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
@@ -346,7 +364,9 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected async editSessions(): Promise<void> {
     const look = { cssClass: 'edit-contacts', backdropDismiss: false };
     const chosen = await this.modals.open(homeSections, { sections: this.shown() }, look);
-    if (chosen) this.changeMatches({ sections: chosen });
+    if (chosen) {
+      this.changeMatches({ sections: chosen });
+    }
   }
 
   protected showDropDownList(slot: number, { target }: Event): void {
@@ -362,7 +382,9 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   /** The person turns to something else. */
   protected hideDropdown(slot: number): void {
-    if (this.search()?.slot === slot) this.search.set(undefined);
+    if (this.search()?.slot === slot) {
+      this.search.set(undefined);
+    }
   }
 
   protected selectAddress({ addressId }: EventVenue, slot: number): void {
@@ -382,7 +404,9 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected setThumbs(notThumbSlider: boolean): void {
-    if (notThumbSlider !== !!this.siteSetting().notThumbSlider) this.changeSettings({ notThumbSlider });
+    if (notThumbSlider !== !!this.siteSetting().notThumbSlider) {
+      this.changeSettings({ notThumbSlider });
+    }
   }
 
   protected showMoreMobReel(tap: Event): void {
@@ -402,9 +426,12 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   private async saveSettings(): Promise<boolean> {
     const begun = this.stored();
     if (!begun) return false;
+
     const changes = this.settingsChanges();
     const saved = await this.settings.change((latest) => ({ ...(latest ?? begun), ...changes }));
-    if (saved && changes === this.settingsChanges()) this.settingsChanges.set({});
+    if (saved && changes === this.settingsChanges()) {
+      this.settingsChanges.set({});
+    }
     return this.wasSaved(saved);
   }
 

@@ -67,8 +67,11 @@ export class WebsitePreviewPage {
     let found: string | undefined;
     effect(() => {
       const address = this.currentPage();
-      if (this.record()) found = address;
-      else if (this.pages() && found === address) this.currentPage.set('/');
+      if (this.record()) {
+        found = address;
+      } else if (this.pages() && found === address) {
+        this.currentPage.set('/');
+      }
     });
   }
 
@@ -103,8 +106,11 @@ export class WebsitePreviewPage {
     const look = { id: 'requested-item', cssClass: 'requested-item', backdropDismiss: false };
     const saved = await this.modals.open(reelItem, { reel }, look);
     if (!saved || saved.activated <= 0) return;
+
     const isOnline = await this.publishing.publishUnqiuePartial('partials%2FpromoFeed.ejs');
-    if (isOnline) await this.toasts.presentToast('website.preview.republished');
+    if (isOnline) {
+      await this.toasts.presentToast('website.preview.republished');
+    }
   }
 
   /** Who looks at the news wants to add to them. */
@@ -112,17 +118,22 @@ export class WebsitePreviewPage {
     const inputs = { clearPage: true, createNews: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const article = await this.modals.open(createPage, inputs, look);
-    if (article) await this.write(article);
+    if (article) {
+      await this.write(article);
+    }
   }
 
   /** Opens the page where it is written. */
   protected async write(webPage = this.record()): Promise<void> {
     if (!webPage) return;
+
     const isInSight = webPage === this.record();
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
     // Somebody may have deleted it meanwhile, and who wrote it brought it back.
     const kept = this.pages()?.find(({ uuid }) => uuid === webPage.uuid);
-    if (isInSight && kept) this.currentPage.set(kept.url);
+    if (isInSight && kept) {
+      this.currentPage.set(kept.url);
+    }
     this.written.update((count) => count + 1);
   }
 
@@ -137,8 +148,11 @@ export class WebsitePreviewPage {
       );
       return;
     }
+
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { pageData, currentClub: this.club() }, look);
-    if (page) this.currentPage.set(page.url);
+    if (page) {
+      this.currentPage.set(page.url);
+    }
   }
 }

@@ -42,8 +42,9 @@ export class WebsiteRenderPage {
   private async follow(order: RenderOrder): Promise<void> {
     try {
       await this.signIn(order);
-      if (order.partials.length) await this.renderPartialService.renderPublishPartials(order.partials);
-      else {
+      if (order.partials.length) {
+        await this.renderPartialService.renderPublishPartials(order.partials);
+      } else {
         this.renderService.noPartials = order.noPartials;
         await this.renderService.render(order.page, 'RENDER');
       }

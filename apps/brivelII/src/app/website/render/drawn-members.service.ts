@@ -28,8 +28,9 @@ export class DrawnMembersService {
       const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
       // The server also knows who was here before.
       const isHere = (contact: Contact) => !isDeletedMember(contact) && !isWaiting(contact);
-      for (const contact of contacts.map(withAddress).filter(isHere))
+      for (const contact of contacts.map(withAddress).filter(isHere)) {
         found.set(contact.userAccountId, contact);
+      }
     }
     return found;
   }

@@ -23,9 +23,11 @@ export function processStatus(
   const find = (text: string) => pieces.find((piece) => piece.includes(text));
   const [won, toss, progress] = [find('- Won'), find('won the toss'), find('Match In Progress')];
   if (won) return { text: without(won, [' CCC', ...suffixes, ' Cricket']), isResult: true };
+
   const common = ['Match In Progress', 'Notes: Limited Overs, Standard'];
   if (toss) return { text: without(toss, [' CCC', ...common, ...suffixes, ' Cricket']), isResult: false };
   if (!progress) return { text: withoutTags(notes ?? ''), isResult: false };
+
   const kinds = ['Notes: Limited Overs, Standard', 'Notes: Limited Overs, Pairs'];
   return { text: without(progress, [' CCC', ...kinds, ...suffixes, ' Cricket']), isResult: false };
 }
@@ -41,6 +43,8 @@ export const hasResult = says('- Won');
 export function blocksOf(fixtures: readonly EventFixture[]): EventFixture[][] {
   if (fixtures.length <= 10) return [[...fixtures]];
   const blocks = new Map<number, EventFixture[]>();
-  for (const game of fixtures) blocks.set(game.matchTime, [...(blocks.get(game.matchTime) ?? []), game]);
+  for (const game of fixtures) {
+    blocks.set(game.matchTime, [...(blocks.get(game.matchTime) ?? []), game]);
+  }
   return [...blocks.values()];
 }

@@ -23,8 +23,10 @@ export function withTeamsOfToday(items: readonly MenuItem[], labels: readonly Co
     const id = item.pageData?.contactLabelId ?? Number(named ?? 0);
     // A name above nothing would lead visitors nowhere.
     if (!(id > 0)) return item.page || below?.length ? entry : [];
+
     const team = labels.find(({ contactLabelId }) => contactLabelId === id);
     if (!team || !isShown(item, team)) return below?.length ? entry : [];
+
     const isOldName = labels.some(
       (label) => !isInCurrentSeason(label) && label.newSeasonId === id && label.name === item.anchorText,
     );

@@ -61,7 +61,9 @@ export class RenderPartialService {
     inject(WebMenuService).menuChanges.subscribe((change) => {
       const changed = shown[change ?? '']?.map((name) => `partials/${name}.ejs`) ?? [];
       const known = changed.filter((path) => this.find(path));
-      if (known.length) void this.renderPartials(known);
+      if (known.length) {
+        void this.renderPartials(known);
+      }
     });
   }
 
@@ -126,7 +128,9 @@ export class RenderPartialService {
     const isNews = drawn.some((path) => path.includes('latestNews'));
     const lists = isNews ? await this.drawing.get(WebDataService).renderAllNewsData() : [];
     const files = [...partials.map(asFile), ...lists];
-    if (files.length) await this.sites.sendData(files);
+    if (files.length) {
+      await this.sites.sendData(files);
+    }
     const [reason] = failed.values();
     if (reason !== undefined) throw new Error(reason);
   }
@@ -138,6 +142,7 @@ export class RenderPartialService {
   private async draw(path: string): Promise<string> {
     const load = partOf(path);
     if (!load) throw new Error(`The site has no part ${path}`);
+
     const [component, siteSettings] = await Promise.all([
       load(),
       loaded(this.settings.getViewSiteSettings()),

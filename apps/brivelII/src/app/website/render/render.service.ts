@@ -65,6 +65,7 @@ export class RenderService {
       this.currentRenderTarget.next(undefined);
       return undefined;
     }
+
     const preview = mode === 'PREVIEW';
     const club = withoutStockImages(this.draft.club(this.clubs.getCurrentClub()));
     const [settings, entries, { page, component }] = await Promise.all([
@@ -94,9 +95,12 @@ export class RenderService {
       await this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);
       return undefined;
     }
+
     const offset = pageOffset === undefined ? {} : { pageOffset };
     const target = { path: page.url, htmlData: document, ...offset };
-    if (turn === this.latest) this.currentRenderTarget.next(target);
+    if (turn === this.latest) {
+      this.currentRenderTarget.next(target);
+    }
     return target;
   }
 
@@ -112,6 +116,7 @@ export class RenderService {
     const known = all.find(({ url }) => plainAddress(url) === asked);
     const load = known ? templates[known.template] : addresses.find(([address]) => address.test(asked))?.[1];
     if (!load) throw new Error(known ? 'website.reason.noLook' : 'website.reason.noPage');
+
     const page: SitePage = known ?? { ...blankPage(), url: asked };
     return { page, component: await load() };
   }

@@ -161,7 +161,11 @@ export function concerned(
   const found = new Set(teamIds.filter((id) => live.has(id)));
   // A set goes on to what is added meanwhile.
   for (const id of found) {
-    for (const label of live.values()) if (label.parentContactLabelId === id) found.add(label.contactLabelId);
+    for (const label of live.values()) {
+      if (label.parentContactLabelId === id) {
+        found.add(label.contactLabelId);
+      }
+    }
   }
   for (const id of teamIds) {
     let above = live.get(live.get(id)?.parentContactLabelId ?? 0);

@@ -52,7 +52,9 @@ export class SiteDrawingService {
     const { environmentInjector } = this;
     const drawn = createComponent(component, { environmentInjector, hostElement });
     try {
-      for (const [name, value] of Object.entries(inputs)) drawn.setInput(name, value);
+      for (const [name, value] of Object.entries(inputs)) {
+        drawn.setInput(name, value);
+      }
       await drawn.instance.gather();
       drawn.changeDetectorRef.detectChanges();
       return await read(drawn.instance, plain(hostElement));
@@ -67,13 +69,21 @@ function plain(host: Element): Element {
   const copy = host.cloneNode(true) as Element;
   const comments = document.createTreeWalker(copy, NodeFilter.SHOW_COMMENT);
   const found: Node[] = [];
-  while (comments.nextNode()) found.push(comments.currentNode);
-  for (const comment of found) comment.parentNode?.removeChild(comment);
+  while (comments.nextNode()) {
+    found.push(comments.currentNode);
+  }
+  for (const comment of found) {
+    comment.parentNode?.removeChild(comment);
+  }
   for (const element of copy.querySelectorAll('*')) {
     for (const { name } of Array.from(element.attributes)) {
-      if (/^_ng|^ng-/.test(name)) element.removeAttribute(name);
+      if (/^_ng|^ng-/.test(name)) {
+        element.removeAttribute(name);
+      }
     }
-    if (element.localName.startsWith('app-')) element.replaceWith(...element.childNodes);
+    if (element.localName.startsWith('app-')) {
+      element.replaceWith(...element.childNodes);
+    }
   }
   return copy;
 }

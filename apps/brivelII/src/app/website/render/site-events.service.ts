@@ -56,6 +56,7 @@ export class SiteEventsService {
       const own = this.labels.allSeasonMatchingContactLabelsIds(contactLabelId, true);
       return [...new Set([...all, ...own, contactLabelId])];
     }
+
     const team = labels.find((label) => label.contactLabelId === contactLabelId);
     const next = team && !isInCurrentSeason(team) ? (team.newSeasonId ?? 0) : 0;
     const before =

@@ -59,6 +59,7 @@ export class SiteOpenEventService {
     const event = await this.events.getEventFixture(eventFixtureId);
     if (!event) throw new Error('website.reason.noEvent');
     if (!isPublicEvent(event)) return undefined;
+
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const teams = calcEvContactLabels(event, labels);
     const invited = event.eventType === 'Fixture' ? await this.invited(eventFixtureId) : [];

@@ -21,6 +21,7 @@ export class SiteVenuesService {
     // Other pages name a place only when somebody chose one.
     const isNew = ['Contact', 'home'].includes(page.template) && !data.locations;
     if (!isNew && !data.locations?.length) return [];
+
     const known = await this.events.getEventFixtureAddresses();
     if (!known) throw unread('The venues');
     return chosenVenues(data, known).flatMap((id) => {

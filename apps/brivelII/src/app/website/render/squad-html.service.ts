@@ -24,18 +24,24 @@ export class SquadHtmlService {
   /** A team's people below their headings; empty for nobody. Show it with the pipe `safe: 'own'`. */
   async buildTeamDataHtml(entries: readonly SquadRow[] = []): Promise<Markup> {
     if (!entries.length) return nothing;
+
     const row = markup`<div class="row">`;
     const parts: Markup[] = [markup`<div class="content-block">`];
-    if (!entries[0]?.subtitle) parts.push(row);
+    if (!entries[0]?.subtitle) {
+      parts.push(row);
+    }
     for (const [place, entry] of entries.entries()) {
-      if (entry.subtitle) parts.push(markup`<h4>${entry.subtitle}</h4>`, row);
-      else if (entry.contact) {
+      if (entry.subtitle) {
+        parts.push(markup`<h4>${entry.subtitle}</h4>`, row);
+      } else if (entry.contact) {
         const card = await this.card(entry.contact, { ...entry, title: entry.clubRole ?? '' });
         parts.push(
           markup`<div class="col-lg-4 col-md-6 col-sm-12 col-12"><div class="member-item">${card}</div></div>`,
         );
       }
-      if (entries[place + 1]?.subtitle) parts.push(markup`</div></div><div class="content-block">`);
+      if (entries[place + 1]?.subtitle) {
+        parts.push(markup`</div></div><div class="content-block">`);
+      }
     }
     parts.push(markup`</div></div>`);
     return join(parts);
@@ -56,6 +62,7 @@ export class SquadHtmlService {
     if (!id) {
       return markup`<span class="emailWrap"><div class="avatar">${photo}</div>${text}</span>`;
     }
+
     const icon = markup`<i class="icon-email"></i>`;
     return markup`<a href="#" class="emailWrap" targetId="${id}"><div class="avatar">${photo}<span class="email">${icon}</span></div>${text}<div class="emailBoxMobile" title="${this.siteLanguage.word('Write a message')}">${icon}</div></a>`;
   }

@@ -9,7 +9,9 @@ const tags: string[] = [];
  * people wrote.
  */
 export function templateTag(code: string): string {
-  if (!tags.includes(code)) tags.push(code);
+  if (!tags.includes(code)) {
+    tags.push(code);
+  }
   return `${sign}n${tags.indexOf(code)}e`;
 }
 

@@ -60,11 +60,13 @@ export class ImportFixturesService {
       void this.toasts.presentToast('shared.notLoaded');
       return false;
     }
+
     const records = page ? this.parseTableToJson(page) : [];
     const heads = [...new Set(records.flatMap((record) => Object.keys(record)))].filter(
       (name) => !/_(href|imgUrl)$/.test(name),
     );
     if (heads.length) return [heads, ...records.map((record) => heads.map((name) => record[name] ?? ''))];
+
     void this.toasts.presentToast('fixtures.noMatches');
     return false;
   }
@@ -161,7 +163,11 @@ export class ImportFixturesService {
           [`${name}_href`]: webAddress(link?.getAttribute('href')),
           [`${name}_imgUrl`]: webAddress(image?.getAttribute('src')),
         };
-        for (const [key, value] of Object.entries(found)) if (value) record[key] = value;
+        for (const [key, value] of Object.entries(found)) {
+          if (value) {
+            record[key] = value;
+          }
+        }
       }
       return record;
     });
@@ -174,7 +180,9 @@ export class ImportFixturesService {
     let most = 0;
     for (const value of new Set(sorted)) {
       const times = sorted.filter((other) => other === value).length;
-      if (times > most) [best, most] = [value, times];
+      if (times > most) {
+        [best, most] = [value, times];
+      }
     }
     return best;
   }

@@ -106,8 +106,12 @@ export class ImportQuestionsService {
       chat: 'fixtures.help.chat',
       form: 'fixtures.help.form',
     });
-    if (way === 'chat') await this.chatOpener.openSupportChat();
-    if (way === 'form') await this.modals.open(needHelp, { fromPage: 'import fixtures' });
+    if (way === 'chat') {
+      await this.chatOpener.openSupportChat();
+    }
+    if (way === 'form') {
+      await this.modals.open(needHelp, { fromPage: 'import fixtures' });
+    }
   }
 
   /** What a column holds, or that it goes. */
@@ -161,6 +165,7 @@ export class ImportQuestionsService {
     const [header, message] = ['fixtures.platform.header', 'fixtures.platform.message'];
     const chosen = await this.alerts.choose(header, message, choices);
     if (chosen !== 'other') return chosen;
+
     const name = await this.alerts.prompt('fixtures.platform.name', undefined, {
       placeholder: 'fixtures.platform.placeholder',
     });
@@ -225,7 +230,9 @@ export class ImportQuestionsService {
   ): Promise<LeagueTeam | undefined> {
     const text = await this.alerts.prompt('fixtures.source.team', `fixtures.source.${source}Page`);
     const team = text ? read(text) : undefined;
-    if (text && !team) void this.toasts.presentToast('fixtures.source.noTeam');
+    if (text && !team) {
+      void this.toasts.presentToast('fixtures.source.noTeam');
+    }
     return team;
   }
 

@@ -397,10 +397,14 @@ function byName<Item>(items: readonly Item[], nameOf: (item: Item) => string): M
   const twice = new Set<string>();
   for (const item of items) {
     const name = plain(nameOf(item));
-    if (found.has(name)) twice.add(name);
+    if (found.has(name)) {
+      twice.add(name);
+    }
     found.set(name, item);
   }
-  for (const name of twice) found.delete(name);
+  for (const name of twice) {
+    found.delete(name);
+  }
   found.delete('');
   return found;
 }

@@ -188,7 +188,9 @@ test('makes matches of the rows that concern the club', () => {
     ['12/09/2026', '15:00', 'Oxley', 'United', 'County League', ''],
   );
   table = withColumn(table, 5, dataChoices[0]!);
-  for (const at of [2, 3]) table = withOwnTeam(table, at, 'Rovers', (place) => place);
+  for (const at of [2, 3]) {
+    table = withOwnTeam(table, at, 'Rovers', (place) => place);
+  }
   ({ table } = checkValid(table, reading, { teams: [], competitions: [competition], venues: [venue] }));
   const { columns, fixsData } = table;
   expect(fixsData.map((row) => [isReady(row, columns), isOfOthers(row, columns)])).toEqual([

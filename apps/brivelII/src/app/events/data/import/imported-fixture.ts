@@ -33,6 +33,7 @@ function sideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFix
     !!columns[at]?.matchValue && cells[at]?.value.trim() === columns[at].matchValue;
   if (isOurs(home)) return 'Home';
   if (isOurs(away)) return 'Away';
+
   const [knowsHome, knowsAway] = [!!columns[home]?.matchValue, !!columns[away]?.matchValue];
   if (knowsHome && knowsAway) return 'others';
   if (knowsHome && away < 0) return 'Away';
@@ -68,6 +69,7 @@ export function fixtureOf(
   const written = cell('startDate')?.value ?? '';
   const date = readDate(written, reading);
   if (!date) return undefined;
+
   const { dates } = reading;
   const time = cell('matchTime')?.value ?? '';
   const clock = isUnknownTime(time) ? written.includes(':') && date : readTime(time, reading);
@@ -178,8 +180,11 @@ export class KnownMatches {
 
 export function grouped(events: readonly EventFixture[], keysOf: (event: EventFixture) => string[]) {
   const groups = new Map<string, EventFixture[]>();
-  for (const event of events)
-    for (const key of keysOf(event)) groups.set(key, [...(groups.get(key) ?? []), event]);
+  for (const event of events) {
+    for (const key of keysOf(event)) {
+      groups.set(key, [...(groups.get(key) ?? []), event]);
+    }
+  }
   return groups;
 }
 
@@ -194,6 +199,7 @@ export function movedFields(
   dates: DateTimeService,
 ): Partial<EventFixture> | undefined {
   if (hasScore(known)) return undefined;
+
   const { startDate, matchTime, homeFixture, locationAddress: venue, matchLocation } = listed;
   const day = (time: number) => dates.fromMillis(time).toISODate();
   const time = (at: number) => (at > 0 ? dates.toFormat(at, 'HH:mm') : '');
@@ -202,6 +208,7 @@ export function movedFields(
   const isSwapped = areSwapped(known, listed);
   const isMoved = isElsewhere(known, listed);
   if (!isOtherDay && !isOtherTime && !isSwapped && !isMoved) return undefined;
+
   const moved = isOtherDay ? onDay(known, startDate, dates) : {};
   return {
     ...moved,
@@ -256,7 +263,9 @@ export function movedTwins(
       // Two sides may meet twice on a day.
       const isOther = (one: EventFixture) =>
         rows.get(key)?.every((row) => movedFields(one, row, reading.dates));
-      if ([there, ...others].every(isOther)) twins.set(event, there);
+      if ([there, ...others].every(isOther)) {
+        twins.set(event, there);
+      }
       continue;
     }
     const places = new Set([homeFixture, 'Unknown']);

@@ -38,6 +38,7 @@ export const isUnknownTime = (text: string) => /^(tbc)?$/i.test(text.trim());
 export function readDate(text: string, reading: Reading): DateTime | undefined {
   const known = readAs(text, reading);
   if (known) return known;
+
   const [, day = text, time = ''] = dayAndTime.exec(text) ?? [];
   const date = readAs(day, reading) ?? readClear(day, reading);
   const clock = readTime(time, reading);

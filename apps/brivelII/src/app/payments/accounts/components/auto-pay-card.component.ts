@@ -60,7 +60,10 @@ export class AutoPayCardComponent {
 
   protected async open(): Promise<void> {
     const kind = this.kind();
-    if (kind === 'agree') await this.autoPay.launchModal(this.clubs.getCurrentClub());
-    else await this.payment.launchAlert(kind === 'isAutoPayer');
+    if (kind === 'agree') {
+      await this.autoPay.launchModal(this.clubs.getCurrentClub());
+    } else {
+      await this.payment.launchAlert(kind === 'isAutoPayer');
+    }
   }
 }

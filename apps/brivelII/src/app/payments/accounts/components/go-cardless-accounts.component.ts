@@ -77,9 +77,15 @@ export class GoCardlessAccountsComponent {
       remove: { text: `${text}.remove`, role: 'destructive' },
     });
     const { goCardlessAccountId: id } = account;
-    if (way === 'verify' && (await this.debits.getVerificationStatus(id))) this.reload();
-    if (way === 'default' && (await this.debits.defaultGoCardlessAccount(id))) this.changed.emit();
-    if (way === 'remove') await this.remove(account);
+    if (way === 'verify' && (await this.debits.getVerificationStatus(id))) {
+      this.reload();
+    }
+    if (way === 'default' && (await this.debits.defaultGoCardlessAccount(id))) {
+      this.changed.emit();
+    }
+    if (way === 'remove') {
+      await this.remove(account);
+    }
   }
 
   private async remove({ goCardlessAccountId }: GoCardlessAccount): Promise<void> {
@@ -96,6 +102,7 @@ export class GoCardlessAccountsComponent {
     );
     if (replacement === undefined) return;
     if (!(await this.debits.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
+
     this.reload();
     await this.account.getLatestDravoVoucher(this.currentClub().club, { anew: true });
     this.changed.emit();

@@ -63,6 +63,7 @@ export class StripeAccountsComponent {
   protected async showOptions(account: StripeConnectedAccount): Promise<void> {
     const remove = { text: 'manageClub.accounts.manage.remove', role: 'destructive' } as const;
     if (!(await this.sheets.ask(account.stripeDisplayName, { remove }))) return;
+
     const others = (this.accounts.value() || []).filter((one) => one !== account);
     const replacement = await chooseReplacement(
       this.alerts,
@@ -74,6 +75,7 @@ export class StripeAccountsComponent {
     );
     if (replacement === undefined) return;
     if (!(await this.cardAccounts.deleteAccount(account.stripeConnectedAccountId, replacement))) return;
+
     this.accounts.reload();
     await this.renew();
   }

@@ -5,6 +5,7 @@ import type { CanActivateFn } from '@angular/router';
 export const StripeAddedGuard: CanActivateFn = async () => {
   const form = document.querySelector<HTMLElement>('app-new-stripe-setup');
   if (!form?.offsetWidth) return true;
+
   const injector = inject(Injector);
   // All that an account needs is there with its form, but nobody should wait for it on the first page.
   const { StripeAccountService } = await import('./stripe-account.service');

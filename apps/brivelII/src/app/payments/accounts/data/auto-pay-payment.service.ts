@@ -38,7 +38,9 @@ export class AutoPayPaymentService {
   async check(club: ClubRecord, account: string): Promise<void> {
     this.autoPayAccount = account;
     const missing = account ? await this.findMissing(club) : 'hideCard';
-    if (this.clubs.getCurrentClub().club === club.club) this.showNewsfeedCardObs.next(missing);
+    if (this.clubs.getCurrentClub().club === club.club) {
+      this.showNewsfeedCardObs.next(missing);
+    }
   }
 
   /** Offers to add what is missing, or says who has to. */
@@ -58,7 +60,9 @@ export class AutoPayPaymentService {
       'autoPay.method.yes',
     );
     if (!isSure || !(isCard ? await this.hasCard() : await this.hasMandate())) return;
-    if (await this.setMethod(club, handler)) void this.toasts.presentToast('autoPay.method.saved');
+    if (await this.setMethod(club, handler)) {
+      void this.toasts.presentToast('autoPay.method.saved');
+    }
   }
 
   /** Who deleted a card, or bank account, and has just added a new one may think that all goes on as before. */
@@ -66,8 +70,10 @@ export class AutoPayPaymentService {
     const club = this.clubs.getCurrentClub();
     if (!(await this.autoPay.checkClubAutoPay(club))) return;
     if (autoPayAccount(this.autoPay.accountOf(club))?.handler !== handler) return;
+
     await this.renew(club);
     if (this.showNewsfeedCardObs.value !== 'isAutoPayer') return;
+
     const { self } = this;
     const children = relativeIds(self.dependants, club.addressBookId).map((id) =>
       this.addressBook.getContactSync(id),
@@ -76,7 +82,9 @@ export class AutoPayPaymentService {
     const hasAgreed = [self, ...children].some(
       (one) => one?.address?.autoPayerId === self.userAccountId && agreedLimit(club, one) > 0,
     );
-    if (hasAgreed) await this.alertActions();
+    if (hasAgreed) {
+      await this.alertActions();
+    }
   }
 
   /** Nothing is taken monthly from then on, until the person adds a way to pay again. */
@@ -86,7 +94,9 @@ export class AutoPayPaymentService {
       'autoPay.method.stopText',
       'autoPay.method.stop',
     );
-    if (isSure) await this.setMethod(this.clubs.getCurrentClub(), null);
+    if (isSure) {
+      await this.setMethod(this.clubs.getCurrentClub(), null);
+    }
   }
 
   /** What would have been taken may have to be paid now: so it is after the last card or bank account was deleted, too. */
@@ -118,6 +128,7 @@ export class AutoPayPaymentService {
     );
     const pays = [self, ...(children ?? [])].some((one) => one.address?.autoPayerId === userAccountId);
     if (pays) return hasMethod(address) ? 'hideCard' : 'isAutoPayer';
+
     const payer = guardians?.find((guardian) => guardian.userAccountId === address?.autoPayerId);
     return payer && !hasMethod(payer.address) ? 'notAutoPayer' : 'hideCard';
   }
@@ -141,6 +152,7 @@ export class AutoPayPaymentService {
   private async setMethod(club: ClubRecord, paymentMethod: string | null = null): Promise<boolean> {
     const { userAccountId, address } = this.self;
     if (!address) return false;
+
     const { addressId, addressBookId } = address;
     const saved = await this.addressBook.updateProfileFields({
       addressId,
@@ -148,7 +160,9 @@ export class AutoPayPaymentService {
       targetUserAccountId: userAccountId,
       updateFields: { address: { clubData: { autoPay: { paymentMethod } } } },
     });
-    if (saved) await this.renew(club);
+    if (saved) {
+      await this.renew(club);
+    }
     return !!saved;
   }
 }

@@ -100,8 +100,11 @@ export class AutoPaySetUpService {
     });
     const now = this.clubs.getCurrentClub();
     // Who is asked to agree now reads of the limit that was just set.
-    if (saved) await this.autoPay.checkClubAutoPay(now.club === club.club ? now : club);
-    else void this.toasts.presentToast('autoPay.setUp.notSaved');
+    if (saved) {
+      await this.autoPay.checkClubAutoPay(now.club === club.club ? now : club);
+    } else {
+      void this.toasts.presentToast('autoPay.setUp.notSaved');
+    }
     return !!saved;
   }
 }

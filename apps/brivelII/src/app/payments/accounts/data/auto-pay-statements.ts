@@ -89,7 +89,9 @@ export abstract class AutoPayStatements {
 
   /** What treasurers have to look after. It is counted anew at most every five minutes, and after a change. */
   getAutoPayDisputesFailedSummary(): Observable<AutoPayDisputesSummary | undefined> {
-    if (Date.now() - (this.summaryAsked.value ?? 0) > summaryLasts) this.count();
+    if (Date.now() - (this.summaryAsked.value ?? 0) > summaryLasts) {
+      this.count();
+    }
     return this.summary;
   }
 
@@ -125,7 +127,9 @@ export abstract class AutoPayStatements {
       this.summary.next({ disputed, failed, ...has, count: disputed + failed, lastUpdated: Date.now() });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (this.summaryAsked.value === asked) this.summaryAsked.next(undefined);
+      if (this.summaryAsked.value === asked) {
+        this.summaryAsked.next(undefined);
+      }
     }
   }
 }

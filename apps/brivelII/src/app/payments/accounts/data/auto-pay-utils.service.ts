@@ -26,6 +26,7 @@ export class AutoPayUtilsService {
   async checkSinglePaymentMethod(member: Contact, club: ClubRecord): Promise<void> {
     const method = await this.methodOf(member, club);
     if (method === undefined) return;
+
     const hasAgreed = !!member.address.clubData?.autoPay?.paymentMethod;
     const found = !method ? 'hasNot' : hasAgreed ? 'has' : 'notAgreed';
     const name = fullName(member);
@@ -44,16 +45,22 @@ export class AutoPayUtilsService {
     const live = members.filter((member) => !isDeletedMember(member));
     await this.progress.each('autoPay.check.running', live, async (member) => {
       if (!(await this.autoPay.contactInAutoPaySection(member, club))) return;
+
       const payerId = payerOf(member, club, known);
       if (authorises && !member.address.autoPayerId) {
         const saved = await this.save(member, { autoPayerId: payerId });
-        if (saved) changed.set(member.userAccountId, saved);
+        if (saved) {
+          changed.set(member.userAccountId, saved);
+        }
       }
       if (!checksMethods) return;
+
       const now = { ...member, address: changed.get(member.userAccountId) ?? member.address };
       const method = await this.methodOf(now, club);
       const saved = method === undefined ? undefined : await this.note(now, method);
-      if (saved) changed.set(member.userAccountId, saved);
+      if (saved) {
+        changed.set(member.userAccountId, saved);
+      }
     });
     const count = changed.size;
     void this.toasts.presentToast(this.language.text('autoPay.check.done', { count }));
@@ -85,6 +92,7 @@ export class AutoPayUtilsService {
     const request = { addressId, addressBookId, targetUserAccountId: userAccountId };
     const saved = await this.addressBook.updateProfileFields({ ...request, updateFields: { address } });
     if (!saved) return undefined;
+
     const renewed = saved.find((one) => one.userAccountId === userAccountId);
     return renewed?.address ?? { ...before, ...address };
   }

@@ -61,6 +61,7 @@ export class AutoPayService extends AutoPayStatements {
   /** Finds out whether the club collects monthly, which the rules about invoices need to know. */
   async checkClubAutoPay(club: ClubRecord): Promise<boolean> {
     if (!club.club || !club.dravoVoucherId) return false;
+
     const rows = await firstValueFrom(
       this.clubAttributes.hasAttribute(AUTO_PAY).pipe(filter((known) => known !== undefined)),
       { defaultValue: false as const },
@@ -68,14 +69,22 @@ export class AutoPayService extends AutoPayStatements {
     const row = rows && rows.find((one) => one.dravoVoucherId === club.dravoVoucherId && one.value);
     if (this.accounts().get(club.club) !== (row ? row.value : undefined)) {
       const accounts = new Map(this.accounts());
-      if (row) accounts.set(club.club, row.value);
-      else accounts.delete(club.club);
+      if (row) {
+        accounts.set(club.club, row.value);
+      } else {
+        accounts.delete(club.club);
+      }
       this.accounts.set(accounts);
     }
     if (!this.isCurrent(club)) return !!row;
-    if (!row) this.hideCard();
+
+    if (!row) {
+      this.hideCard();
+    }
     // Once for each time in a club; what changes it later says so.
-    else if (!this.checked.value) this.checked.next(this.checkUserAutoPay(club));
+    else if (!this.checked.value) {
+      this.checked.next(this.checkUserAutoPay(club));
+    }
     return !!row;
   }
 
@@ -204,12 +213,17 @@ export class AutoPayService extends AutoPayStatements {
     if (!this.isCurrent(club)) return;
     if (!isAsked && !hasUnpaidChild) {
       this.hideCard();
-      if (isCovered || children.length) await this.checkUserPayment();
+      if (isCovered || children.length) {
+        await this.checkUserPayment();
+      }
       return;
     }
+
     this.card.next(true);
     const dismissed = await firstDefinedValue(this.userActions.hasAction('dismissAutoPay'));
-    if (!dismissed || Date.now() - dismissed.latestDate > week) await this.launchModal(club);
+    if (!dismissed || Date.now() - dismissed.latestDate > week) {
+      await this.launchModal(club);
+    }
   }
 
   private hasAgreed(club: ClubRecord): Promise<boolean> {

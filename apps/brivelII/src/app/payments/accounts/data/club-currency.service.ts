@@ -21,6 +21,7 @@ export class ClubCurrencyService {
   /** False when the club has none in the end. */
   async ensure(): Promise<boolean> {
     if (hasCurrency(this.clubs.getCurrentClub())) return true;
+
     const text = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
     const mayChoose = await this.rights.hasAnyRight('canEditProducts');
     const message = mayChoose ? text : `${text}Others`;

@@ -17,7 +17,9 @@ export class DeferredService {
       club,
       this.autoPay.isInvoiceAutoPayAble(club, invoice),
     );
-    if (failNotes) invoice.failNotes = failNotes;
+    if (failNotes) {
+      invoice.failNotes = failNotes;
+    }
     return isDeferred;
   }
 

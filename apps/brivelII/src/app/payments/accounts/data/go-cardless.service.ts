@@ -61,6 +61,7 @@ export class GoCardlessService {
   private async beginMandate(goCardlessAccountId: number): Promise<boolean> {
     const name = await this.askName();
     if (name === undefined) return false;
+
     this.typedName.next(name);
     const title = name.trim() || this.language.text('payments.goCardlessService.myAccount');
     const { title: clubName } = this.currentClub;
@@ -81,7 +82,9 @@ export class GoCardlessService {
   async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
     const answer = await this.told(this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }));
     // What it was to pay is due again.
-    if (answer) this.invoices.invoicesChanged();
+    if (answer) {
+      this.invoices.invoicesChanged();
+    }
     return answer && answer.goCardlessMandate;
   }
 
@@ -131,14 +134,17 @@ export class GoCardlessService {
   ): Promise<PaymentOutcome | false> {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offlineCheck.checkNow()).offline) return false;
+
     const active = await this.activeMandates(shown, payer);
     if (!active.length) return false;
+
     let goCardlessMandateId = 0;
     const invoices = await this.payments.agreed(shown, async (now, before) => {
       goCardlessMandateId = (await this.chooseMandate(active, now, before)) ?? 0;
       return goCardlessMandateId > 0;
     });
     if (!invoices) return false;
+
     const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
     return this.words.celebrated(outcome, needsReload);
   }
@@ -152,8 +158,9 @@ export class GoCardlessService {
       if (!known) return [];
       const active = known.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
       if (active.length) return active;
-      if (isLed) void this.toasts.presentToast('payments.goCardlessService.notYet');
-      else if (!(await this.beginMandate(goCardlessAccountId))) return [];
+      if (isLed) {
+        void this.toasts.presentToast('payments.goCardlessService.notYet');
+      } else if (!(await this.beginMandate(goCardlessAccountId))) return [];
       const isBack = await this.alerts.confirm(
         'payments.goCardlessService.isSetUp',
         'payments.goCardlessService.isSetUpText',
@@ -197,6 +204,7 @@ export class GoCardlessService {
   ): Promise<number | undefined> {
     const asked = await this.words.askedFor(invoices, shown, 'goCardlessAccountId');
     if (!asked) return undefined;
+
     const { amount, remarks, yes } = asked;
     const pay = this.language.text(yes, { amount });
     const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({

@@ -133,7 +133,9 @@ function lose(method: string, isConnected = false) {
   const request = socket.request.bind(socket);
   return vi.spyOn(socket, 'request').mockImplementation(async (asked, ...others) => {
     const answer = await request(asked, ...others);
-    if (asked === method && isConnected) await new Promise(() => undefined);
+    if (asked === method && isConnected) {
+      await new Promise(() => undefined);
+    }
     if (asked === method) throw new RequestError('The answer got lost', 'lost');
     return answer;
   });
@@ -147,7 +149,9 @@ it('says so to who taps "Pay" for what is being paid', async () => {
   const socket = TestBed.inject(WebsocketService);
   const request = socket.request.bind(socket);
   vi.spyOn(socket, 'request').mockImplementation(async (asked, ...others) => {
-    if (asked === 'makePayments') await new Promise<void>((answered) => (answer = answered));
+    if (asked === 'makePayments') {
+      await new Promise<void>((answered) => (answer = answered));
+    }
     return request(asked, ...others);
   });
   const paying = accounts.checkCardsAndPay(invoices, userAccountId);
@@ -245,8 +249,11 @@ it('ends a club’s monthly payments once what they failed to take was paid in a
   const cash = { paymentType: 'CASH', paidTimestamp: Date.now(), goCardlessStatus: null } as const;
   const ledger = ledgerOf(world)('tern');
   for (const { stripeInvoices, paid } of statementsOf(world).values()) {
-    for (const { stripeInvoiceId } of paid <= 0 ? stripeInvoices : [])
-      if (ledger.known(stripeInvoiceId)) ledger.change(stripeInvoiceId, cash, { userId: 0 });
+    for (const { stripeInvoiceId } of paid <= 0 ? stripeInvoices : []) {
+      if (ledger.known(stripeInvoiceId)) {
+        ledger.change(stripeInvoiceId, cash, { userId: 0 });
+      }
+    }
   }
   expect(await switchOff()).toBe(true);
 });
@@ -337,7 +344,9 @@ it.each([false, true])('says that what was put off on another device is paid now
   const invoices = await order();
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
   ledgerOf(world)('saltmarsh').note(invoices[0]!.stripeInvoiceId, putOff);
-  if (isLost) lose('makePayments');
+  if (isLost) {
+    lose('makePayments');
+  }
   expect(await pay(invoices)).toMatchObject({ paymentsMade: [{ amount: 25 }], deferredInvoices: [] });
   expect(ways.said.join()).not.toContain('payments.stripeService.putOff');
 });

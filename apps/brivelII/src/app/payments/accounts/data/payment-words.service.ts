@@ -54,6 +54,7 @@ export class PaymentWordsService {
           });
     const putOff = await this.putOff(invoices, way);
     if (!putOff) return false;
+
     const amount = this.format(sumOf([now ?? 0, putOff.more]));
     const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
     return { amount, yes, remarks: [changed, putOff.remark].filter(Boolean) };
@@ -72,15 +73,19 @@ export class PaymentWordsService {
     // Who only sees the app as this member puts off nothing in their name.
     if (deferredPaymentLimit <= 0 || this.account.isAssumed || invoices.every(isDeferredInvoice))
       return nothing;
+
     const products = await this.products.getProducts(-1, false, true);
     if (!products) return false;
+
     const ids = new Set(products.flatMap((one) => (one.canDefer ? soldIds(one) : [])));
     const waiting = invoices.filter(
       (one) => !isDeferredInvoice(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
     );
     if (!waiting.length) return nothing;
+
     const balances = await this.invoices.getDeferredBalances([this.account.getCurrentUser().userAccountId]);
     if (!balances) return false;
+
     // What the other parent put off is in their balance.
     const isOwn = (one: Invoice) =>
       isDeferredInvoice(one) && one.deferredById === this.account.getCurrentUser().userAccountId;
@@ -101,6 +106,7 @@ export class PaymentWordsService {
       const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
       return { remark, more };
     }
+
     const days = [Date.now() + deferredPaymentDays * DAY, ...balances.map((one) => one.deferredDueDate)];
     const day = Math.min(...days.filter((time) => time > 0));
     const isAll = waiting.length === invoices.length;
@@ -120,9 +126,11 @@ export class PaymentWordsService {
   async celebrated(outcome: PaymentOutcome | false, needsReload: boolean): Promise<PaymentOutcome | false> {
     if (!outcome) return false;
     const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
-    if (deferredInvoices.length)
+    if (deferredInvoices.length) {
       await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
-    else if (paymentsMade.length && !isCelebrated) await this.tellPaid(paymentsMade);
+    } else if (paymentsMade.length && !isCelebrated) {
+      await this.tellPaid(paymentsMade);
+    }
     await this.giftAid.offer(paymentsMade);
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
   }

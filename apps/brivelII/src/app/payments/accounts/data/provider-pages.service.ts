@@ -10,8 +10,11 @@ export class ProviderPagesService {
 
   /** Browsers open a window only soon after a tap: who had to wait for the address taps once more. */
   async open(address: string): Promise<void> {
-    if (navigator.userActivation.isActive) this.generalUtils.openTab(address);
-    else await this.openWithTap(address, 'payments.providerPage');
+    if (navigator.userActivation.isActive) {
+      this.generalUtils.openTab(address);
+    } else {
+      await this.openWithTap(address, 'payments.providerPage');
+    }
   }
 
   /** Says first what awaits the person there. Answers when they have gone. */

@@ -80,12 +80,14 @@ export class StripeAccountService {
   async getCardMkii(paying?: Paying): Promise<StripeCustomer | undefined> {
     const intent = await toastOnError(this.toasts, this.cards.createSetupIntent());
     if (!intent) return undefined;
+
     const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing(), paying);
     if (saved === 'canceled') return undefined;
     if (!saved) {
       await this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
       return undefined;
     }
+
     const { currency } = this.account.clubService.getCurrentClub();
     // Who pays with it hears of the payment instead.
     return this.cards.registerCustomerDetails(intent.setupIntentId, currency, this.user.email, !!paying);
@@ -96,6 +98,7 @@ export class StripeAccountService {
     const { publishableKey, livemode } = this.stripeKeys.getKeys();
     const token = await this.provider.createToken(publishableKey, this.billing(), paying);
     if (!token) return undefined;
+
     const { card } = token;
     const request = this.wss.request('registerCustomerDetails', {
       stripeToken: token.id,
@@ -150,7 +153,10 @@ export class StripeAccountService {
       this.account.updateContactIsMe({ ...this.user, email: email || this.user.email }, false, true);
       return true;
     }
-    if (typeof result === 'object') void this.toasts.presentToast('passwordRequired.passwordRequired');
+
+    if (typeof result === 'object') {
+      void this.toasts.presentToast('passwordRequired.passwordRequired');
+    }
     return false;
   }
 
@@ -223,6 +229,7 @@ export class StripeAccountService {
     const key = `${club} ${checked}`;
     const known = this.stripeGoCardlessAnswers.get(key);
     if (known) return known;
+
     const supported = await this.currencyUtils.getStripeCountrySpecs();
     const answer = availabilityIn(checked, supported, await this.currencyUtils.getOtherCountrySpecs());
     this.stripeGoCardlessAnswers.set(key, answer);
@@ -284,9 +291,11 @@ export class StripeAccountService {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
     const asked = await this.words.askedFor(invoices, shown, 'stripeConnectedAccountId');
     if (!asked) return false;
+
     const { amount, remarks, yes } = asked;
     const paying = { ...asked, what: [...new Set(invoices.map(invoiceName))].join(', ') };
     if (!card) return !!(await this.addNewStripeAccount(paying));
+
     const pay = this.language.text(yes, { amount });
     const isOver = hasExpired(card.expiry);
     const from = this.language.text(`payments.stripeService.${isOver ? 'cardExpired' : 'payFrom'}`, {
@@ -333,6 +342,7 @@ export class StripeAccountService {
       'payments.simulate.submit',
     );
     if (!authCode) return [];
+
     let problem: string | undefined;
     try {
       const answer = await this.wss.request('simulateStripePayment', { stripeInvoiceIds, authCode });
@@ -376,8 +386,11 @@ export class StripeAccountService {
   private async askEmail(): Promise<boolean> {
     const save = async (text: string) => {
       const email = text.trim().toLowerCase();
-      if (!this.validateEmail(email)) void this.toasts.presentToast('payments.stripeService.invalidEmail');
-      else if (await this.updateEmailFull(email)) await alert.dismiss(undefined, 'saved');
+      if (!this.validateEmail(email)) {
+        void this.toasts.presentToast('payments.stripeService.invalidEmail');
+      } else if (await this.updateEmailFull(email)) {
+        await alert.dismiss(undefined, 'saved');
+      }
     };
     const alert = await this.alerts.create({
       header: 'payments.stripeService.emailRequired',

@@ -31,6 +31,7 @@ export class XeroApiService {
     const needsAccount = paymentType === 'STRIPE' || paymentType === 'GOCARDLESS';
     if (paymentType === 'BRIVEL_FEE' && !transactionFee) return this.refuse('accounting.onlyFee');
     if (needsAccount && !paymentAccountId) return this.refuse('accounting.needsAccount');
+
     const account = paymentAccountId > 0 ? { paymentAccountId } : {};
     const request = { partnerType: 'XERO', accountCode, ...account, paymentType, transactionFee } as const;
     try {
@@ -56,6 +57,7 @@ export class XeroApiService {
   ): Promise<XeroConnectedAccount[] | false> {
     const answer = await this.quietly(this.wss.request('getXeroConnectedAccounts', { getBankAccounts }));
     if (!answer) return false;
+
     const { xeroAuthUrl, xeroConnectedAccounts = [] } = answer;
     const isLive = xeroConnectedAccounts.some(({ linked, unlinked }) => linked > 0 && !(unlinked > 0));
     if (xeroAuthUrl && isLive && promptReconnect) {
@@ -89,7 +91,9 @@ export class XeroApiService {
   async connect(): Promise<void> {
     const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false });
     const answer = await toastOnError(this.toasts, request);
-    if (answer && answer.xeroAuthUrl) await this.pages.open(answer.xeroAuthUrl);
+    if (answer && answer.xeroAuthUrl) {
+      await this.pages.open(answer.xeroAuthUrl);
+    }
   }
 
   openXeroChartOfAccountsTab(): void {

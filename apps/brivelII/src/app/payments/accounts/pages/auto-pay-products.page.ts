@@ -125,14 +125,18 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
       product,
       autoPay: this.selected().has(product.stripeProductId),
     }));
-    if (await this.setUp.save(this.settings(), this.selectedPaymentAccount(), products))
+    if (await this.setUp.save(this.settings(), this.selectedPaymentAccount(), products)) {
       await this.close(true);
+    }
   });
 
   protected choose(id: number, isChosen: boolean): void {
     const next = new Set(this.selected());
-    if (isChosen) next.add(id);
-    else next.delete(id);
+    if (isChosen) {
+      next.add(id);
+    } else {
+      next.delete(id);
+    }
     this.selected.set(next);
   }
 

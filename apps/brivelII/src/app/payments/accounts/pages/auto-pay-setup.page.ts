@@ -170,7 +170,9 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
       members: this.candidates(),
       title: this.language.text('autoPay.setUp.selectHandler'),
     });
-    if (handler && handler !== 'none') this.handlerId.set(handler.userAccountId);
+    if (handler && handler !== 'none') {
+      this.handlerId.set(handler.userAccountId);
+    }
   }
 
   protected number(value: unknown): number {
@@ -179,8 +181,11 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
 
   protected choose(id: number, isChosen: boolean): void {
     const next = new Set(this.sections());
-    if (isChosen) next.add(id);
-    else next.delete(id);
+    if (isChosen) {
+      next.add(id);
+    } else {
+      next.delete(id);
+    }
     const isWhole = this.wholeClub();
     this.sections.set(next);
     this.wholeClub.set(isWhole);

@@ -94,32 +94,46 @@ export class AutoPayModalComponent extends ModalScreen<true> {
 
   protected readonly acknowledging = new Task(async () => {
     if (!(await this.save(this.agreements()))) return;
-    if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) await this.close(true);
-    else this.acknowledging.showError('autoPay.setUp.notSaved');
+    if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) {
+      await this.close(true);
+    } else {
+      this.acknowledging.showError('autoPay.setUp.notSaved');
+    }
   });
 
   protected readonly saving = new Task(async () => {
     const contact = this.targetContact();
     if (!contact) return;
+
     const { userAccountId } = contact;
     const limit = this.limitEdited() ? { autoPayLimit: this.monthlyLimit() } : {};
     const changes = this.changedPayers(userAccountId);
     const own = changes.get(userAccountId) ?? {};
-    if (this.payerId() !== (contact.address.autoPayerId ?? 0)) own.autoPayerId = this.payerId();
+    if (this.payerId() !== (contact.address.autoPayerId ?? 0)) {
+      own.autoPayerId = this.payerId();
+    }
     changes.set(userAccountId, { ...own, ...limit });
     if (this.limitEdited()) {
-      for (const id of this.checked()) changes.set(id, { ...changes.get(id), ...limit });
+      for (const id of this.checked()) {
+        changes.set(id, { ...changes.get(id), ...limit });
+      }
     }
-    if (await this.save(changes)) await this.close(true);
+    if (await this.save(changes)) {
+      await this.close(true);
+    }
   });
 
   protected check(userAccountId: number, isChecked: boolean): void {
     const next = new Set(this.checked());
-    if (isChecked) next.add(userAccountId);
-    else next.delete(userAccountId);
+    if (isChecked) {
+      next.add(userAccountId);
+    } else {
+      next.delete(userAccountId);
+    }
     this.checked.set(next);
-    if (userAccountId === this.targetContact()?.userAccountId)
+    if (userAccountId === this.targetContact()?.userAccountId) {
       this.payerId.set(isChecked ? userAccountId : 0);
+    }
   }
 
   protected setAutoPayerId(payerId: number): void {

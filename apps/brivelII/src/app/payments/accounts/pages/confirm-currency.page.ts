@@ -115,7 +115,9 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   protected readonly saving = new Task(async () => {
     const changes = { countryCode: this.countryCode(), currency: this.currency() };
     const saved = await this.account.updateClubWS(changes, this.currentClub().club);
-    if (typeof saved !== 'string') await this.close(saved);
+    if (typeof saved !== 'string') {
+      await this.close(saved);
+    }
   });
 
   protected async chooseCountry(): Promise<void> {
@@ -136,7 +138,9 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
     if (field === 'currency') return this.chosenCurrency.set(value);
     this.countryCode.set(value);
     const [own] = this.currenciesOf(value);
-    if (own) this.chosenCurrency.set(own);
+    if (own) {
+      this.chosenCurrency.set(own);
+    }
   }
 
   private currenciesOf(countryCode: string): string[] {

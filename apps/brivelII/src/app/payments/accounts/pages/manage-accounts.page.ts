@@ -108,13 +108,17 @@ export class ManageAccountsPage {
       'autoPay.setUp.switchOffText',
       'autoPay.setUp.switchOff',
     );
-    if (isSure && (await this.setUp.switchOff())) this.account.reload();
+    if (isSure && (await this.setUp.switchOff())) {
+      this.account.reload();
+    }
   });
 
   constructor() {
     effect(() => {
       // Another account may have been connected on the provider's page.
-      if (this.currentClub().goCardlessAccountId) untracked(() => this.debits()?.reload());
+      if (this.currentClub().goCardlessAccountId) {
+        untracked(() => this.debits()?.reload());
+      }
     });
   }
 
@@ -130,7 +134,9 @@ export class ManageAccountsPage {
   protected async launchAutoPay(): Promise<void> {
     if (!this.hasAutoPay() && (await this.sellsNothing())) return;
     const inputs = { currentClub: this.currentClub() };
-    if (await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, stack: true })) this.account.reload();
+    if (await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, stack: true })) {
+      this.account.reload();
+    }
   }
 
   /** A new club would fill in three steps that it can't save. */
@@ -142,7 +148,9 @@ export class ManageAccountsPage {
       'autoPay.setUp.nothingSoldText',
       'autoPay.setUp.toProducts',
     );
-    if (isGoing) await this.navigation.navigateForward(this.addressOf('products'));
+    if (isGoing) {
+      await this.navigation.navigateForward(this.addressOf('products'));
+    }
     return true;
   }
 }

@@ -162,8 +162,10 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
 
   protected readonly doStripe = new Task(async () => {
     if (!(await this.currencies.ensure())) return;
+
     const before = await this.stripe.getClubConnectedAccounts();
     if (!before) return;
+
     // One that came after the first link is still new.
     if (!this.goneToStripe()) {
       this.known = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
@@ -174,14 +176,19 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
       club,
     );
     if (!answer) return;
+
     this.goneToStripe.set(true);
-    if (answer.url) await this.pages.open(answer.url);
+    if (answer.url) {
+      await this.pages.open(answer.url);
+    }
   });
 
   constructor() {
     super();
     effect(() => {
-      if (this.isAdded()) untracked(() => void this.end(true));
+      if (this.isAdded()) {
+        untracked(() => void this.end(true));
+      }
     });
   }
 
@@ -196,7 +203,10 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   }
 
   protected async end(accountCreated: boolean): Promise<void> {
-    if (this.inModal() || this.onBoarding()) await this.close({ accountCreated });
-    else await this.navigation.navigateBack(this.addressOf('accounts/manage'));
+    if (this.inModal() || this.onBoarding()) {
+      await this.close({ accountCreated });
+    } else {
+      await this.navigation.navigateBack(this.addressOf('accounts/manage'));
+    }
   }
 }

@@ -188,10 +188,12 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   protected readonly addPartnerAccountCode = new Task(async () => {
     const flow = this.flows().find(({ key }) => key === this.paymentAccount());
     if (!flow) return;
+
     const { paymentType, paymentAccountId } = flow;
     const code = this.xeroAccountCode();
     const fields = [paymentType, this.transFees(), code, paymentAccountId] as const;
     if (!(await this.xeroApiService.upsertPartnerAccountCode(...fields))) return;
+
     this.paymentAccount.set('');
     this.xeroAccountCode.set('');
     this.loading.reload();
@@ -216,12 +218,16 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   /** Fees come in pairs; and whoever forgot an account hears of it. */
   protected override async canLeave(): Promise<boolean> {
     if (!this.codes().length) return true;
+
     const has = (types: string[]) => this.codes().some(({ paymentType }) => types.includes(paymentType));
     if (this.transFees()) {
       const missing = has(['BRIVEL_FEE']) === has(handlers) ? '' : has(handlers) ? 'brivelFee' : 'handlerFee';
-      if (missing) await this.alerts.tell(`accounting.${missing}Header`, `accounting.${missing}`);
+      if (missing) {
+        await this.alerts.tell(`accounting.${missing}Header`, `accounting.${missing}`);
+      }
       return !missing;
     }
+
     const { cards = [], debits = [] } = this.loaded() ?? {};
     const left = new Set(this.newPartnerAccountCodes().map(({ key }) => key));
     const unmapped = {

@@ -79,13 +79,19 @@ export class XeroLinkPage {
   constructor() {
     // The books are linked on a page outside the app.
     onReturnToWindow(() => {
-      if (this.loading.hasValue() && !this.isLive()) this.loading.reload();
+      if (this.loading.hasValue() && !this.isLive()) {
+        this.loading.reload();
+      }
     });
   }
 
   ionViewDidEnter(): void {
-    if (this.loading.value()) this.loading.reload();
-    if (!this.link()) this.adverts.recordView('xero');
+    if (this.loading.value()) {
+      this.loading.reload();
+    }
+    if (!this.link()) {
+      this.adverts.recordView('xero');
+    }
   }
 
   protected async connect(): Promise<void> {

@@ -53,7 +53,9 @@ export class MandatesComponent implements OnInit {
       const isOpen = this.mandates()?.some(
         ({ completed, cancelled }) => completed === -1 && cancelled === -1,
       );
-      if (isOpen) void this.refreshMandates();
+      if (isOpen) {
+        void this.refreshMandates();
+      }
     });
   }
 
@@ -70,14 +72,18 @@ export class MandatesComponent implements OnInit {
     const countActive = () => this.mandates()?.filter(({ status }) => status === 'ACTIVE').length ?? 0;
     const before = countActive();
     await this.refreshing.run();
-    if (this.isOwn() && countActive() > before) await this.autoPay.offerNew('GOCARDLESS');
+    if (this.isOwn() && countActive() > before) {
+      await this.autoPay.offerNew('GOCARDLESS');
+    }
   }
 
   protected async mandateOptions(mandate: GoCardlessMandate): Promise<void> {
     if (!this.isOwn() || mandate.cancelled !== -1) return;
+
     const name = mandate.title || mandate.mandate || this.language.text('payments.details.noReference');
     const remove = { text: 'payments.details.deleteMandate', role: 'destructive' } as const;
     if (!(await this.sheets.ask(name, { remove }))) return;
+
     const question = this.language.text('payments.details.deleteMandateQuestion');
     const isSure = await this.alerts.confirm(
       'payments.details.deleteMandate',
@@ -99,6 +105,8 @@ export class MandatesComponent implements OnInit {
     const target = this.targetUserAccountId() ?? this.currentUser().userAccountId;
     const mandates = await this.debits.getMandateDetails(target, updateStatus);
     this.failed.set(!mandates);
-    if (mandates) this.mandates.set(mandates);
+    if (mandates) {
+      this.mandates.set(mandates);
+    }
   }
 }

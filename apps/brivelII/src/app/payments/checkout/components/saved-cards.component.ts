@@ -49,7 +49,9 @@ export class SavedCardsComponent implements OnInit {
     const { userAccountId } = this.currentUser();
     const cards = await this.cardAccounts.getAccountDetails(this.targetUserAccountId() ?? userAccountId);
     this.failed.set(!cards);
-    if (cards) this.stripeCards.set(cards);
+    if (cards) {
+      this.stripeCards.set(cards);
+    }
   }
 
   protected async addCard(): Promise<void> {
@@ -63,8 +65,11 @@ export class SavedCardsComponent implements OnInit {
       default: card.defaultCard ? undefined : 'payments.details.makeDefault',
       remove: { text: 'payments.details.deleteCard', role: 'destructive' },
     });
-    if (way === 'default') await this.change(this.cardAccounts.makeDefaultStripeCard(card.stripeCardId));
+    if (way === 'default') {
+      await this.change(this.cardAccounts.makeDefaultStripeCard(card.stripeCardId));
+    }
     if (way !== 'remove') return;
+
     const question = this.language.text('payments.details.deleteCardQuestion', { card: cardName(card) });
     const isSure = await this.alerts.confirm(
       'payments.details.deleteCard',
@@ -72,6 +77,7 @@ export class SavedCardsComponent implements OnInit {
       'payments.details.delete',
     );
     if (!isSure) return;
+
     await this.change(this.cardAccounts.deleteStripeCard(card.stripeCardId));
     await this.autoPay.renew();
   }
@@ -82,6 +88,8 @@ export class SavedCardsComponent implements OnInit {
 
   private async change(answer: Promise<{ stripeCards: StripeCard[] } | false>): Promise<void> {
     const changed = await answer;
-    if (changed) this.stripeCards.set(changed.stripeCards);
+    if (changed) {
+      this.stripeCards.set(changed.stripeCards);
+    }
   }
 }

@@ -16,7 +16,9 @@ it.each([
   [['04', '04/', '04', '0'], '0'],
 ])('follows who types a date: %j', (steps, shown) => {
   let text = '';
-  for (const step of steps) text = groupExpiry(step, text);
+  for (const step of steps) {
+    text = groupExpiry(step, text);
+  }
   expect(text).toBe(shown);
 });
 

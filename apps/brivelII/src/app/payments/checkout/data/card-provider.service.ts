@@ -80,6 +80,7 @@ export class CardProviderService {
       return this.retrieve(intent);
     }
     if (state.status !== 'requires_action' || !state.challenge) return outcome(state);
+
     const { key, clientSecret } = intent;
     const question = { intent: { key, clientSecret }, address: state.challenge };
     return (await this.modals.open(bankCheck, question)) ?? this.retrieve(intent);

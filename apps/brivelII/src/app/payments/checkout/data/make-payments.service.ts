@@ -70,13 +70,17 @@ export class MakePaymentsService {
   async pay(invoices: Invoice[], way: ChosenPayment = {}): Promise<PaymentOutcome | false> {
     const ids = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
     if (this.isBeingPaid(ids)) return false;
-    for (const id of ids) this.underWay.add(id);
+    for (const id of ids) {
+      this.underWay.add(id);
+    }
     try {
       if (await this.isAgreed(ids)) return nothingNew;
       // Whoever agreed just when the network went may pay in cash instead.
       return !(await this.offlineCheck.checkNow()).offline && (await this.payOnce(invoices, way));
     } finally {
-      for (const id of ids) this.underWay.delete(id);
+      for (const id of ids) {
+        this.underWay.delete(id);
+      }
     }
   }
 
@@ -89,8 +93,10 @@ export class MakePaymentsService {
     ask: (invoices: Invoice[], shown: Invoice[]) => Promise<boolean>,
   ): Promise<Invoice[] | false> {
     if (this.isBeingPaid(shown.map(({ stripeInvoiceId }) => stripeInvoiceId))) return false;
+
     const invoices = await this.asItIs(shown);
     if (!invoices || !(await ask(invoices, shown))) return false;
+
     const now = await this.asItIs(invoices);
     const isSame = now && now.every(({ amount }, at) => amount === invoices[at]?.amount);
     return isSame ? now : now && this.agreed(invoices, ask);
@@ -99,7 +105,9 @@ export class MakePaymentsService {
   /** Two screens may offer the same payment, and so may the button that pays all. */
   private isBeingPaid(ids: number[]): boolean {
     const isBeingPaid = ids.some((id) => this.underWay.has(id));
-    if (isBeingPaid) void this.toasts.presentToast('checkout.underWay');
+    if (isBeingPaid) {
+      void this.toasts.presentToast('checkout.underWay');
+    }
     return isBeingPaid;
   }
 
@@ -108,6 +116,7 @@ export class MakePaymentsService {
     const due = await withTimeout(this.invoices.getPaymentsDue(payers, true), settling);
     // Then the server says what it thinks of it.
     if (!due) return invoices;
+
     const latest = invoices.flatMap((invoice) => {
       const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
       if (!now && isMonthly(invoice)) return invoice;
@@ -117,6 +126,7 @@ export class MakePaymentsService {
       return { ...invoice, amount, invoiceProducts, goCardlessStatus, deferredById };
     });
     if (latest.length === invoices.length) return latest;
+
     this.invoices.invoicesChanged();
     const isOnItsWay = due.some(
       (now) => hasBankPayment(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
@@ -146,7 +156,9 @@ export class MakePaymentsService {
       outcome = await this.lookUp(invoices, club);
     }
     this.invoices.invoicesChanged();
-    if (outcome) this.passes.bumpPPPBSifPass(outcome.paymentsMade);
+    if (outcome) {
+      this.passes.bumpPPPBSifPass(outcome.paymentsMade);
+    }
     return outcome;
   }
 
@@ -157,7 +169,9 @@ export class MakePaymentsService {
       ({ wsSendData: { method, stripeInvoiceIds } }) =>
         method === 'confirmPaidViaClient' && ids.some((id) => (stripeInvoiceIds as number[]).includes(id)),
     );
-    if (isAgreed) await this.alerts.tell(undefined, 'checkout.paidButUnknown');
+    if (isAgreed) {
+      await this.alerts.tell(undefined, 'checkout.paidButUnknown');
+    }
     return isAgreed;
   }
 
@@ -171,6 +185,7 @@ export class MakePaymentsService {
       }
       return { paymentsMade, ...deferred, needsReload: false };
     }
+
     const waiting = paymentsMade.at(-1);
     const done = paymentsMade.slice(0, -1);
     const settled = new Set([...done, ...deferredInvoices].map(({ stripeInvoiceId }) => stripeInvoiceId));
@@ -218,8 +233,11 @@ export class MakePaymentsService {
   private async lookUp(invoices: Invoice[], club: string): Promise<PaymentOutcome | false> {
     await wait(settling);
     const taken = await this.takenOf(invoices, club);
-    if (!taken) await this.alerts.tell(undefined, 'checkout.unsure');
-    else if (!taken.length) await this.alerts.tell(undefined, 'checkout.notPaid');
+    if (!taken) {
+      await this.alerts.tell(undefined, 'checkout.unsure');
+    } else if (!taken.length) {
+      await this.alerts.tell(undefined, 'checkout.notPaid');
+    }
     return !taken || taken.length ? outcomeOf(taken ?? []) : false;
   }
 
@@ -230,6 +248,7 @@ export class MakePaymentsService {
     const list = await withTimeout(this.invoices.getPaymentsDue(payers), patience, false as const);
     // Another club has another one.
     if (!list || this.account.clubService.getCurrentClub().club !== club) return undefined;
+
     const due = new Map(list.map((invoice) => [invoice.stripeInvoiceId, invoice]));
     if (invoices.some((one) => isMonthly(one) && !due.has(one.stripeInvoiceId))) return undefined;
     return invoices.flatMap((invoice) => {
@@ -241,7 +260,9 @@ export class MakePaymentsService {
   }
 
   private refused({ message, reason }: RequestError): false {
-    if (reason !== 'signedOut') void this.toasts.presentRefusal(refusal, message, 'checkout.error');
+    if (reason !== 'signedOut') {
+      void this.toasts.presentRefusal(refusal, message, 'checkout.error');
+    }
     return false;
   }
 }

@@ -73,6 +73,7 @@ export class StripeMkIIService {
       { backdropDismiss: false },
     );
     if (!triesAgain) return undefined;
+
     const { status } = await this.provider.retrieve({
       key: this.stripeKeys.getKeys().publishableKey,
       clientSecret,
@@ -103,8 +104,11 @@ export class StripeMkIIService {
       return { stripeCustomer: undefined };
     });
     if (stripeCustomer && quietly) return stripeCustomer;
-    if (stripeCustomer) void this.toasts.presentToast('checkout.saved');
-    else void this.toasts.presentToast('checkout.tryAgain', 'checkout.authenticationError');
+    if (stripeCustomer) {
+      void this.toasts.presentToast('checkout.saved');
+    } else {
+      void this.toasts.presentToast('checkout.tryAgain', 'checkout.authenticationError');
+    }
     return stripeCustomer;
   }
 
@@ -118,7 +122,9 @@ export class StripeMkIIService {
       ...sent(),
     });
     const answer = await toastOnError(this.toasts, request);
-    if (answer && answer.responseMessage) void this.toasts.presentToast(answer.responseMessage);
+    if (answer && answer.responseMessage) {
+      void this.toasts.presentToast(answer.responseMessage);
+    }
   }
 
   /** For trying out: pays one invoice, never with real money. Fails when the server refuses. */
@@ -129,8 +135,10 @@ export class StripeMkIIService {
       void this.toasts.presentToast('checkout.paid');
       return paymentsMade;
     }
+
     const waiting = paymentsMade.at(-1);
     if (!waiting) return [];
+
     const { stripeConnectedAccountId = 0, stripeCustomerId = '', stripeTransactionId } = waiting;
     const paid = await this.confirmPaymentIntent(
       [waiting],
@@ -151,9 +159,11 @@ export class StripeMkIIService {
     if (!stripeTransactionId) {
       throw new Error('Attempting confirmPaymentIntent with no stripeTransactionId');
     }
+
     const intent = await this.getPaymentIntent(stripeTransactionId, stripeConnectedAccountId);
     const { status } = await this.askBank(intent);
     if (status !== 'completed' && status !== 'unknown') return undefined;
+
     // Where the bank's answer got lost, the server can ask the provider for it.
     const paid = await this.confirmPaidViaClient(
       intent.paymentIntentId,
@@ -163,6 +173,7 @@ export class StripeMkIIService {
       status === 'completed',
     );
     if (!paid?.length) return paid;
+
     // What follows changes nothing about the payment.
     this.renewMembers(paid).catch((error: unknown) => console.warn('The members stay as they were', error));
     void this.paymentDone();
@@ -250,8 +261,10 @@ export class StripeMkIIService {
       outcome = { status: 'unknown' };
     }
     if (outcome.status === 'completed') return outcome;
+
     this.note('confirmPaymentIntentError', outcome.error);
     if (outcome.status === 'unknown') return outcome;
+
     await this.alerts.tell(
       'checkout.error',
       outcome.error ?? 'checkout.failedAuthentication',
@@ -265,7 +278,9 @@ export class StripeMkIIService {
     const members = paid.flatMap(({ userTeams = [] }) => userTeams.map(({ userAccountId }) => userAccountId));
     for (const userAccountId of new Set(members)) {
       const contacts = await this.addressBook.getMissingContact(userAccountId, true);
-      if (contacts.length) void this.toasts.presentToast('checkout.userUpdated');
+      if (contacts.length) {
+        void this.toasts.presentToast('checkout.userUpdated');
+      }
     }
   }
 

@@ -26,8 +26,11 @@ export class StripeService {
   /** Decides anew, since what it depends on may have changed. */
   makeChecks(): void {
     const isDebug = this.isNative ? this.appIsDebug : location.host === Environment.cardPayments.debugHost;
-    if (isDebug && !this.forceLive) this.makeDev();
-    else this.makeLive();
+    if (isDebug && !this.forceLive) {
+      this.makeDev();
+    } else {
+      this.makeLive();
+    }
   }
 
   getKeys(): StripeKeys {
@@ -46,7 +49,9 @@ export class StripeService {
 
   makeDev(): void {
     this.keys = { ...Environment.cardPayments.test, livemode: false };
-    if (this.debugAlerts) alert('calling with !livemode');
+    if (this.debugAlerts) {
+      alert('calling with !livemode');
+    }
   }
 
   /**

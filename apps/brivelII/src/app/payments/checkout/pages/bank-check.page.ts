@@ -46,9 +46,13 @@ export class BankCheckPage extends ModalScreen<CardOutcome> {
     let timer = setTimeout(() => void look(), betweenLooks);
     const look = async () => {
       const outcome = await this.provider.retrieve(this.intent());
-      if (outcome.status === 'completed' || outcome.error) await this.close(outcome);
+      if (outcome.status === 'completed' || outcome.error) {
+        await this.close(outcome);
+      }
       // They may have turned back while the provider answered.
-      else if (!page.destroyed) timer = setTimeout(() => void look(), betweenLooks);
+      else if (!page.destroyed) {
+        timer = setTimeout(() => void look(), betweenLooks);
+      }
     };
     page.onDestroy(() => clearTimeout(timer));
   }

@@ -46,8 +46,11 @@ export class CardEntryPage extends ModalScreen<boolean> {
         ...this.billing(),
         userName: this.name().trim(),
       });
-      if (refusal) this.refusal.set(refusal);
-      else await this.close(true);
+      if (refusal) {
+        this.refusal.set(refusal);
+      } else {
+        await this.close(true);
+      }
     } catch (error) {
       console.warn('The card entry ended without an answer', error);
       await this.close(false);
@@ -60,6 +63,8 @@ export class CardEntryPage extends ModalScreen<boolean> {
     const text = String(entry.value ?? '');
     const grouped = field === 'number' ? groupDigits(text) : groupExpiry(text, this.expiry());
     this[field].set(grouped);
-    if (grouped !== text) entry.value = grouped;
+    if (grouped !== text) {
+      entry.value = grouped;
+    }
   }
 }

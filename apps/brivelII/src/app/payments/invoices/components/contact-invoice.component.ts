@@ -296,10 +296,12 @@ export class ContactInvoiceComponent {
   /** Pays, once the person chose what has to be chosen first. It runs once, however often it is tapped. */
   protected readonly pay = new Task(async () => {
     if (!this.mayPay()) return;
+
     const extras = await this.checkoutProducts();
     const invoice = await this.teams.withTeams(this.invoice());
     if (!invoice) return;
     if (extras.length) return this.popConfirmPayment(invoice, extras);
+
     this.hasJustPaid.set(!!(await this.payments.payNow(invoice, true)));
     // Also a payment that failed leaves its mark, such as a question of the bank.
     this.reload.emit();
@@ -322,7 +324,9 @@ export class ContactInvoiceComponent {
   protected async edit(): Promise<void> {
     if (this.selectable()) return this.select.emit(this.invoice().stripeInvoiceId);
     if (!this.adminView() && !this.showEdit()) return this.infoModal();
-    if (await this.menu.open(this.invoice())) this.reload.emit();
+    if (await this.menu.open(this.invoice())) {
+      this.reload.emit();
+    }
   }
 
   protected async more(): Promise<void> {
@@ -331,9 +335,15 @@ export class ContactInvoiceComponent {
       show: 'invoiceMenu.show',
       delete: this.canDelete() ? { text: 'teamPayments.delete', role: 'destructive' } : undefined,
     });
-    if (way === 'pay') await this.pay.run();
-    if (way === 'show') await this.infoModal();
-    if (way === 'delete' && (await this.options.deleteInvoice(this.invoice()))) this.reload.emit();
+    if (way === 'pay') {
+      await this.pay.run();
+    }
+    if (way === 'show') {
+      await this.infoModal();
+    }
+    if (way === 'delete' && (await this.options.deleteInvoice(this.invoice()))) {
+      this.reload.emit();
+    }
   }
 
   private async popConfirmPayment(invoiceToPay: Invoice, checkoutProducts: Product[]): Promise<void> {

@@ -145,10 +145,18 @@ export class ContactPaymentsComponent {
 
   protected async openTools(event: Event): Promise<void> {
     const choice = await this.modals.open(paymentTools, { tools: this.tools() }, { at: event });
-    if (choice === 'chase') await this.paymentLink();
-    if (choice === 'methods') await this.openPaymentDetails();
-    if (choice === 'credit') await this.assignCreditNote();
-    if (choice === 'fine') await this.assignFine();
+    if (choice === 'chase') {
+      await this.paymentLink();
+    }
+    if (choice === 'methods') {
+      await this.openPaymentDetails();
+    }
+    if (choice === 'credit') {
+      await this.assignCreditNote();
+    }
+    if (choice === 'fine') {
+      await this.assignFine();
+    }
   }
 
   /** Also who doesn't use the app can pay from the mail. */
@@ -156,16 +164,22 @@ export class ContactPaymentsComponent {
     const member = this.userAccount();
     const due = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
     if (!due) return;
+
     const isDue = (invoice: Invoice) =>
       isOwed(invoice) &&
       invoice.paymentDueTimestamp <= Date.now() &&
       !this.deferred.isPutOff(invoice, this.currentClub());
     if (!due.some(isDue)) return this.toasts.presentToast('payments.nothingDue');
+
     const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
     if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;
+
     const sent = await this.links.sendPaymentLink(member);
-    if (sent === undefined) void this.toasts.presentToast('contactPayments.noEmail');
-    else if (sent) void this.toasts.presentToast('contactPayments.sent');
+    if (sent === undefined) {
+      void this.toasts.presentToast('contactPayments.noEmail');
+    } else if (sent) {
+      void this.toasts.presentToast('contactPayments.sent');
+    }
   }
 
   private async openPaymentDetails(): Promise<void> {

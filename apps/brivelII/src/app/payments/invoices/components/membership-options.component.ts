@@ -106,7 +106,9 @@ export class MembershipOptionsComponent {
       // A season ends at midnight.
       this.dates.startOfToday();
       const { club } = this.currentClub();
-      if (club && family.length) untracked(() => void this.refresh());
+      if (club && family.length) {
+        untracked(() => void this.refresh());
+      }
     });
     effect(() => {
       if (this.isToldAbove() || !untracked(this.hasFailed)) return;
@@ -126,8 +128,10 @@ export class MembershipOptionsComponent {
     const { club } = this.currentClub();
     const [needed] = await Promise.all([this.memberships.of(this.family()), this.findPasses(look)]);
     if (look !== this.looks || club !== this.currentClub().club) return;
+
     this.hasFailed.set(!needed);
     if (!needed) return;
+
     this.peopleNeedingMembership.set(needed.people);
     this.hasPaidMembershipInvoices.emit(needed.hasMembership);
     this.hasMembershipsDue.emit(needed.people.length);
@@ -174,8 +178,10 @@ export class MembershipOptionsComponent {
       const { id, contact, productsRequired } = person;
       return productsRequired ? { id, contact, productsRequired } : undefined;
     }
+
     const contact = group && this.family()[0];
     if (!contact) return undefined;
+
     const ids = new Set(group.linkedProducts.map(({ stripeProductId }) => stripeProductId));
     const productsRequired = this.passes().filter(({ stripeProductId }) => ids.has(stripeProductId));
     return { id: contact.userAccountId, contact, productsRequired };
@@ -185,11 +191,13 @@ export class MembershipOptionsComponent {
     const [self] = this.family();
     const season = self && (await this.cps.getCurrentClubSeason());
     if (!season) return;
+
     const [products, answer] = await Promise.all([
       this.payments.getProductsToDisplay(self, 'membershipOptions'),
       this.groups.getClubProductGroups(season.clubSeasonId),
     ]);
     if (look !== this.looks) return;
+
     this.groupsOfSeason.set((answer && answer.productGroups) || []);
     const passes = products.filter(
       (product) => product.stripeProductTypeId === ProductType.Pass && isOnSale(product),

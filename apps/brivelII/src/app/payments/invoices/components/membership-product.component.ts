@@ -148,7 +148,10 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
       ...this.product(),
       ...(selectedContactLabelIds.length && { selectedContactLabelIds }),
     };
-    if (this.inModal()) await this.close(product);
-    else this.payNow.emit(product);
+    if (this.inModal()) {
+      await this.close(product);
+    } else {
+      this.payNow.emit(product);
+    }
   }
 }

@@ -155,12 +155,16 @@ export class OutstandingFeesComponent implements OnInit {
     inject(ClubInvoicesService)
       .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => {
-        if (this.summaryData()) void this.recalc.run();
+        if (this.summaryData()) {
+          void this.recalc.run();
+        }
       });
   }
 
   ngOnInit(): void {
-    if (this.doCalc()) void this.fees.getPayments();
+    if (this.doCalc()) {
+      void this.fees.getPayments();
+    }
   }
 
   protected async view(): Promise<void> {

@@ -161,7 +161,9 @@ export class AutoPayStatementsComponent {
     effect(() => {
       this.form();
       this.target();
-      if (this.currentClub().club) untracked(() => void this.setUp());
+      if (this.currentClub().club) {
+        untracked(() => void this.setUp());
+      }
     });
     // Also what was refused, or whose answer got lost, may have been done.
     this.clubInvoices.invoicesWritten
@@ -171,7 +173,9 @@ export class AutoPayStatementsComponent {
         takeUntilDestroyed(),
       )
       .subscribe((loads) => {
-        if (loads === this.loads) void this.setUp(true);
+        if (loads === this.loads) {
+          void this.setUp(true);
+        }
       });
   }
 
@@ -180,10 +184,14 @@ export class AutoPayStatementsComponent {
     const isLatest = () => load === this.loads;
     const target = this.target();
     // What is read anew stays in sight until then.
-    if (!force || this.hasFailedLoading()) this.loading.set(true);
+    if (!force || this.hasFailedLoading()) {
+      this.loading.set(true);
+    }
     this.hasFailedLoading.set(false);
     const seasons = await this.cps.getAllClubSeasons({ remembered: true });
-    if (isLatest()) this.clubSeasons.set(seasons || []);
+    if (isLatest()) {
+      this.clubSeasons.set(seasons || []);
+    }
     const isLoaded = await {
       history: () => this.loadHistory(target, isLatest),
       autoPay: () => this.loadAutoPay(target, isLatest, force),
@@ -192,6 +200,7 @@ export class AutoPayStatementsComponent {
       [this.form()]()
       .catch(refused);
     if (!isLatest()) return;
+
     this.loading.set(false);
     this.hasFailedLoading.set(!isLoaded);
   }
@@ -221,7 +230,9 @@ export class AutoPayStatementsComponent {
 
   protected toggle(key: string): void {
     const next = new Set(this.expanded());
-    if (!next.delete(key)) next.add(key);
+    if (!next.delete(key)) {
+      next.add(key);
+    }
     this.expanded.set(next);
   }
 
@@ -274,8 +285,11 @@ export class AutoPayStatementsComponent {
       },
       { ...sidePanel, stack: true },
     );
-    if (result === 'reload') await this.setUp(true);
-    else if (result) this.replace(result);
+    if (result === 'reload') {
+      await this.setUp(true);
+    } else if (result) {
+      this.replace(result);
+    }
   }
 
   /** An instalment that falls due earlier takes the others with it. */
@@ -296,8 +310,11 @@ export class AutoPayStatementsComponent {
   /** Who looks after the club's monthly payments. */
   protected async openChatWith(): Promise<void> {
     const treasurer = await this.history.whoAnswers(this.currentClub());
-    if (treasurer) await this.chatOpener.findAndOpenStandardChat(treasurer);
-    else await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
+    if (treasurer) {
+      await this.chatOpener.findAndOpenStandardChat(treasurer);
+    } else {
+      await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
+    }
   }
 
   private replace(changed: AutoPayStatement): void {
@@ -307,7 +324,9 @@ export class AutoPayStatementsComponent {
           ? { ...one, statement: { ...one.statement, ...changed } }
           : one,
       );
-    for (const list of [this.failedAutoPay, this.autoPayPending, this.autoPayHistory]) list.update(renewed);
+    for (const list of [this.failedAutoPay, this.autoPayPending, this.autoPayHistory]) {
+      list.update(renewed);
+    }
   }
 
   private async loadHistory(target: number, isLatest: () => boolean): Promise<boolean> {
@@ -316,6 +335,7 @@ export class AutoPayStatementsComponent {
       this.history.pastStatements(target),
     ]);
     if (!isLatest() || !answer) return false;
+
     this.allInvoices.set(answer.invoices);
     this.pendingInvoices.set(answer.pendingInvoices);
     this.autoPayHistory.set(statements);
@@ -328,9 +348,11 @@ export class AutoPayStatementsComponent {
       this.history.openStatements(target),
     ]);
     if (!isLatest() || !summary) return false;
+
     const pending = open.autoPayPending.map(({ statement }) => statement);
     const outstanding = await this.history.outstanding(summary, pending);
     if (!isLatest()) return false;
+
     this.failedAutoPay.set(open.failedAutoPay);
     this.autoPayPending.set(open.autoPayPending);
     this.autoPayOutstanding.set(outstanding);

@@ -130,13 +130,17 @@ export class PaymentsDueComponent {
   /** All that is open, together. */
   protected readonly payMultiple = new Task(async () => {
     if (!this.sameSeller() || !this.mayPay()) return;
+
     const [invoices, { card, debit }] = [this.payable(), this.ways()];
     const way = await this.payments.askWay(card, debit);
     if (!way) return;
+
     const isPaid = await this.payments.payBy(way, invoices, true);
     const reading = this.getPayments(true);
     // Without a network nothing was begun, and a button at work would say that money is on its way.
-    if (isPaid) await reading;
+    if (isPaid) {
+      await reading;
+    }
   });
 
   constructor() {
@@ -152,7 +156,9 @@ export class PaymentsDueComponent {
       .subscribe(() => void this.getPayments());
     effect(() => {
       const [summary, count] = [this.summary(), this.openCount()];
-      if (summary) this.hasPaymentsDue.emit(count);
+      if (summary) {
+        this.hasPaymentsDue.emit(count);
+      }
     });
   }
 
@@ -164,8 +170,10 @@ export class PaymentsDueComponent {
     const summary = await this.payments.getPaymentsDue(this.targetUserAccountId() || 0, { force });
     // What was asked before a payment still lists it.
     if (look !== this.looks || whose !== this.whose()) return;
+
     this.hasFailed.set(!summary);
     if (!summary) return;
+
     this.summary.set(summary);
     // Who waits for this list goes on with it.
     this.hasPaymentsDue.emit(this.openCount());

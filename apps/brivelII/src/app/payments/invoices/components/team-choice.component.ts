@@ -54,6 +54,8 @@ export class TeamChoiceComponent {
 
   protected async choose(value: unknown): Promise<void> {
     const id = Number(value);
-    if (id !== this.contactLabelId()) await this.teamPayments.changeTeam(this.kind(), id);
+    if (id !== this.contactLabelId()) {
+      await this.teamPayments.changeTeam(this.kind(), id);
+    }
   }
 }

@@ -50,6 +50,7 @@ export class BuyProductService {
       this.settlement.gotAutoPay(club, [{ userAccountId }]),
     ]);
     if (!invoices) return false;
+
     const own = invoices.filter(
       ({ refundedTimestamp, stripeInvoiceItems }) =>
         refundedTimestamp === -1 && stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
@@ -89,6 +90,7 @@ export class BuyProductService {
     replaceable?: Invoice,
   ): Promise<PaymentResult | undefined> {
     if (!(await this.paymentUtils.mayOrder(option))) return undefined;
+
     const invoices = await this.order(option, userAccountId, replaceable);
     const first = invoices && invoices.find(({ paidTimestamp }) => paidTimestamp === -1);
     if (!invoices) return undefined;
@@ -114,6 +116,7 @@ export class BuyProductService {
         ...joined(option, userAccountId),
       });
     }
+
     const { firstName, lastName } = this.account.getCurrentUser();
     const wish = {
       targetUserAccountId: userAccountId,

@@ -17,7 +17,9 @@ export function leavesWithItsClub(): void {
     const isKept = hasCurrency({ currency });
     if (isKept && (!opened || opened === code)) return void (opened = code);
     untracked(() => {
-      if (!isKept) void toasts.presentToast('manageClub.editProduct.currencyRequired');
+      if (!isKept) {
+        void toasts.presentToast('manageClub.editProduct.currencyRequired');
+      }
       void navigation.navigateRoot('/app/dashboard');
     });
   });

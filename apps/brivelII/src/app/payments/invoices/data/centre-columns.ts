@@ -40,7 +40,9 @@ export function withStored(columns: CentreColumns, stored: string | undefined): 
 export function ticked(columns: CentreColumns, keys: readonly string[]): CentreColumns {
   const chosen = new Set(keys);
   // The second column of teams makes sense only beside the first.
-  if (chosen.has('teamsDouble')) chosen.add('teams');
+  if (chosen.has('teamsDouble')) {
+    chosen.add('teams');
+  }
   return Object.fromEntries(
     Object.entries(columns).map(([key, column]) => [
       key,

@@ -103,7 +103,9 @@ export class ClubInvoicesService {
         return stripeInvoices.length ? { stripeInvoices } : undefined;
       },
     });
-    for (const { stripeInvoiceId } of answer ? answer.stripeInvoices : []) this.made.add(stripeInvoiceId);
+    for (const { stripeInvoiceId } of answer ? answer.stripeInvoices : []) {
+      this.made.add(stripeInvoiceId);
+    }
     return answer && answer.stripeInvoices;
   }
 
@@ -293,7 +295,9 @@ export class ClubInvoicesService {
     if (!this.hasPayments()) return [];
     const answer = await this.requests.told(this.askPaymentsDue(who, force));
     if (!answer) return false;
-    if (!who || who === this.ownId) void this.updatePaymentsDueCount(answer.paymentsDue);
+    if (!who || who === this.ownId) {
+      void this.updatePaymentsDueCount(answer.paymentsDue);
+    }
     return answer.paymentsDue.filter((invoice) => !isForCancelledEvent(invoice));
   }
 
@@ -341,6 +345,7 @@ export class ClubInvoicesService {
     const key = JSON.stringify([club, full, filter]);
     const running = this.runningReports.get(key);
     if (running) return running;
+
     const report = this.readReport(filter, full).finally(() => this.runningReports.delete(key));
     this.runningReports.set(key, report);
     return report;
@@ -398,7 +403,9 @@ export class ClubInvoicesService {
   /** After a payment: whoever asks next gets what is owed now, and what the person owes is counted anew. */
   invoicesChanged(): void {
     this.forgetInvoices();
-    if (this.dueCount.value !== undefined) void this.countPaymentsDue(true);
+    if (this.dueCount.value !== undefined) {
+      void this.countPaymentsDue(true);
+    }
   }
 
   private forgetInvoices(): void {
@@ -486,7 +493,9 @@ export class ClubInvoicesService {
   private async countPaymentsDue(force: boolean): Promise<void> {
     if (!this.hasPayments() || !(this.ownId > 0)) return;
     const answer = await this.requests.quietly(this.askPaymentsDue(0, force));
-    if (answer) await this.updatePaymentsDueCount(answer.paymentsDue);
+    if (answer) {
+      await this.updatePaymentsDueCount(answer.paymentsDue);
+    }
   }
 
   private async updatePaymentsDueCount(paymentsDue: Invoice[]): Promise<void> {
@@ -505,6 +514,7 @@ export class ClubInvoicesService {
 
   private async readReport(asked: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
     if (!(await this.requests.isConnected())) return false;
+
     const { userAccountIds, ...season } = asked;
     const key = JSON.stringify(season);
     // Whoever has the season's list already only hears what is new in it.
@@ -519,6 +529,7 @@ export class ClubInvoicesService {
       }),
     );
     if (!answer) return false;
+
     const invoices = before ? mergedInvoices(before.invoices, answer.stripeInvoices) : answer.stripeInvoices;
     const reports = this.reports.value ?? new Map<string, KeptReport>();
     // The server's clock counts: a device whose own is ahead would never hear of what is paid next.
@@ -526,8 +537,12 @@ export class ClubInvoicesService {
       (latest, { editedTimestamp }) => Math.max(latest, editedTimestamp),
       before?.edited ?? -1,
     );
-    if (isWhole) reports.set(key, { invoices, edited });
-    if (!this.reports.value) this.reports.next(reports);
+    if (isWhole) {
+      reports.set(key, { invoices, edited });
+    }
+    if (!this.reports.value) {
+      this.reports.next(reports);
+    }
     return [...invoices];
   }
 

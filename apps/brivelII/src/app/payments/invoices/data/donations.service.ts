@@ -34,12 +34,16 @@ export class DonationsService {
       await this.toasts.presentToastWithOptions('payNow.noAccount');
       return false;
     }
+
     const given = await this.modals.open(donationFine, { forDonations: true, ...what }, sidePanel);
     const [invoiceToPay] = given && 'stripeInvoices' in given ? given.stripeInvoices : [];
     if (!invoiceToPay) return false;
+
     const inputs = { invoiceToPay, checkoutProducts: [], contactLabels, willRequireReload: true, ...people };
     const paid = (await this.modals.open(confirmPayments, inputs, sidePanel)) ?? false;
-    if (!paid) await this.wishes.offerBack(invoiceToPay);
+    if (!paid) {
+      await this.wishes.offerBack(invoiceToPay);
+    }
     return paid;
   }
 }

@@ -44,8 +44,11 @@ export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
   const byId = new Map<number, [EventFeeSummary, ...EventFeeSummary[]]>();
   for (const row of rows) {
     const known = byId.get(row.event.eventFixtureId);
-    if (known) known.push(row);
-    else byId.set(row.event.eventFixtureId, [row]);
+    if (known) {
+      known.push(row);
+    } else {
+      byId.set(row.event.eventFixtureId, [row]);
+    }
   }
   return [...byId.values()].map((all) => {
     const [row] = all;

@@ -58,6 +58,7 @@ export class InvoiceMenuService {
   /** Answers with what was done, if anything. */
   async open(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     if (this.options.isWorking(invoice)) return undefined;
+
     const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
     const plan = isPart ? await this.planOf(invoice) : [];
     // In a list of many with the same fee, the name says whether the right one was tapped.
@@ -96,6 +97,7 @@ export class InvoiceMenuService {
       const isGiven = !!invoice.creditedInvoiceId && this.rights().canManagePayments;
       return invoice.paidTimestamp === -1 || isGiven ? ['show', 'delete'] : ['show'];
     }
+
     const isLeft = isOpenInvoice(invoice);
     // A credit that was given for all of it, or a price of nothing, may have been a mistake.
     const isByHand = isSettledByCredit(invoice) && !invoice.autoPayStatementId;

@@ -131,6 +131,7 @@ export class InvoiceOptionsService {
       invoices.push(...noted);
       const failed = chosen.filter((_, at) => !answers[at]);
       if (!failed.length) return noted;
+
       const refs = failed.map(({ reference }) => reference).join(', ');
       void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
       // A colleague may have taken one of them: it is paid, and can't be noted again. Or it asks something else now.
@@ -151,6 +152,7 @@ export class InvoiceOptionsService {
     return this.working(listed, async () => {
       const invoice = await this.latest(listed);
       if (!invoice) return undefined;
+
       const user = this.payer(invoice);
       const event = invoice.invoiceEvent ?? undefined;
       const answer = await this.credit(
@@ -200,7 +202,9 @@ export class InvoiceOptionsService {
     const save = async (wish: Credit) => {
       const credit = () => this.invoices.applyCreditNote(requestOf(wish), shown?.invoice());
       const isSaved = !!(await sending.start(credit));
-      if (!isSaved) await shown?.renew();
+      if (!isSaved) {
+        await shown?.renew();
+      }
       return isSaved;
     };
     const owes = shown?.owes;
@@ -226,6 +230,7 @@ export class InvoiceOptionsService {
     return this.working(listed, async () => {
       const invoice = await this.latest(listed);
       if (!invoice) return undefined;
+
       const { stripeInvoiceId, contact } = invoice;
       const shown = this.following(invoice);
       const sending = this.sending<Invoice | false>(invoice);
@@ -240,7 +245,9 @@ export class InvoiceOptionsService {
             before: { ...displayedAmounts(shown.invoice()), notes: (invoice.notes ?? '').trim() },
           });
         const isSaved = !!(await sending.start(edit));
-        if (!isSaved) await shown.renew();
+        if (!isSaved) {
+          await shown.renew();
+        }
         return isSaved;
       };
       const { owes, invoice: latest } = shown;
@@ -255,8 +262,10 @@ export class InvoiceOptionsService {
   changeConcession(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
       if ((await this.offlineCheck.checkNow()).offline) return undefined;
+
       const products = await this.held(this.latestProducts());
       if (!products) return undefined;
+
       const base = this.getBaseProduct(invoice, products);
       if (!base) {
         void this.toasts.presentToast('teamPayments.noBaseProductFound');
@@ -305,6 +314,7 @@ export class InvoiceOptionsService {
   ): Promise<InvoiceActionResult | undefined> {
     const price = priceOf(base, stripeConcessionId);
     if (!price || price === invoice.invoiceProducts[0]?.stripeInvoiceProductId) return undefined;
+
     const { stripeInvoiceId, userAccountId, eventFixtureId, contact } = invoice;
     const request = { stripeInvoiceId, stripeInvoiceProductId: price, targetUserAccountId: userAccountId };
     const updated = await this.held(
@@ -328,9 +338,11 @@ export class InvoiceOptionsService {
     return this.working(invoice, async () => {
       const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, chargedAmount(invoice)) };
       if (!(await this.ask(this.language.text(`teamPayments.clearPayment${kind}`, paid)))) return undefined;
+
       const { stripeInvoiceId, contact } = invoice;
       const cleared = await this.held(this.invoices.clearPayment(stripeInvoiceId), SHORT);
       if (!cleared) return undefined;
+
       void this.toasts.presentToast(this.language.text('teamPayments.clearedPayment', this.about(invoice)));
       return { action: 'unpaid', invoice: { ...cleared, contact } };
     });
@@ -343,6 +355,7 @@ export class InvoiceOptionsService {
     // Who keeps the books may not see how to reach the member. The server finds out.
     const isHidden = !email && !this.rights().canSeeAllDetails;
     if (!email && !isHidden) return this.toasts.presentToast('No email linked to account');
+
     const product = invoice.invoiceProducts.map((line) => lineText(line, invoice)).join(',<br/>');
     const { reference, paidTimestamp, paymentType } = invoice;
     const sent = await this.invoices.sendEmail({
@@ -363,7 +376,9 @@ export class InvoiceOptionsService {
         paymentMethod: paymentType ?? '',
       },
     });
-    if (sent) void this.toasts.presentToast('teamPayments.receiptEmailed');
+    if (sent) {
+      void this.toasts.presentToast('teamPayments.receiptEmailed');
+    }
   }
 
   /** The first of the member's guardians who has an address; empty for none. */
@@ -403,6 +418,7 @@ export class InvoiceOptionsService {
     return this.working(listed, async () => {
       const invoice = await this.latest(listed);
       if (!invoice) return undefined;
+
       const { icon, prompt, done, type } = ways[kind];
       const { contact } = invoice;
       const about = {
@@ -410,8 +426,10 @@ export class InvoiceOptionsService {
         fmtAmount: this.format(invoice, chargedAmount({ ...invoice, paymentType: type })),
       };
       if (!(await this.ask(this.language.text(`teamPayments.${prompt}`, about), { icon }))) return undefined;
+
       const paid = await this.held(this.note(invoice, collector, kind), SHORT);
       if (!paid) return undefined;
+
       void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, about));
       return { action: 'paid', invoice: { ...paid, contact } };
     });
@@ -489,7 +507,9 @@ export class InvoiceOptionsService {
       ],
     });
     await alert.present();
-    if (icon) drawAbove(alert, icon);
+    if (icon) {
+      drawAbove(alert, icon);
+    }
     return (await alert.onDidDismiss()).role === 'confirm';
   }
 

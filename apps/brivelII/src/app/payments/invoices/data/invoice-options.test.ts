@@ -88,7 +88,9 @@ function types(wish: object, tries = 1) {
     _: unknown,
     { save }: { save: (typed: object) => Promise<unknown> },
   ) => {
-    while (answers.length < tries) answers.push(await save(wish));
+    while (answers.length < tries) {
+      answers.push(await save(wish));
+    }
     return wish;
   }) as never);
   return answers;

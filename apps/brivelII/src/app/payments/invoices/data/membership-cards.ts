@@ -26,8 +26,10 @@ export function cardsOf(
   // A steward at the gate trusts the card. What the club wrote itself holds without a payment.
   const owes = checked?.hasMembership === false && !checked.notRequired && !expiry;
   if (waits || owes) return [{ number, missing: waits ? 'acceptance' : 'payment' }];
+
   const titles = checked?.titles ?? [];
   if (!number && !titles.length) return [{ number, expiry }];
+
   const validity: MembershipCard = {
     expiry,
     endTimestamp: season && season.endTimestamp > -1 ? season.endTimestamp : undefined,

@@ -52,11 +52,13 @@ export class MembershipCellsService {
 
   private autoPay(member: Contact): string {
     if (Environment.clubsOverideAutoPay.includes(this.table.club().club)) return this.say('hasMethod');
+
     const payer = this.table.payerOf(member);
     if (payer && payer.userAccountId !== member.userAccountId) {
       return this.say('paidByOther', { name: fullName(payer) });
     }
     if (!this.table.hasPaymentMethod(member)) return this.say('noMethod');
+
     const limit = this.autoPays.checkUserAutoPayLimit(this.table.club(), member);
     return limit ? this.say('limit', { amount: this.money(limit) }) : this.say('notAgreed');
   }

@@ -77,8 +77,11 @@ export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invo
   for (const invoice of invoices) {
     for (const id of concerned(invoice)) {
       const known = byMember.get(id);
-      if (known) known.push(invoice);
-      else byMember.set(id, [invoice]);
+      if (known) {
+        known.push(invoice);
+      } else {
+        byMember.set(id, [invoice]);
+      }
     }
   }
   return byMember;
@@ -115,6 +118,7 @@ export function invoicesByDebtor(
 export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
   const people = [...concerned(invoice)];
   if (people.length < 2 || !people.includes(userAccountId)) return invoice;
+
   const boughtFor = (id: number) =>
     invoice.stripeInvoiceItems
       .filter((item) => (item.userAccountId > 0 ? item.userAccountId : invoice.userAccountId) === id)
@@ -257,8 +261,10 @@ export function isInScope(
   const { address } = contact;
   if (isDeletedMember(contact) || isWaiting(contact)) return false;
   if (registrationSettings?.newMembersInactive && address.inactive !== -1) return false;
+
   const places = contact.addressLabels.filter((place) => isLive(place) && labels.has(place.contactLabelId));
   if (!places.length) return !!includeTeamless;
+
   const sectionOf = (place: AddressLabel) =>
     labels.get(place.contactLabelId)?.parentSectionContactLabelId ?? 0;
   const isIn = (place: AddressLabel, ids: ReadonlySet<number>) =>
@@ -266,6 +272,7 @@ export function isInScope(
   if (excludedIds.size && places.some((place) => place.clubRole.isPlayer && isIn(place, excludedIds))) {
     return false;
   }
+
   // Who says whose players to leave out means those alone.
   const playsElsewhere =
     !excludedIds.size && places.some((place) => place.clubRole.isPlayer && !isIn(place, sectionIds));

@@ -39,6 +39,7 @@ export class MembershipStatusService {
       .flatMap((label) => this.getParentSection(label, labels)?.contactLabelId ?? []);
     const [checked] = await this.check([contact], new Set([...own, ...sections]));
     if (checked?.checkedMembership) return checked.checkedMembership;
+
     const isUnknown = (await this.cps.getLatestClubSeason()) !== null;
     return { hasMembership: false, notRequired: true, ...(isUnknown && { isUnknown }) };
   }
@@ -62,6 +63,7 @@ export class MembershipStatusService {
   private async toldOf(): Promise<(contact: Contact) => boolean> {
     const { canManagePayments, noPayments } = this.rights.rights();
     if (canManagePayments) return () => true;
+
     const labels = labelsById(await firstDefinedValue(this.labels.allContactLabels));
     const user = this.account.getCurrentUser();
     const { userAccountId, addressLabels } = user;
@@ -80,6 +82,7 @@ export class MembershipStatusService {
   private async check(contacts: Contact[], teams: ReadonlySet<number> | undefined): Promise<Contact[]> {
     const clubSeason = await this.cps.getLatestClubSeason();
     if (!clubSeason) return contacts;
+
     const { clubSeasonId } = clubSeason;
     const club = this.clubs.getCurrentClub();
     const [all, invoices, required, isTold] = await Promise.all([

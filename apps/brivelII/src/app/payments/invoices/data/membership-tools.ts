@@ -59,6 +59,7 @@ export const membershipTools: MembershipTool[] = [
       await alert.present();
       const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
       if (role !== 'ok') return;
+
       table.products.set(data?.values ?? []);
       const products = table.productNames();
       if (products) {
@@ -88,6 +89,7 @@ export const membershipTools: MembershipTool[] = [
         (key) => columns[key]?.visible && known && cell(key, known) !== undefined,
       );
       if (!keys.length) return app.get(ToastService).presentToast('paymentCentre.nothingToDownload');
+
       const header = keys.map((key) => language.text(`manageClub.paymentsCenter.columns.${key}`));
       const cells = rows.map((row) => keys.map((key) => cell(key, row) ?? ''));
       return app.get(DownloadCVSService).makeCVS(header, cells, 'memberships');
@@ -155,6 +157,7 @@ export const membershipTools: MembershipTool[] = [
       });
       await alert.present();
       if ((await alert.onDidDismiss()).role !== 'show') return;
+
       table.searchList.set([]);
       table.typed.set('');
       await app.get(PaymentCenterService).updateSavedSearchHelp(true);
@@ -177,6 +180,7 @@ async function checkUsersHavePaymentMethod(table: MembershipsTableService, app: 
   await alert.present();
   const { role } = await alert.onDidDismiss();
   if (!role || role === 'cancel' || role === 'backdrop') return;
+
   const isCovered = ({ dob }: Contact) => {
     const age = ageOf(dob);
     return role !== 'bothAdults' || age === 'Unknown' || age > 18;

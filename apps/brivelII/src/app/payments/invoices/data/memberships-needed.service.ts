@@ -39,6 +39,7 @@ export class MembershipsNeededService {
     const none = { people: [], hasMembership: false };
     const season = await this.cps.getLatestClubSeason();
     if (!season) return season === null && none;
+
     const { clubSeasonId } = season;
     const ids = family.map(({ userAccountId }) => userAccountId);
     const [checked, products, required, due] = await Promise.all([
@@ -50,6 +51,7 @@ export class MembershipsNeededService {
     // Nobody is told to pay again for what they have.
     const isChecked = checked.every(({ checkedMembership }) => checkedMembership);
     if (!products || !required || !due || !isChecked) return false;
+
     // Who has still to pay for one finds it among the payments.
     const asked = new Set(
       due
@@ -72,6 +74,7 @@ export class MembershipsNeededService {
       const addressLabels = contact.addressLabels?.filter((place) => !isForChild(place));
       // Whom the club has declined it would sell none.
       if (checkedMembership?.hasMembership || asked.has(id) || isDeclined(contact)) return [];
+
       const labels = liveLabelIds(addressLabels, clubLabels);
       const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
       const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));
@@ -79,6 +82,7 @@ export class MembershipsNeededService {
       const hasOwnPlace = addressLabels?.some(isLive);
       const isOnlyParent = !hasOwnPlace && !!contact.addressLabels?.some(isLive);
       if (!offered.length || isOnlyParent) return [];
+
       const wanted = new Set(rows.map(({ stripeProductId }) => stripeProductId));
       const productsRequired = offered.filter(({ stripeProductId }) => wanted.has(stripeProductId));
       // Who joined after that day is not late.

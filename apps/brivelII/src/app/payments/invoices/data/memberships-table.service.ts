@@ -191,6 +191,7 @@ export class MembershipsTableService {
     const report = this.report();
     // A new club has no teams yet.
     if (!report || !this.members() || !this.allLabels()) return undefined;
+
     const byMember = invoicesByMember(report);
     // An earlier season had other sections. Who keeps the books of one today sees then what they were told.
     const isSure = this.rights().canManagePayments || this.sectionIds().length > 0;
@@ -204,6 +205,7 @@ export class MembershipsTableService {
     const report = this.report();
     const isWholeClub = !this.sectionIds().length && !this.centre.regExclusionGroups.length;
     if (!report || !this.members() || !isWholeClub) return [];
+
     const isMember = (id: number) => {
       const known = this.byId().get(id);
       return !!known && !isDeletedMember(known);
@@ -285,6 +287,7 @@ export class MembershipsTableService {
   readonly suggestions = computed<SearchSuggestion[]>(() => {
     const typed = this.typed();
     if (!this.searchHelp() && !typed.trim()) return [];
+
     const word = plain(typed);
     const columns = this.columns();
     const groups = [...this.labels().values()].map(({ name }) => name);
@@ -329,12 +332,16 @@ export class MembershipsTableService {
     if (this.usesAutoPay()) {
       columns['autoPay'] = { optional: false, visible: true, width: 200 };
       // Beside it stands whether there is a way to pay.
-      if (columns['status']) columns['status'] = { ...columns['status'], width: 132 };
+      if (columns['status']) {
+        columns['status'] = { ...columns['status'], width: 132 };
+      }
     }
     for (const key of Environment.clubsShowingJoinedCreated.includes(club.club)
       ? ['joined', 'created']
       : []) {
-      if (columns[key]) columns[key] = { ...columns[key], visible: true };
+      if (columns[key]) {
+        columns[key] = { ...columns[key], visible: true };
+      }
     }
     this.known.set(columns);
     this.areChosen.set(!!stored);
@@ -371,14 +378,19 @@ export class MembershipsTableService {
   }
 
   sortBy(key: SortKey): void {
-    if (this.sort() === key) this.direction.update((direction) => (direction === 1 ? -1 : 1));
+    if (this.sort() === key) {
+      this.direction.update((direction) => (direction === 1 ? -1 : 1));
+    }
     this.sort.set(key);
   }
 
   setSegment(segment: Segment): void {
     this.segment.set(segment);
-    if (segment === 'overdue') this.sortBy('overdueDate');
-    else if (this.sort() === 'overdueDate') this.sort.set('fullName');
+    if (segment === 'overdue') {
+      this.sortBy('overdueDate');
+    } else if (this.sort() === 'overdueDate') {
+      this.sort.set('fullName');
+    }
   }
 
   /** Shows some people, or leaves them out. */
@@ -404,22 +416,27 @@ export class MembershipsTableService {
   async load(full = false): Promise<void> {
     const season = this.season();
     if (!season) return;
+
     this.centre.currentSeason = season;
     const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
     const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || !this.report());
     if (season !== this.season()) return;
+
     this.hasFailed.set(!invoices);
     if (!invoices) {
       await this.alerts.tell('Error Loading Data', 'paymentCentre.notLoaded');
       return;
     }
+
     this.centre.backUpInvoices = invoices;
     this.report.set(invoices);
   }
 
   /** After what was taken beside the table. */
   async refresh(): Promise<void> {
-    if (this.report()) await this.load();
+    if (this.report()) {
+      await this.load();
+    }
   }
 
   /** Who pays for a member every month: themselves, or who has taken that on. */
@@ -434,6 +451,7 @@ export class MembershipsTableService {
   private textOf(row: MembershipRow): string {
     const known = this.texts.get(row);
     if (known !== undefined) return known;
+
     const { contact, teams, sections, productTitle, references, invoiceNotes, status } = row;
     const text = plain(
       [

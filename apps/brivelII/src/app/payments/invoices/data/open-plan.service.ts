@@ -34,6 +34,7 @@ export class OpenPlanService {
     const toCome = this.toCome(invoices);
     const [next] = toCome;
     if (!next) return false;
+
     const text = (key: string) =>
       this.language.text(`paymentCentre.plan.${key}`, {
         name: fullName(member),

@@ -32,15 +32,18 @@ export class OutstandingFeesService {
   /** Without `recalculate` what is known already will do. */
   async getPayments(recalculate = false): Promise<void> {
     if (this.paymentDataObs.value && !recalculate) return;
+
     const club = this.clubs.getCurrentClub();
     const isHere = () => this.clubs.getCurrentClub().club === club.club;
     const tell = (missing: null | false) =>
       isHere() && this.paymentDataObs.next(this.paymentDataObs.value || missing);
     const currentSeason = await this.cps.getCurrentClubSeason();
     if (!currentSeason) return void tell(currentSeason);
+
     const fees = await this.invoices.getOutstandingFees(currentSeason.clubSeasonId);
     if (!fees) return void tell(false);
     if (!isHere()) return;
+
     const { paid, ...amounts } = fees;
     const asked = paid + amounts.due;
     this.paymentDataObs.next({

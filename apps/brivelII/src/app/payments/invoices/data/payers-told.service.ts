@@ -20,6 +20,7 @@ export class PayersToldService {
   async ask(people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
     const [only] = people;
     if (!only) return { notify: false };
+
     const about = { count: people.length, name: fullName(only) };
     const find = (id: number) => this.addressBook.getContactSync(id);
     const unheard = people.filter(({ userAccountId }) => !hears(find(userAccountId), find));
@@ -27,6 +28,7 @@ export class PayersToldService {
       await this.alerts.tell(undefined, this.language.text('payments.memberships.notOpened', about));
       return { notify: false };
     }
+
     const others = unheard.length
       ? markup`<br><br>${this.language.text('payments.memberships.someNotOpened', { count: unheard.length })}`
       : '';

@@ -155,8 +155,11 @@ export class PaymentCenterService {
       { backdropDismiss: false },
     );
     if (!names) return isDownload ? columns : undefined;
+
     const chosen = ticked(columns, names);
-    if (!isDownload) page.setColumns(chosen);
+    if (!isDownload) {
+      page.setColumns(chosen);
+    }
     return chosen;
   }
 
@@ -215,6 +218,7 @@ export class PaymentCenterService {
   async clubSectionMenu(isAboutMoney = false, canExclude = true): Promise<boolean> {
     const sections = await (isAboutMoney ? this.getClubSectionsIKeep() : this.getClubSectionsIManage());
     if (sections.length < 2) return false;
+
     const chosen = this.clubSection.value ?? [];
     const excluded = canExclude ? this.regExclusionGroups : [];
     const choice = await this.modals.open(
@@ -223,7 +227,9 @@ export class PaymentCenterService {
       bottomSheet,
     );
     if (choice) {
-      if (canExclude) this.regExclusionGroups = choice.excluded;
+      if (canExclude) {
+        this.regExclusionGroups = choice.excluded;
+      }
       this.clubSection.next(choice.chosen);
     }
     return true;
@@ -241,6 +247,7 @@ export class PaymentCenterService {
   /** Keeps the list up to date while an administrator works with it. */
   private follow(): void {
     if (this.follows || !this.rights().clubAdmin) return;
+
     this.follows = true;
     const here = ({ addressBookId }: Contact) => addressBookId === this.clubs.getCurrentClub().addressBookId;
     const settings = () => this.clubs.getCurrentClub().registrationSettings ?? {};
@@ -270,13 +277,17 @@ export class PaymentCenterService {
     const { firstName, lastName, userAccountId } = contact;
     const before = this.everybody.list?.find((member) => member.userAccountId === userAccountId);
     void this.toasts.presentToast(fullName({ firstName, lastName }), before ? known : unknown);
-    if (this.everybody.list) this.newUser.next(contact);
+    if (this.everybody.list) {
+      this.newUser.next(contact);
+    }
   }
 
   /** What was shown and not written comes to the device again when the club is next opened. */
   private quietly(work: Promise<void>): void {
     work.catch((error) => {
-      if (!(error instanceof RequestError)) console.error(error);
+      if (!(error instanceof RequestError)) {
+        console.error(error);
+      }
     });
   }
 }

@@ -79,6 +79,7 @@ export class PaymentHistoryService {
       this.paymentUtils.getPaymentsDue(target),
     ]);
     if (!history) return false;
+
     const sorted = [...history.stripeInvoices].sort((one, other) => other.paidTimestamp - one.paidTimestamp);
     const invoices = this.paymentUtils.sortDependents(await this.paymentUtils.sortGuests(sorted), target);
     const all = due ? [...due.onlyDueInvoices, ...due.upcomingInvoices] : [];
@@ -116,6 +117,7 @@ export class PaymentHistoryService {
   ): Promise<MembersOutstanding[]> {
     const club = this.clubs.getCurrentClub();
     if (!club.autoPayLimit) return [];
+
     const thisMonth = Date.now();
     const nextMonth = this.dates.getLocal().startOf('month').plus({ months: 1 }).toMillis();
     const listed = new Set(
@@ -146,6 +148,7 @@ export class PaymentHistoryService {
     const club = this.clubs.getCurrentClub();
     const due = await this.paymentUtils.getPaymentsDue(target);
     if (!due) return false;
+
     const invoices = [...due.onlyDueInvoices, ...due.upcomingInvoices].filter((invoice) =>
       this.settlement.isDeferred(invoice, club),
     );

@@ -37,9 +37,15 @@ export class PaymentLinksService {
     const left = new Set(members);
     const work = this.progress.each('teamPayments.sending', members, async (member) => {
       const sent = await this.sendPaymentLink(member);
-      if (sent !== false) left.delete(member);
-      if (sent) count++;
-      if (sent === undefined) unreachable.push(fullName(member));
+      if (sent !== false) {
+        left.delete(member);
+      }
+      if (sent) {
+        count++;
+      }
+      if (sent === undefined) {
+        unreachable.push(fullName(member));
+      }
     });
     await work.catch((error: unknown) => {
       if (!(error instanceof TimeOutError)) throw error;
@@ -55,7 +61,9 @@ export class PaymentLinksService {
       const message = this.language.text('teamPayments.noAddress', { count, names });
       await this.alerts.tell('No email linked to account', message);
     }
-    if (!left.size && !unreachable.length) void this.toasts.presentToast(sentence);
+    if (!left.size && !unreachable.length) {
+      void this.toasts.presentToast(sentence);
+    }
     return [...left];
   }
 

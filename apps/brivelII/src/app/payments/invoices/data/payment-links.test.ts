@@ -11,7 +11,9 @@ it('names those to whom a reminder wasn’t sent, so that only they are tried ag
   const { enter } = await signIn('Gwenllian Prys-Abercrombie');
   enter('saltmarsh');
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {
-    for (const one of people) await work(one);
+    for (const one of people) {
+      await work(one);
+    }
     return true;
   });
   const send = vi.spyOn(TestBed.inject(ClubInvoicesService), 'sendEmail').mockResolvedValue('success');

@@ -81,6 +81,7 @@ export class PaymentUtilsService {
     const { stripeInvoiceId } = invoice;
     const running = this.paying.get(stripeInvoiceId);
     if (running) return running;
+
     const payment = this.pay(invoice, needsReload).finally(() => this.paying.delete(stripeInvoiceId));
     this.paying.set(stripeInvoiceId, payment);
     return payment;
@@ -105,7 +106,9 @@ export class PaymentUtilsService {
           ? await this.cards.checkCardsAndPay(owed, userAccountId, userTeams, needsReload)
           : way === 'debit' &&
             (await this.debits.checkMandateAndPay(owed, userAccountId, userTeams, needsReload));
-      if (outcome) result = outcome.needsReload ? 'reload' : true;
+      if (outcome) {
+        result = outcome.needsReload ? 'reload' : true;
+      }
     } finally {
       // Also after a fault: somebody waits for it.
       this.setPaymentSuccess(result);
@@ -138,6 +141,7 @@ export class PaymentUtilsService {
       this.cps.getAllClubSeasons({ remembered: true }),
     ]);
     if (!invoices) return false;
+
     await this.settlement.gotAutoPay(club, invoices);
     const marked = this.sortDependents(await this.sortGuests(invoices), target);
     const rules = {
@@ -251,7 +255,9 @@ export class PaymentUtilsService {
         );
       for (const product of own) {
         const isOffered = !passes.includes(product) || (!!held && !isHeld(product));
-        if (isOffered && !offered.has(product.stripeProductId)) offered.set(product.stripeProductId, product);
+        if (isOffered && !offered.has(product.stripeProductId)) {
+          offered.set(product.stripeProductId, product);
+        }
       }
     }
     return [...offered.values()];
@@ -264,7 +270,9 @@ export class PaymentUtilsService {
 
   private async chooseWay(invoice: Invoice): Promise<PaymentWay | undefined> {
     const ways = this.waysOf(invoice);
-    if (!ways.length) void this.toasts.presentToastWithOptions('payNow.noAccount');
+    if (!ways.length) {
+      void this.toasts.presentToastWithOptions('payNow.noAccount');
+    }
     return this.askWay(ways.includes('card'), ways.includes('debit'));
   }
 
@@ -303,6 +311,7 @@ export class PaymentUtilsService {
     );
     const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, people);
     if (!answer) return undefined;
+
     const isHeld = (invoice: Invoice) => {
       if (isPaid(invoice)) return true;
       const { refundedTimestamp, paymentType, paidById = 0, goCardlessMandateId = 0 } = invoice;

@@ -73,7 +73,9 @@ it('offers a family a pass until all of them have it', async () => {
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
     ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, paid, treasurer);
     TestBed.inject(ClubInvoicesService).invoicesChanged();
-    if (!index) expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
+    if (!index) {
+      expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
+    }
   }
   expect(await offers()).toEqual(['5-session training pass']);
 });
@@ -83,8 +85,9 @@ it('offers a parent what is for the section of a child, and sells it', async () 
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Juniors')!;
   const { products } = shopOf(world)('saltmarsh');
   for (const [id, product] of products) {
-    if (/^(Water bottle|10-session training pass)$/.test(product.title))
+    if (/^(Water bottle|10-session training pass)$/.test(product.title)) {
       products.set(id, { ...product, contactLabelIds: [teamId] });
+    }
   }
   await vi.advanceTimersByTimeAsync(4000);
   const offers = await utils.getProductsToDisplay(me(), 'newsfeed');
@@ -162,7 +165,9 @@ it('knows on the first visit already what the monthly payment takes', async () =
   const [known] = all;
   const line = { ...known!.invoiceProducts[0]!, autoPay: true };
   const owed = { paidTimestamp: -1, refundedTimestamp: -1, paymentType: null, goCardlessStatus: null };
-  for (const { stripeInvoiceId } of all) ledger.delete(stripeInvoiceId, { userId: 0 });
+  for (const { stripeInvoiceId } of all) {
+    ledger.delete(stripeInvoiceId, { userId: 0 });
+  }
   ledger.add([
     {
       ...known!,

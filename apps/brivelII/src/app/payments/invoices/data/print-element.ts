@@ -6,6 +6,7 @@ export async function printElement(element: Element, title: string): Promise<voi
   const page = frame.contentDocument;
   const view = frame.contentWindow;
   if (!page || !view) return frame.remove();
+
   page.title = title;
   page.documentElement.className = document.documentElement.className;
   page.documentElement.style.cssText = document.documentElement.style.cssText;

@@ -63,6 +63,7 @@ export class SetMembershipService {
       await this.alerts.tell('payments.memberships.processing', 'payments.memberships.processingText');
       return false;
     }
+
     const first = open.find(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId) ?? open[0]!;
     const updated = await this.invoices.transferInvoicesProduct({
       stripeInvoiceId: first.stripeInvoiceId,
@@ -72,6 +73,7 @@ export class SetMembershipService {
       before: displayedAmounts(first),
     });
     if (updated && updated.length) return updated;
+
     await this.alerts.tell(undefined, 'payments.memberships.conflict');
     return false;
   }
@@ -101,20 +103,30 @@ export class SetMembershipService {
       const isUnseen = asked && isAnotherDue(option, asked) && !shown.has(asked[0]!.stripeInvoiceId);
       // Who ticks many wants to mend a price, and hardly to charge students in full.
       const invoices = asked && !rate && !isUnseen ? await this.turnInto(option, asked, notify) : asked;
-      if (isUnseen) unseen.push({ person, invoices: asked });
-      else if (!invoices) failed.push(name);
-      else if (hadPaid(option, invoices)) {
+      if (isUnseen) {
+        unseen.push({ person, invoices: asked });
+      } else if (!invoices) {
+        failed.push(name);
+      } else if (hadPaid(option, invoices)) {
         paid.push(invoices);
         others.push(say(paidKey(invoices), { name }));
-      } else if (rate) others.push(say('keepsRate', { name, rate }));
-      else made.set(person.userAccountId, invoices);
-      if (person !== people.at(-1)) await wait(PAUSE);
+      } else if (rate) {
+        others.push(say('keepsRate', { name, rate }));
+      } else {
+        made.set(person.userAccountId, invoices);
+      }
+      if (person !== people.at(-1)) {
+        await wait(PAUSE);
+      }
     });
     if (unseen.length && (await this.askInstead(option, unseen))) {
       for (const { person, invoices } of unseen) {
         const changed = await this.turnInto(option, invoices, notify);
-        if (changed) made.set(person.userAccountId, changed);
-        else failed.push(fullName(person));
+        if (changed) {
+          made.set(person.userAccountId, changed);
+        } else {
+          failed.push(fullName(person));
+        }
       }
     }
     const [person] = people;
@@ -125,8 +137,9 @@ export class SetMembershipService {
       others.length = 0;
     }
     const done = say('invoicesCreated', { count: made.size });
-    if (!failed.length && !others.length) void this.toasts.presentToast(done);
-    else {
+    if (!failed.length && !others.length) {
+      void this.toasts.presentToast(done);
+    } else {
       await this.alerts.tell(
         done,
         [...(failed.length ? [say('failedFor', { name: failed.join(', ') })] : []), ...others].join('\n'),
@@ -153,9 +166,11 @@ export class SetMembershipService {
       );
       return false;
     }
+
     const values = { name, held: [...new Set(titles)].join(', '), title: titleOf(option) };
     const question = this.language.text('payments.memberships.asWell', values);
     if (!(await this.alerts.confirm(undefined, question, 'Ok'))) return false;
+
     const made = await this.charge(option, person.userAccountId, notify);
     return made && [...held, ...made];
   }
@@ -283,6 +298,7 @@ export class SetMembershipService {
   private instalments(option: MembershipOption): string {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
     if (count < 2) return '';
+
     const days = option.displayOptions?.fixedInstalmentDates ?? [];
     const dates = days.map((day) => this.dates.toFormat(day, 'd MMM yyyy')).join(', ');
     const values = { total: this.price(option), count, period, unit, dates };

@@ -18,7 +18,9 @@ async function setUp() {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {
-    for (const one of people) await work(one);
+    for (const one of people) {
+      await work(one);
+    }
     return true;
   });
   const cps = TestBed.inject(ClubProductsService);

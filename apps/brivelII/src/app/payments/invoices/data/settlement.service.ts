@@ -49,8 +49,11 @@ export class SettlementService {
   private async takesPart(club: ClubRecord, members?: readonly number[]): Promise<boolean> {
     if (!(await this.autoPay.checkClubAutoPay(club))) return false;
     // Before they are there, nobody seems to have agreed to anything.
-    if (members) await this.know(members);
-    else await this.addressBook.whole();
+    if (members) {
+      await this.know(members);
+    } else {
+      await this.addressBook.whole();
+    }
     const rows = (await firstDefinedValue(this.attributes.hasAttribute('AUTO_PAY'))) || [];
     return rows.some(
       ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,
@@ -70,6 +73,7 @@ export class SettlementService {
     const isMissing = (id: number) => id > 0 && !this.addressBook.getContactSync(id, true);
     const missing = [...new Set(members)].filter(isMissing);
     if (!missing.length) return;
+
     await this.addressBook.getMissingContactList(missing);
     const found = this.addressBook.viewAddressBook.pipe(filter(() => !missing.some(isMissing)));
     // Some have left, or aren't for this person to see: the others hold without them.

@@ -68,6 +68,7 @@ export class TeamFeesService {
     const all = await firstDefinedValue(this.addressBook.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (this.isWholeClub(contactLabelId)) return live;
+
     const labels = this.labelsOf(contactLabelId);
     return live.filter(({ addressLabels }) =>
       addressLabels.some(
@@ -105,12 +106,14 @@ export class TeamFeesService {
     const club = this.clubs.getCurrentClub();
     const ids = members.map(({ userAccountId }) => userAccountId);
     if (!ids.length) return [];
+
     const [due, history] = await Promise.all([
       this.invoices.getPaymentsDue(ids, force),
       kind ? this.invoices.getPaymentsHistory(ids, [kind]) : { stripeInvoices: [] },
       this.autoPay.checkClubAutoPay(club),
     ]);
     if (!due || !history) return false;
+
     const isGuardian = this.isWholeClub(contactLabelId) ? () => false : this.guardiansIn(contactLabelId);
     const guardians = new Set(members.filter(isGuardian).map(({ userAccountId }) => userAccountId));
     // What a mother owes to another team is none of this coach's business.
@@ -125,6 +128,7 @@ export class TeamFeesService {
     const isWhole = this.isWholeClub(contactLabelId);
     const others = isWhole ? await this.ofOthers([...due, ...history.stripeInvoices], type) : [];
     if (!others) return false;
+
     const open = byPerson([
       ...due.filter((invoice) => fits(invoice) && (!!kind || isDue(invoice))),
       ...others.filter((invoice) => !isPaid(invoice)),
@@ -167,11 +171,13 @@ export class TeamFeesService {
     const members = await this.members(contactLabelId, isMeant);
     const ids = members.map(({ userAccountId }) => userAccountId);
     if (!ids.length) return [];
+
     const [due, history] = await Promise.all([
       this.invoices.getPaymentsDue(ids, force),
       this.invoices.getPaymentsHistory(ids, [kind]),
     ]);
     if (!due || !history) return false;
+
     const type = kind === 'pass' ? ProductType.Pass : ProductType.Membership;
     const byMember = invoicesByMember(
       [...due, ...history.stripeInvoices]

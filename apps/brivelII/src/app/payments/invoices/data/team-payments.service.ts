@@ -68,8 +68,10 @@ export class TeamPaymentsService {
   private readonly charged = computed(() => {
     const [labels, rights] = [this.labels(), this.known()];
     if (!labels || !rights) return undefined;
+
     const current = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
     if (rights.canManagePayments) return current;
+
     const { addressLabels } = this.user();
     const kept = rights.noPayments ? [] : treasurerLabelIds(addressLabels, labelsById(labels));
     const managed = withDescendantLabels([...managerLabelIds(addressLabels), ...kept], labelsById(labels));

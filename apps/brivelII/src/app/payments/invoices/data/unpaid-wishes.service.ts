@@ -36,8 +36,10 @@ export class UnpaidWishesService {
   ): Promise<Invoice[] | false> {
     // An order may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offlineCheck.checkNow()).offline) return false;
+
     const due = await this.invoices.getPaymentsDue(undefined, true);
     if (!due) return false;
+
     const { userAccountId } = this.account.getCurrentUser();
     const kept = await this.kept();
     const left = due.filter(
@@ -49,6 +51,7 @@ export class UnpaidWishesService {
     );
     const known = left.find((invoice) => costsTheSame(invoice, request));
     if (known) return [known];
+
     for (const wish of left.filter((invoice) => !isGift(invoice))) {
       if ((await this.invoices.deleteStripeInvoice(wish)) === false) return false;
     }
@@ -64,6 +67,7 @@ export class UnpaidWishesService {
     );
     const [first] = open;
     if (!first) return false;
+
     const wish = {
       amount: this.money.format(sumOf(open.map(({ amount }) => amount)), first.currency),
       name: open.map(({ invoiceProducts: [line] }) => line?.title ?? '').join(', '),
@@ -80,6 +84,7 @@ export class UnpaidWishesService {
       await this.attributes.recordAttribute(KEPT, kept.map(({ stripeInvoiceId }) => stripeInvoiceId).join());
       return false;
     }
+
     for (const order of open) {
       if ((await this.invoices.deleteStripeInvoice(order)) === false) return false;
     }

@@ -114,8 +114,11 @@ export class AutoPayDisputeInvoicesComponent {
   protected choose(id: number, isChosen: boolean): void {
     if (isChosen === this.checked().has(id)) return;
     const next = new Set(this.checked());
-    if (isChosen) next.add(id);
-    else next.delete(id);
+    if (isChosen) {
+      next.add(id);
+    } else {
+      next.delete(id);
+    }
     this.checked.set(next);
     this.selectedAnother.set(false);
   }
@@ -131,7 +134,9 @@ export class AutoPayDisputeInvoicesComponent {
   protected chooseAnother(isChosen: boolean): void {
     if (isChosen === this.selectedAnother()) return;
     this.selectedAnother.set(isChosen);
-    if (isChosen) this.checked.set(new Set());
+    if (isChosen) {
+      this.checked.set(new Set());
+    }
   }
 
   protected async submit(): Promise<void> {

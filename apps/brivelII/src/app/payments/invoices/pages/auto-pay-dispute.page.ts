@@ -95,12 +95,16 @@ export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'rel
     const { autoPayStatementId } = this.statement();
     const answer = await this.autoPay.sendDispute(autoPayStatementId, this.statementMessage().trim(), ids);
     if (!answer) return;
+
     const { autoPayStatement, conversationId, debug } = answer;
     if (autoPayStatement && conversationId) {
       await this.close(autoPayStatement);
       await this.chatOpener.openConversation(conversationId);
-    } else if (debug) await this.close('reload');
-    else void this.toasts.presentToast('autoPay.dispute.notSent');
+    } else if (debug) {
+      await this.close('reload');
+    } else {
+      void this.toasts.presentToast('autoPay.dispute.notSent');
+    }
   });
 
   constructor() {

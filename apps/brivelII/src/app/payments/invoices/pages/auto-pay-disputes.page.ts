@@ -123,7 +123,9 @@ export class AutoPayDisputesPage {
     effect(() => {
       const currentPage = this.currentPage();
       this.openStatementId.set(-1);
-      if (currentPage) void this.pane.setRootPage(autoPayDisputesInfo, { currentPage });
+      if (currentPage) {
+        void this.pane.setRootPage(autoPayDisputesInfo, { currentPage });
+      }
     });
     // A colleague may have settled one meanwhile.
     const isHere = (event: unknown) =>
@@ -135,11 +137,17 @@ export class AutoPayDisputesPage {
     inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())
       .subscribe((message) => {
-        if (message.action === 'openChatWith')
+        if (message.action === 'openChatWith') {
           void this.chatOpener.findAndOpenStandardChat(message.autoPayerId);
-        if (message.action === 'resolved') this.replace(message.statement);
+        }
+        if (message.action === 'resolved') {
+          this.replace(message.statement);
+        }
         if (message.action !== 'closeRight') return;
-        if (message.statement) this.replace(message.statement);
+
+        if (message.statement) {
+          this.replace(message.statement);
+        }
         this.openStatementId.set(-1);
         void this.pane.clear();
       });
@@ -162,6 +170,7 @@ export class AutoPayDisputesPage {
     if (this.currentPage() === 'Disputes') return this.review(statement, contact);
     // There is nothing left to take, nor to put on another one.
     if (this.stateOf(statement) === 'settled') return this.review(statement, contact, true);
+
     const name = contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact');
     const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);
@@ -182,10 +191,17 @@ export class AutoPayDisputesPage {
         month: this.months.transform(statement.linked),
       }),
     );
-    if (way === 'contact' && contact) await this.openChatWith(contact);
-    if (way === 'view') await this.review(statement, contact, true);
-    if (way === 'relist') await this.act(way, statement);
+    if (way === 'contact' && contact) {
+      await this.openChatWith(contact);
+    }
+    if (way === 'view') {
+      await this.review(statement, contact, true);
+    }
+    if (way === 'relist') {
+      await this.act(way, statement);
+    }
     if (way !== 'retry') return;
+
     // That takes money at once.
     const title = this.language.text('autoPay.retry.title', { amount });
     if (await this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes')) {
@@ -209,8 +225,11 @@ export class AutoPayDisputesPage {
     try {
       if (action === 'retry') {
         const answer = await this.autoPay.reTryPayment(statement);
-        if (answer) this.replace(answer);
-        else this.loading.reload();
+        if (answer) {
+          this.replace(answer);
+        } else {
+          this.loading.reload();
+        }
         // The bank refused it once more.
         if (answer && hasFailed(answer)) {
           void this.alerts.tell('autoPay.retry.failed', 'autoPay.retry.later');

@@ -121,7 +121,9 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected async postpone(): Promise<void> {
     const dates = { paymentDue: this.postponeDate(), earliest: this.statement().paymentDue };
     const time = await this.modals.open(postponePaymentDate, dates, bottomSheet);
-    if (time) this.postponeDate.set(time);
+    if (time) {
+      this.postponeDate.set(time);
+    }
   }
 
   /** Who pays for the member answers for it. */
@@ -139,11 +141,15 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
 
   protected async editInvoice(invoice: Invoice): Promise<void> {
     const changed = (await this.options.editInvoice(invoice))?.invoice;
-    if (changed) this.replace({ ...invoice, ...changed });
+    if (changed) {
+      this.replace({ ...invoice, ...changed });
+    }
   }
 
   protected async removeInvoice(invoice: Invoice): Promise<void> {
-    if (await this.options.deleteInvoice(invoice)) this.replace({ ...invoice, deleted: Date.now() });
+    if (await this.options.deleteInvoice(invoice)) {
+      this.replace({ ...invoice, deleted: Date.now() });
+    }
   }
 
   private replace(changed: AutoPayStatement['stripeInvoices'][number]): void {

@@ -154,12 +154,16 @@ export class PaymentCentreMembershipsPage {
     inject(UserActionService).recordOnce('viewedPaymentsCenterDesktop');
     effect(() => {
       const { club } = table.club();
-      if (club) untracked(() => void this.enter(club));
+      if (club) {
+        untracked(() => void this.enter(club));
+      }
     });
     // Nobody gives a membership to people who aren't in the table any more.
     effect(() => {
       const listed = new Set(table.rows()?.map(this.idOf));
-      if (table.rows()) untracked(() => this.forgetOthers(listed));
+      if (table.rows()) {
+        untracked(() => this.forgetOthers(listed));
+      }
     });
     // What is taken beside the table changes its rows.
     inject(ClubInvoicesService)
@@ -167,7 +171,9 @@ export class PaymentCentreMembershipsPage {
       .subscribe(() => void table.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
       // Behind another page it may lie with a table of its own.
-      if (this.isInSight()) void this.hear(message);
+      if (this.isInSight()) {
+        void this.hear(message);
+      }
     });
   }
 
@@ -179,9 +185,12 @@ export class PaymentCentreMembershipsPage {
 
   private async enter(club: string): Promise<void> {
     if (this.entered) {
-      if (this.entered !== club) await this.navigation.navigateRoot('/app/dashboard');
+      if (this.entered !== club) {
+        await this.navigation.navigateRoot('/app/dashboard');
+      }
       return;
     }
+
     this.entered = club;
     await this.table.pane.setRootPage(membershipTools, {});
     if (!(await this.currencies.ensure())) {
@@ -189,6 +198,7 @@ export class PaymentCentreMembershipsPage {
       await this.navigation.navigateRoot('/app/manage');
       return;
     }
+
     await this.table.enter();
     await this.findSeason();
   }
@@ -196,11 +206,17 @@ export class PaymentCentreMembershipsPage {
   private async findSeason(): Promise<void> {
     const season = (await this.lastSeason()) ?? (await this.cps.getCurrentClubSeason());
     if (this.entered !== this.table.club().club) return;
+
     this.table.hasFailed.set(season === false);
     if (season === false) return;
-    if (!season) await this.seasonRequired();
+
+    if (!season) {
+      await this.seasonRequired();
+    }
     // Who reads that the invoices couldn't be loaded isn't asked something else meanwhile.
-    else await this.table.open(season);
+    else {
+      await this.table.open(season);
+    }
     await this.offerSections();
   }
 
@@ -214,7 +230,9 @@ export class PaymentCentreMembershipsPage {
   }
 
   protected async tryAgain(): Promise<void> {
-    if (!this.table.members()) await this.centre.loadMembers();
+    if (!this.table.members()) {
+      await this.centre.loadMembers();
+    }
     if (!this.table.hasFailed()) return;
     await (this.table.season() ? this.table.load(true) : this.findSeason());
   }
@@ -228,7 +246,9 @@ export class PaymentCentreMembershipsPage {
       'manageClub.products.defineClubSeasonExplain',
       'paymentCentre.continue',
     );
-    if (isSure) await this.createSeason();
+    if (isSure) {
+      await this.createSeason();
+    }
   }
 
   protected async createSeason(): Promise<void> {
@@ -242,10 +262,13 @@ export class PaymentCentreMembershipsPage {
   private async offerSections(): Promise<void> {
     // Who went on meanwhile isn't asked elsewhere.
     if (this.table.sections() || this.hasNoSeason() || !this.isInSight()) return;
+
     this.centre.setCurrentClubSection([]);
     if (await this.centre.clubSectionMenu(true)) return;
+
     const labels = this.table.allLabels() ?? [];
     if (!labels.length || labels.some((label) => label.displayAddressBook && isLive(label))) return;
+
     const [header, message] = ['paymentCentre.clubSectionsMissing', 'paymentCentre.clubSectionsMissingText'];
     const isRead = await this.alerts.ask(header, message, { cancel: '', ok: 'Ok' });
     if (isRead && this.table.isAdministrator()) {
@@ -274,9 +297,11 @@ export class PaymentCentreMembershipsPage {
     const seasons = this.table.seasons().map((season) => ({ label: season.title, value: season }));
     const chosen = await this.sheets.choose('paymentCentre.season', seasons);
     if (!chosen || chosen.clubSeasonId === this.table.season()?.clubSeasonId) return;
+
     this.table.show(chosen);
     // What stands beside it is of the other season.
     if (this.table.isWriting()) return;
+
     this.table.selected.set(0);
     this.setTicked([]);
   }
@@ -284,7 +309,9 @@ export class PaymentCentreMembershipsPage {
   private forgetOthers(listed: ReadonlySet<number>): void {
     const { table } = this;
     const kept = [...table.ticked()].filter((id) => listed.has(id));
-    if (kept.length < table.ticked().size && !table.isWriting()) this.setTicked(kept);
+    if (kept.length < table.ticked().size && !table.isWriting()) {
+      this.setTicked(kept);
+    }
   }
 
   protected optedIn(row: MembershipRow): 'in' | 'out' | undefined {
@@ -297,7 +324,9 @@ export class PaymentCentreMembershipsPage {
 
   /** Who looks at late payments already and taps there again wants the latest first. */
   protected turnRound(segment: Segment): void {
-    if (segment === 'overdue' && this.table.segment() === segment) this.table.sortBy('overdueDate');
+    if (segment === 'overdue' && this.table.segment() === segment) {
+      this.table.sortBy('overdueDate');
+    }
   }
 
   protected sortBy(key: string): void {
@@ -306,12 +335,18 @@ export class PaymentCentreMembershipsPage {
 
   private async hear(message: RightBarMessage): Promise<void> {
     const { table } = this;
-    if (message.action === 'clearSelection') table.selected.set(0);
-    else if (message.action === 'narrow') table.narrow(message.by, message.value);
-    else if (message.action === 'assignMembership') {
+    if (message.action === 'clearSelection') {
+      table.selected.set(0);
+    } else if (message.action === 'narrow') {
+      table.narrow(message.by, message.value);
+    } else if (message.action === 'assignMembership') {
       const row = table.rowOf(message.userAccountId);
-      if (row) await this.assignMembership(row);
-    } else await this.use(message.action);
+      if (row) {
+        await this.assignMembership(row);
+      }
+    } else {
+      await this.use(message.action);
+    }
   }
 
   protected async use(action: RightBarMessage['action']): Promise<void> {
@@ -327,6 +362,7 @@ export class PaymentCentreMembershipsPage {
       table.selected.set(0);
       return table.pane.clear();
     }
+
     table.selected.set(contact.userAccountId);
     await table.pane.show(contactDetail, {
       contactId: contact.userAccountId,
@@ -355,9 +391,12 @@ export class PaymentCentreMembershipsPage {
     table.tick(ids);
     if (table.isWriting()) return;
     if (!ids.length) return void table.pane.clear();
+
     table.selected.set(0);
     // Where it covers the table, it waits until all are ticked.
-    if (!this.isCramped()) void this.openPurchase();
+    if (!this.isCramped()) {
+      void this.openPurchase();
+    }
   }
 
   protected async openPurchase(): Promise<void> {
@@ -399,7 +438,9 @@ export class PaymentCentreMembershipsPage {
   private async assignedTo(userAccountId: number): Promise<void> {
     await this.assigned();
     const row = this.table.rowOf(userAccountId);
-    if (row) await this.selectIndividual(row);
+    if (row) {
+      await this.selectIndividual(row);
+    }
   }
 
   /** How much is taken for a member each month, and who pays it. */

@@ -312,7 +312,10 @@ export class PaymentCentreReportsPage {
     const found = await this.look();
     this.found.set(found);
     if (!found) return;
-    if (this.invoices()?.some(concernsDeleted)) void this.toasts.presentToast('paymentCentre.deletedMembers');
+
+    if (this.invoices()?.some(concernsDeleted)) {
+      void this.toasts.presentToast('paymentCentre.deletedMembers');
+    }
     await this.loadChoices();
   });
 
@@ -320,7 +323,9 @@ export class PaymentCentreReportsPage {
     leavesWithItsClub();
     const isReady = computed(() => !!this.club().club && !!this.members());
     effect(() => {
-      if (isReady()) untracked(() => void this.runLookup.run());
+      if (isReady()) {
+        untracked(() => void this.runLookup.run());
+      }
     });
     void this.enter();
     // Also what was refused: somebody else may have taken the money.
@@ -354,10 +359,13 @@ export class PaymentCentreReportsPage {
     const before = this.currentFilter();
     this.currentFilter.set(filter);
     this.accountId.set(0);
-    if (filter === 'refunded') this.currentSort.set('refundedDate');
+    if (filter === 'refunded') {
+      this.currentSort.set('refundedDate');
+    }
     // Its column is gone again, and few of the others were.
-    else if (before === 'refunded' && this.currentSort() === 'refundedDate')
+    else if (before === 'refunded' && this.currentSort() === 'refundedDate') {
       this.currentSort.set('createdDate');
+    }
   }
 
   protected async filterProducts(event: Event): Promise<void> {
@@ -372,7 +380,9 @@ export class PaymentCentreReportsPage {
   }
 
   protected sortBy(key: string): void {
-    if (this.currentSort() === key) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
+    if (this.currentSort() === key) {
+      this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
+    }
     this.currentSort.set(key as ReportSort);
   }
 
@@ -407,7 +417,9 @@ export class PaymentCentreReportsPage {
     const searched = this.searched();
     if (!this.found()) return;
     const found = await this.look();
-    if (found && searched === this.searched()) this.found.set(found);
+    if (found && searched === this.searched()) {
+      this.found.set(found);
+    }
   }
 
   protected text(key: string, row: ReportRow): string {
@@ -596,8 +608,12 @@ export class PaymentCentreReportsPage {
       };
       await this.centre.manageColumns({ columns: this.columns, setColumns }, 'reportsSegment');
     }
-    if (message.action === 'downloadView') await this.prepForDownload();
-    if (message.action === 'subTotals') await this.showSubTotals(message.value, message.millis);
+    if (message.action === 'downloadView') {
+      await this.prepForDownload();
+    }
+    if (message.action === 'subTotals') {
+      await this.showSubTotals(message.value, message.millis);
+    }
   }
 
   private async showSubTotals(isOn: boolean, millis: number): Promise<void> {
@@ -606,6 +622,7 @@ export class PaymentCentreReportsPage {
       this.dates.fromMillis(startDate).startOf('day') < this.dates.fromMillis(endDate).startOf('day');
     this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY ? 7 : 3) : undefined);
     if (!isOn || hasDays) return;
+
     await this.alerts.tell('Dates only showing 1 day');
     this.paneMessages.mainWindowEvents.next({ action: 'subTotals', value: false });
   }

@@ -82,9 +82,11 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
 
   protected async createProduct(): Promise<void> {
     if (!this.rights().canManagePayments) return void (await this.links.noAccess('manager-create'));
+
     const inputs = { productInput: this.kind(), event: this.event() };
     const product = await this.modals.open(productEditor, inputs, sidePanel);
     if (!product) return;
+
     const chosen = this.chosen();
     this.created.update((others) => [product, ...others]);
     this.chosen.set(this.selectMultiple() ? [...chosen, product.stripeProductId] : [product.stripeProductId]);

@@ -172,8 +172,11 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
 
   private put({ stripeProductId }: Product, line: BasketLine | undefined): void {
     const lines = new Map(this.lines());
-    if (line) lines.set(stripeProductId, line);
-    else lines.delete(stripeProductId);
+    if (line) {
+      lines.set(stripeProductId, line);
+    } else {
+      lines.delete(stripeProductId);
+    }
     this.lines.set(lines);
   }
 
@@ -202,12 +205,15 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   /** It may cost something else by now, and the person hasn't agreed to that. */
   private async lookAgain(product: Product, ordered: Invoice[]): Promise<void> {
     if (ordered.length) return this.giveUp(ordered);
+
     const now = await this.cps.soldNow(product);
     if (!now) return;
+
     const priceId = this.lines().get(product.stripeProductId)?.productId;
     const isSold = isOnSale(now);
     const hasPrice = orderedOptions(now).some((one) => one.currentStripeInvoiceProductId === priceId);
     if (isSold && hasPrice) return;
+
     this.put(product, undefined);
     this.products.update((all) =>
       all.flatMap((one) => (one.stripeProductId !== now.stripeProductId ? one : isSold ? now : [])),
@@ -224,6 +230,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
         card: 'payments.stripe',
       });
     }
+
     await this.alerts.tell(undefined, 'payments.notAcceptingCard', 'Ok', { backdropDismiss: false });
     await this.end(false, 'payments');
     return undefined;
@@ -243,12 +250,16 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
 
   /** What was ordered besides is owed now, though nobody paid for it. */
   private async giveUp(extras: Invoice[]): Promise<void> {
-    if (extras.length) await this.wishes.offerBack(...extras);
+    if (extras.length) {
+      await this.wishes.offerBack(...extras);
+    }
     await this.end(extras.length ? 'reload' : false, 'payments');
   }
 
   private async end(result: PaymentResult, target: string): Promise<void> {
     await this.close(result);
-    if (this.fromNewsfeed()) await this.nav.navigateForward(`/app/${target}`);
+    if (this.fromNewsfeed()) {
+      await this.nav.navigateForward(`/app/${target}`);
+    }
   }
 }

@@ -99,7 +99,9 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
     const members = await this.everybody.all();
     const title = 'teamPayments.selectMember';
     const chosen = await this.modals.open(selectContact, { members, title });
-    if (chosen) this.selectedUser.set(chosen === 'none' ? undefined : chosen);
+    if (chosen) {
+      this.selectedUser.set(chosen === 'none' ? undefined : chosen);
+    }
   }
 
   protected readonly saving = new Task(async () => {
@@ -114,7 +116,9 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
             clubIncome: this.isCash() ? this.amount() : undefined,
           }
         : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };
-    if (await this.save()(credit)) await this.close(credit);
+    if (await this.save()(credit)) {
+      await this.close(credit);
+    }
   });
 
   /** What is on its way isn't lost. */

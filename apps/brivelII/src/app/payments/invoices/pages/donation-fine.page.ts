@@ -100,8 +100,10 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   protected readonly create = new Task(async () => {
     const product = this.product();
     if (!product || !this.isValid()) return;
+
     const [name, amount, message] = [this.name().trim(), this.amount(), this.message().trim()];
     if (this.createTempInvoice()) return this.close({ name, amount, message });
+
     const payer = (this.forDonations() ? this.user() : this.member())?.userAccountId ?? 0;
     const wish = {
       targetUserAccountId: payer,
@@ -123,7 +125,10 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
       : this.invoices.createInvoices(wish);
     const stripeInvoices = await ordered;
     if (!stripeInvoices) return this.lookAgain(product);
-    if (!this.forDonations()) void this.toasts.presentToast('freeAmount.fined');
+
+    if (!this.forDonations()) {
+      void this.toasts.presentToast('freeAmount.fined');
+    }
     await this.close({ stripeInvoices });
   });
 
@@ -131,6 +136,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   private async lookAgain(product: Product): Promise<void> {
     const now = await this.cps.soldNow(product);
     if (!now) return;
+
     const [name, amount] = [this.name(), this.amount()];
     this.product.set(now);
     this.name.set(name);

@@ -105,7 +105,9 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   });
 
   protected type(field: Field, value: string | number): void {
-    if (field === 'cashCost') this.isOnePrice.set(false);
+    if (field === 'cashCost') {
+      this.isOnePrice.set(false);
+    }
     const cash = this.isOnePrice() && { cashCost: String(value) };
     this.typed.update((typed) => ({ ...typed, [field]: String(value), ...cash }));
   }
@@ -118,7 +120,9 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
       const changed = { cardCost, cashCost: inCash, notes: this.notes().trim() };
       this.isSent.set(true);
       const isSaved = await this.save()(changed).finally(() => this.isSent.set(false));
-      if (isSaved) await this.close(changed);
+      if (isSaved) {
+        await this.close(changed);
+      }
       return;
     }
     this.wrong.set(cardCost === undefined ? 'cardCost' : 'cashCost');

@@ -86,7 +86,11 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
     const chosen = this.shown().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
     const latest = await this.save()(chosen);
     this.latest.update((before) => [...latest, ...before]);
-    for (const invoice of latest.filter(isPaid)) this.choose(invoice, false);
-    if (!this.chosen().size) await this.close();
+    for (const invoice of latest.filter(isPaid)) {
+      this.choose(invoice, false);
+    }
+    if (!this.chosen().size) {
+      await this.close();
+    }
   });
 }

@@ -143,13 +143,19 @@ export class MatchFeeTicketsPage {
     void this.pane.setRootPage(feeTools, {});
     effect(() => {
       this.sections();
-      if (this.code()) untracked(() => void this.search());
+      if (this.code()) {
+        untracked(() => void this.search());
+      }
     });
     // What is taken beside the list changes its sums.
     this.invoices.invoicesSettled.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
-      if (action === 'chaseUnpaid') void this.chaseUnpaid();
-      if (action === 'clearSelection') void this.closeDetail();
+      if (action === 'chaseUnpaid') {
+        void this.chaseUnpaid();
+      }
+      if (action === 'clearSelection') {
+        void this.closeDetail();
+      }
     });
   }
 
@@ -167,7 +173,9 @@ export class MatchFeeTicketsPage {
     this.asked++;
     this.dateChanges.set(false);
     this.searched = this.filter();
-    if (this.openEvent()) void this.closeDetail();
+    if (this.openEvent()) {
+      void this.closeDetail();
+    }
     await this.runLookup.run();
   }
 
@@ -176,8 +184,10 @@ export class MatchFeeTicketsPage {
     const { asked } = this;
     const before = this.lastSearch();
     if (!before) return;
+
     const found = await this.look();
     if (!found || asked !== this.asked) return;
+
     const places = new Map(before.map((row, at) => [rowId(row), at]));
     const place = (row: EventFeeSummary) => places.get(rowId(row)) ?? before.length;
     this.lastSearch.set(found.sort((a, b) => place(a) - place(b)));
@@ -186,6 +196,7 @@ export class MatchFeeTicketsPage {
   protected async showSeason(): Promise<void> {
     const season = this.season.value();
     if (!season) return;
+
     const { startTimestamp: startDate, endTimestamp: endDate } = season;
     const open = this.dates.getLocal().plus({ years: 1 }).toMillis();
     this.setRange({

@@ -103,7 +103,9 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       const answer = await withTimeout(checking, stored ? STORED_TIMEOUT_MS : TIMEOUT_MS);
       if (answer && isComplete(answer)) return answer;
 
-      if (!answer) void this.showLateAnswer(checking, abortSignal);
+      if (!answer) {
+        void this.showLateAnswer(checking, abortSignal);
+      }
       return stored ?? answer ?? { memberships: people.map(() => UNKNOWN) };
     },
   });
@@ -169,7 +171,9 @@ export class MembershipCardsComponent extends ModalScreen<void> {
 
   private async showLateAnswer(checking: Promise<CheckedMemberships>, abortSignal: AbortSignal) {
     const answer = await checking.catch(() => undefined);
-    if (answer && isComplete(answer) && !abortSignal.aborted) this.checked.set(answer);
+    if (answer && isComplete(answer) && !abortSignal.aborted) {
+      this.checked.set(answer);
+    }
   }
 
   protected slideChange(): void {

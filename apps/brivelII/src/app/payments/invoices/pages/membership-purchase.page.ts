@@ -205,12 +205,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
           product ?? products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
       );
     }
+
     const choices = this.choices();
     if (choices) return choices;
+
     const kind = this.onlyShowProductTypeId() ?? ProductType.Membership;
     const ofKind = products.filter((product) => isForSale(product) && product.stripeProductTypeId === kind);
     const member = this.setMembershipFor();
     if (this.isAdminView() || !member) return this.isAdminView() ? ofKind : [];
+
     const places = member.addressLabels?.filter((place) => !isForChild(place));
     const own = liveLabelIds(places, this.contactLabels());
     const memberships = ofKind.filter((product) => isOffered(product, own, ageOf(member.dob)));
@@ -277,6 +280,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly memOptionsProducts = computed<MembershipOption[]>(() => {
     const product = this.product();
     if (!product) return [];
+
     const teams = new Set(
       this.contactLabels()?.flatMap((label) => (isLive(label) ? label.contactLabelId : [])),
     );
@@ -319,20 +323,25 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     // It was meant for this page, and for no later one.
     this.cps.personNeedingProduct.next(undefined);
     effect(() => {
-      if (this.isMemberKnown() && !this.isAdminView()) untracked(() => void this.checkRegistration());
+      if (this.isMemberKnown() && !this.isAdminView()) {
+        untracked(() => void this.checkRegistration());
+      }
     });
   }
 
   protected readonly pay = new Task(async (option: MembershipOption) => {
     const [member, season] = [this.setMembershipFor(), this.known()?.season];
     if (!member || !season || this.previewFromProducts()) return;
+
     // The other parent may have bought it since the page was opened.
     const held = await this.buying.membershipsOf(member.userAccountId, season.clubSeasonId);
     if (!held) return this.memberships.set(false);
+
     this.memberships.set(held);
     const due = this.heldAs(option)?.due;
     const replaced = held.find(({ replaceable }) => replaceable);
     if (!due && !(await this.wantsAnother(option, member, replaced))) return;
+
     this.inProgress.set(option.stripeProductId);
     const payment = due
       ? this.buying.payDue(due)
@@ -384,7 +393,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   protected payForTeams(): void {
     const [option] = this.memOptionsProducts();
-    if (option) void this.pay.run({ ...option, selectedContactLabelIds: this.choice()?.selectedTeamIds });
+    if (option) {
+      void this.pay.run({ ...option, selectedContactLabelIds: this.choice()?.selectedTeamIds });
+    }
   }
 
   protected chooseTeams(choice: TeamChoice): void {
@@ -396,7 +407,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   protected async createProduct(kind: 'membership' | 'pass'): Promise<void> {
-    if (await this.modals.open(productEditor, { productInput: kind }, sidePanel)) this.shelf.reload();
+    if (await this.modals.open(productEditor, { productInput: kind }, sidePanel)) {
+      this.shelf.reload();
+    }
   }
 
   /** Gives it to the member, or to all who are ticked. */
@@ -405,8 +418,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const member = this.setMembershipFor();
     const people = this.multiSelect() ? this.selectedUsers() : member ? [member] : [];
     if (!season || !people.length || this.inProgress()) return;
+
     const wish = await this.setting.ask(option, people);
     if (!wish) return;
+
     const { clubSeasonId } = season;
     this.inProgress.set(option.stripeProductId);
     try {
@@ -443,8 +458,11 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   );
 
   protected async showGroup(group: ProductGroup): Promise<void> {
-    if (this.stack) await this.go({ productGroup: group });
-    else this.openGroup.set(group);
+    if (this.stack) {
+      await this.go({ productGroup: group });
+    } else {
+      this.openGroup.set(group);
+    }
   }
 
   protected async showGroupOptions({ stripeProductId: detail, boughtContactLabelIds }: MembershipOption) {
@@ -477,8 +495,11 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   private async finish(outcome: MembershipOutcome): Promise<void> {
     const callBack = this.callBack();
-    if (callBack) callBack(outcome);
-    else await this.close(outcome);
+    if (callBack) {
+      callBack(outcome);
+    } else {
+      await this.close(outcome);
+    }
   }
 
   /** One membership a season is enough for most. */
@@ -527,12 +548,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private async checkRegistration(): Promise<void> {
     const [club, member] = [this.currentClub(), this.setMembershipFor()];
     if (!club.registrationSettings?.['registrationCompulsory'] || !member) return;
+
     const desk = await this.registration.desk();
     if (!(await desk?.checkRegistrationRequired(member.userAccountId, club))) return;
     // Who left meanwhile isn't taken from another page.
     if (this.destroyRef.destroyed) return;
+
     await this.navigation.pop();
-    if (await this.alerts.confirm('Answers required', 'payments.memberships.answersRequired', 'Continue'))
+    if (await this.alerts.confirm('Answers required', 'payments.memberships.answersRequired', 'Continue')) {
       await this.registration.openRegistrationForm();
+    }
   }
 }

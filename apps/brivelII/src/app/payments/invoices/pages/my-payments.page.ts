@@ -205,11 +205,15 @@ export class MyPaymentsPage {
       )
       .subscribe(() => void this.checkClub());
     effect(() => {
-      if (this.result() && this.isShown()) untracked(() => void this.reloadPayments());
+      if (this.result() && this.isShown()) {
+        untracked(() => void this.reloadPayments());
+      }
     });
     effect(() => {
       const { userAccountId } = this.currentUser();
-      if (this.club() && userAccountId > 0) untracked(() => void this.checkClub());
+      if (this.club() && userAccountId > 0) {
+        untracked(() => void this.checkClub());
+      }
     });
   }
 
@@ -218,8 +222,12 @@ export class MyPaymentsPage {
     const { params, fragment, queryParams } = this.route.snapshot;
     this.asked.set(Number({ ...queryParams, ...params }['targetUserAccountId']) || 0);
     const tab: unknown = { ...queryParams, ...params }['tab'];
-    if (fragment === 'history' || tab === 'history') this.currentSection.set('paymentsHistory');
-    if (tab === 'autoPay') this.currentSection.set('autoPay');
+    if (fragment === 'history' || tab === 'history') {
+      this.currentSection.set('paymentsHistory');
+    }
+    if (tab === 'autoPay') {
+      this.currentSection.set('autoPay');
+    }
     this.isShown.set(true);
   }
 
@@ -240,14 +248,19 @@ export class MyPaymentsPage {
     this.payments.setPaymentSuccess();
     await Promise.all([this.due()?.getPayments(true), this.options()?.refresh()]);
     // Who paid all of it is far down a list that has gone.
-    if (this.hasPaymentsDue() === 0) void this.content()?.scrollToTop();
-    if (this.justRegistered() && this.hasMembershipsDue() === 0 && !this.hasPaymentsDue())
+    if (this.hasPaymentsDue() === 0) {
+      void this.content()?.scrollToTop();
+    }
+    if (this.justRegistered() && this.hasMembershipsDue() === 0 && !this.hasPaymentsDue()) {
       await this.payLater();
+    }
   }
 
   protected segmentChanged(section: unknown): void {
     const chosen = sections.find((known) => known === section);
-    if (chosen) this.currentSection.set(chosen);
+    if (chosen) {
+      this.currentSection.set(chosen);
+    }
   }
 
   protected async openPaymentDetails(): Promise<void> {
@@ -292,17 +305,20 @@ export class MyPaymentsPage {
     const { afterPaying } = this.register;
     this.register.afterPaying = undefined;
     if (afterPaying) return afterPaying();
+
     const { address } = this.currentUser();
     if (address && isWaiting({ address })) {
       this.register.clearJustReg();
       await this.navigation.navigateRoot('/club/waiting');
       return;
     }
+
     const { club } = this.currentClub();
     const [mobile] = this.currentUser().mobiles ?? [];
     if (!this.justPayments() && this.isNative && mobile && !mobile.mobileVerified) {
       return this.mobile.confirmMobileAndContinue(mobile.number, club);
     }
+
     const next = this.justPayments() ? '/not-logged-in' : `/club/register/${club}/complete`;
     await this.account.logout(true, false);
     await this.navigation.navigateRoot(next);
@@ -316,12 +332,17 @@ export class MyPaymentsPage {
     const club = this.currentClub();
     const [hasAutoPay, donations] = await Promise.all([this.autoPay.gotAutoPay(club), this.findDonations()]);
     if (this.club() !== club.club) return;
+
     this.hasAutoPay.set(hasAutoPay);
     this.displayDonation.set(donations.length > 0);
     // Another club may not have what was open.
     const isThere = this.shownSections().includes(this.currentSection());
-    if (this.isInClub() && !isThere) this.currentSection.set('paymentsDue');
-    if (hasAutoPay) await this.autoPay.checkUserPayment();
+    if (this.isInClub() && !isThere) {
+      this.currentSection.set('paymentsDue');
+    }
+    if (hasAutoPay) {
+      await this.autoPay.checkUserPayment();
+    }
   }
 
   private wantedClub(): string | undefined {

@@ -87,8 +87,11 @@ export class PassFilterModalComponent extends ModalScreen<{ selected: number[] }
 
   protected toggle({ stripeProductId }: Product, isOn: boolean): void {
     const next = new Set(this.selected());
-    if (isOn) next.add(stripeProductId);
-    else next.delete(stripeProductId);
+    if (isOn) {
+      next.add(stripeProductId);
+    } else {
+      next.delete(stripeProductId);
+    }
     this.selected.set(next);
   }
 

@@ -190,7 +190,9 @@ export class PaymentCentrePage {
 
   /** A page beside the table may have been closed by its own button: then the table is what the person wants to see. */
   protected async paneChanged(): Promise<void> {
-    if (await this.pane.isAtRoot()) this.pane.isOpen.set(false);
+    if (await this.pane.isAtRoot()) {
+      this.pane.isOpen.set(false);
+    }
   }
 
   protected goToTools(): void {

@@ -103,6 +103,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly confirm = new Task(async () => {
     const order = this.order();
     if (!order) return;
+
     let current = order;
     // After a try that ended halfway it is paid already.
     if (this.markAsPaid() && order.paidTimestamp === -1) {
@@ -157,7 +158,9 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   }
 
   protected async endPlan(): Promise<void> {
-    if (await this.plans.offerEnd(this.contact(), this.shown())) await this.changed();
+    if (await this.plans.offerEnd(this.contact(), this.shown())) {
+      await this.changed();
+    }
   }
 
   protected async changed(): Promise<void> {

@@ -147,27 +147,36 @@ export class PaymentRequestComponent extends ModalScreen<void> {
       if (isOpened || !charged || !this.products.hasValue()) return;
       isOpened = true;
       const entry = quickEntries.find(({ kind }) => kind === charged);
-      if (entry) untracked(() => void this.choose(entry, 'charge'));
+      if (entry) {
+        untracked(() => void this.choose(entry, 'charge'));
+      }
     });
   }
 
   protected async writeReport(): Promise<void> {
-    if (this.stack) await this.links.writeReport(this.stack);
+    if (this.stack) {
+      await this.links.writeReport(this.stack);
+    }
   }
 
   protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
     // Nobody is refused for a connection that failed.
     if (!products) return;
+
     const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
-    if (await this.matchFees.hasMatchFees()) kinds.add(ProductType.MatchFee);
+    if (await this.matchFees.hasMatchFees()) {
+      kinds.add(ProductType.MatchFee);
+    }
     const isAtEvent = wish === 'charge' && !!purposes[entry.kind];
     const refused = refusalOf(entry, wish, kinds, this.charging(isAtEvent));
     if (refused) {
       const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
       // What is there now can be charged for.
       const isSold = kinds.has(entry.productType);
-      if ((await this.links.noAccess(refused, name, isSold)) && wish === 'charge') await this.charge(entry);
+      if ((await this.links.noAccess(refused, name, isSold)) && wish === 'charge') {
+        await this.charge(entry);
+      }
       return;
     }
     if (wish === 'review') {
@@ -180,6 +189,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private async charge({ kind, productType }: QuickEntry): Promise<void> {
     const { stack } = this;
     if (!stack) return;
+
     const purpose = purposes[kind];
     if (purpose) return this.links.chooseEvent(stack, purpose);
     if (kind === 'fine') return void (await stack.push(await allocateFine(), {}));
@@ -187,6 +197,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
       const inputs = { productTypeId: productType, noBack: this.productTarget() === productType };
       return void (await stack.push(await sellProducts(), inputs));
     }
+
     const callBack = async (members: Contact[]) => {
       this.cps.setSelectedUsers(members);
       await stack.push(await membershipPurchase(), {

@@ -71,6 +71,8 @@ export class SorryPageComponent extends ModalScreen<'product'> {
   /** What led here would cover the page. */
   protected async go(address: string): Promise<void> {
     await this.close();
-    if (await this.modals.dismissAll()) await this.navigation.navigateForward(address);
+    if (await this.modals.dismissAll()) {
+      await this.navigation.navigateForward(address);
+    }
   }
 }

@@ -172,6 +172,7 @@ export class TeamHoldersPage {
     // Who is looked for by name is shown, too, when they have none.
     const listsAll = this.listsAll() || !!typed;
     if (!this.isPasses()) return membershipGroups(holders, listsAll);
+
     const wanted = new Set(this.chosenPasses().flatMap(soldIds));
     const fits = ({ invoiceProducts: [line] }: Invoice) =>
       !wanted.size || wanted.has(line?.stripeProductId ?? 0);
@@ -213,7 +214,9 @@ export class TeamHoldersPage {
       const isOpen = this.isPasses() && this.teamPayments.passProductFilterIds() === undefined;
       const { length: count } = this.products.value() || [];
       const hasInvoices = (this.loading.value() || []).some(({ invoices }) => invoices.length);
-      if (isOpen && count > 1 && hasInvoices) untracked(() => void this.choosePasses());
+      if (isOpen && count > 1 && hasInvoices) {
+        untracked(() => void this.choosePasses());
+      }
     });
   }
 
@@ -221,6 +224,7 @@ export class TeamHoldersPage {
   protected details(invoices: Invoice[]): string {
     const [first] = invoices;
     if (!first) return '';
+
     const { paymentType, amountCash } = first;
     const line = first.invoiceProducts[0];
     const isOtherCash = invoices.length === 1 && paymentType === 'CASH' && amountCash !== line?.costCash;
@@ -268,6 +272,7 @@ export class TeamHoldersPage {
     if (this.isPasses() && !this.isTreasurer()) {
       return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
     }
+
     const { contact, invoices } = row;
     if (invoices.length && this.isPasses()) {
       return this.teamPayments.openMember(this.feeType(), this.team(), contact);
@@ -278,12 +283,16 @@ export class TeamHoldersPage {
       return;
     }
     if (!this.isTreasurer()) return;
+
     const way = await this.sheets.ask(`teamPayments.options.${this.feeType()}`, {
       all: 'teamPayments.options.all',
       set: `teamPayments.options.set${this.feeType()}`,
     });
-    if (way === 'all') await this.teamPayments.openMember(this.feeType(), this.team(), contact);
+    if (way === 'all') {
+      await this.teamPayments.openMember(this.feeType(), this.team(), contact);
+    }
     if (way !== 'set') return;
+
     const inputs = { targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] };
     await this.modals.open(
       membershipPurchase,
@@ -300,7 +309,9 @@ export class TeamHoldersPage {
       go: `teamPayments.membershipsPage.${this.nextStep()}`,
       cancel: 'Ok',
     });
-    if (goesOn) await this.goOn();
+    if (goesOn) {
+      await this.goOn();
+    }
   }
 
   protected nextStep(): 'manageProducts' | 'contactClubAdmin' {

@@ -297,9 +297,11 @@ export class TeamPaymentsIndividualsPage {
 
   protected async openDetails(row: Row): Promise<void> {
     if (this.chosen()) return this.choose(row);
+
     const { contact, invoices } = row;
     const [kind, hasLeft] = [this.feeType(), isDeletedMember(contact)];
     if (kind === 'individuals' && !hasLeft) return this.teamPayments.openMember(kind, this.team(), contact);
+
     const inputs = { contact, invoices, kind, contactLabelId: this.team() };
     await this.modals.open(paymentDetails, inputs, sidePanel);
   }
@@ -307,9 +309,13 @@ export class TeamPaymentsIndividualsPage {
   /** Fines, gifts and orders have lists of their own. */
   protected async filterBy(choice: FeeFilter | (typeof this.reviews)[number]): Promise<void> {
     const review = this.reviews.find((one) => one === choice);
-    if (!review) this.teamPayments.paymentType.set(choice as FeeFilter);
+    if (!review) {
+      this.teamPayments.paymentType.set(choice as FeeFilter);
+    }
     const kind = review ?? 'individuals';
-    if (kind !== this.feeType()) await this.teamPayments.changeTeam(kind, this.team());
+    if (kind !== this.feeType()) {
+      await this.teamPayments.changeTeam(kind, this.team());
+    }
   }
 
   protected showAll(): void {
@@ -323,7 +329,9 @@ export class TeamPaymentsIndividualsPage {
 
   protected choose({ key }: Row): void {
     const next = new Set(this.chosen());
-    if (!next.delete(key)) next.add(key);
+    if (!next.delete(key)) {
+      next.add(key);
+    }
     this.ticked.set(next);
   }
 
@@ -333,6 +341,7 @@ export class TeamPaymentsIndividualsPage {
 
   protected async finish(): Promise<void> {
     if (this.feeType() === 'fixed') return this.markFulfilled();
+
     const gone = this.chosenRows().filter(({ contact }) => isDeletedMember(contact));
     if (gone.length) {
       const names = gone.map(({ contact }) => fullName(contact)).join(', ');
@@ -343,13 +352,17 @@ export class TeamPaymentsIndividualsPage {
     }
     // Only they see to which address a mail goes.
     if (!this.rights().clubAdmin) return this.pushNotifications();
+
     const way = await this.sheets.ask(
       this.language.text('teamPayments.chaseOutstanding', { count: this.chosen()?.size ?? 0 }),
       { mail: 'teamPayments.byMail', notify: 'teamPayments.byNotification' },
       'teamPayments.notificationHint',
     );
-    if (way === 'notify') await this.pushNotifications();
+    if (way === 'notify') {
+      await this.pushNotifications();
+    }
     if (way !== 'mail') return;
+
     const left = await this.links.sendPaymentLinks(this.chosenRows().map(({ contact }) => contact));
     this.ticked.set(left.length ? new Set(left.map(({ userAccountId }) => userAccountId)) : undefined);
   }
@@ -479,7 +492,9 @@ export class TeamPaymentsIndividualsPage {
       adminSource: 'chasePayments',
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
-    if (isSent) this.ticked.set(undefined);
+    if (isSent) {
+      this.ticked.set(undefined);
+    }
   }
 
   private async markFulfilled(): Promise<void> {
@@ -491,12 +506,15 @@ export class TeamPaymentsIndividualsPage {
       'teamPayments.fulfil.yes',
     );
     if (!isSure) return;
+
     const orders = this.chosenRows().flatMap(({ order }) => order ?? []);
     // They stay ticked, to try again: nobody would find them among all others.
     const failed = new Set<number>();
     await this.progress.each('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
       const isDone = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
-      if (!isDone) failed.add(stripeInvoiceId);
+      if (!isDone) {
+        failed.add(stripeInvoiceId);
+      }
     });
     this.ticked.set(failed.size ? failed : undefined);
   }

@@ -107,7 +107,9 @@ export class ConcessionRowsComponent implements OnInit {
 
   ngOnInit(): void {
     const name = this.selectedConcession();
-    if (name) this.addAnother(name);
+    if (name) {
+      this.addAnother(name);
+    }
   }
 
   /** In another number of parts it costs what it did before. What somebody has typed stays, and comes to another total. */
@@ -117,7 +119,9 @@ export class ConcessionRowsComponent implements OnInit {
     if (row.entry && before) {
       const [shared = before] = sharedOut([before], this.localProduct, product);
       const entry: Concession = { ...row.entry, ...pricesOf(shared) };
-      if (!hasOtherPrices(row, product)) Object.assign(next, pricesOf(rowOf(entry, product)));
+      if (!hasOtherPrices(row, product)) {
+        Object.assign(next, pricesOf(rowOf(entry, product)));
+      }
       next.entry = entry;
     }
     return { ...next, ...balanced(next, Math.max(product.instalmentCount, 1), 'count', product.currency) };
@@ -132,7 +136,9 @@ export class ConcessionRowsComponent implements OnInit {
       allConcessions: this.filteredConcessions(),
       productType: this.productType(),
     });
-    if (name) this.addAnother(name);
+    if (name) {
+      this.addAnother(name);
+    }
   }
 
   protected change(row: ConcessionRow, changes: Partial<ConcessionRow>): void {
@@ -159,7 +165,9 @@ export class ConcessionRowsComponent implements OnInit {
 
   protected correctValues(row: ConcessionRow, field: Price): void {
     const right = tidied(row[field], this.base().currency);
-    if (right !== row[field]) this.typePrice(row, field, right);
+    if (right !== row[field]) {
+      this.typePrice(row, field, right);
+    }
   }
 
   protected async saveConcession(row: ConcessionRow): Promise<void> {
@@ -188,7 +196,9 @@ export class ConcessionRowsComponent implements OnInit {
       row.boughtContactLabelIds,
       this.allContactLabels(),
     );
-    if (boughtContactLabelIds) this.change(row, { boughtContactLabelIds });
+    if (boughtContactLabelIds) {
+      this.change(row, { boughtContactLabelIds });
+    }
   }
 
   protected teamNames({ boughtContactLabelIds }: ConcessionRow): string {
@@ -218,7 +228,11 @@ export class ConcessionRowsComponent implements OnInit {
 
   private lock(changed: readonly ConcessionRow[]): void {
     const keys = new Set(changed.map(({ key }) => key));
-    for (const row of changed) if (hasOtherPrices(row, this.base())) this.untouched.delete(row.key);
+    for (const row of changed) {
+      if (hasOtherPrices(row, this.base())) {
+        this.untouched.delete(row.key);
+      }
+    }
     this.rows.update((rows) =>
       rows.map((row) =>
         keys.has(row.key)
@@ -235,8 +249,12 @@ export class ConcessionRowsComponent implements OnInit {
 
   private async without(row: ConcessionRow): Promise<void> {
     this.rows.update((rows) => rows.filter(({ key }) => key !== row.key));
-    if (row.entry) this.publish();
-    if (!this.rows().length) this.allGone.emit();
+    if (row.entry) {
+      this.publish();
+    }
+    if (!this.rows().length) {
+      this.allGone.emit();
+    }
   }
 
   /** What stands in an open row isn't decided yet. */

@@ -132,6 +132,7 @@ export class DetailFieldsComponent implements OnInit {
     addIcons({ ...kindIcons });
     const product = this.forms.fullProduct.value;
     if (!product) throw new Error('There is no product to edit');
+
     this.localProduct = { ...product };
     this.isNew = !(product.stripeProductId > 0);
     this.productDetailForm = this.forms.configureMembershipForm(product);
@@ -147,12 +148,18 @@ export class DetailFieldsComponent implements OnInit {
   }
 
   ngOnInit(): void {
-    if (!this.selectedProduct()) this.show(this.wanted());
-    if (!this.clubCurrency()) void this.noCurrency();
+    if (!this.selectedProduct()) {
+      this.show(this.wanted());
+    }
+    if (!this.clubCurrency()) {
+      void this.noCurrency();
+    }
   }
 
   protected openProductOptions(): void {
-    if (!this.isLocked()) this.productListOpen.update((isOpen) => !isOpen);
+    if (!this.isLocked()) {
+      this.productListOpen.update((isOpen) => !isOpen);
+    }
   }
 
   protected selectProduct(kind: ProductOption): void {
@@ -171,6 +178,7 @@ export class DetailFieldsComponent implements OnInit {
   protected setDateValues(isOn: boolean): void {
     const { availableFromTimestamp: from, availableUntilTimestamp: until } = this.productDetailForm.controls;
     if (!isOn || this.localProduct.availableFromTimestamp > -1 || from.value) return;
+
     const [today, later] = [new Date(), new Date()];
     later.setMonth(later.getMonth() + 1);
     from.setValue(isoDay(today));
@@ -190,7 +198,9 @@ export class DetailFieldsComponent implements OnInit {
   protected async editSeason(): Promise<void> {
     const season = this.season();
     const saved = await this.seasonSettings.createEditClubSeason(season && { ...season });
-    if (saved) this.editedSeason.set(saved);
+    if (saved) {
+      this.editedSeason.set(saved);
+    }
   }
 
   /** The given product with all that stands here. */
@@ -202,8 +212,11 @@ export class DetailFieldsComponent implements OnInit {
     const from = this.dates.fromISO(fields.availableFromTimestamp).startOf('day');
     const until = this.dates.fromISO(fields.availableUntilTimestamp).endOf('day');
     const displayOptions = { ...before.displayOptions };
-    if (minAgeToggled) displayOptions.minimumAge = typedNumber(minAge);
-    else delete displayOptions.minimumAge;
+    if (minAgeToggled) {
+      displayOptions.minimumAge = typedNumber(minAge);
+    } else {
+      delete displayOptions.minimumAge;
+    }
     const product: Product = {
       ...before,
       ...fields,
@@ -222,13 +235,17 @@ export class DetailFieldsComponent implements OnInit {
   private show(key: ProductKey | undefined): void {
     if (!key) return;
     this.selectedProduct.set(isTemplate(key) ? 'other' : key);
-    if (isTemplate(key)) this.template.set(key);
+    if (isTemplate(key)) {
+      this.template.set(key);
+    }
   }
 
   /** Nothing counts that the person can't see any more. */
   private forgetHidden(): void {
     const { isLimitedPeriod, minAgeToggled, treasurerProduct } = this.productDetailForm.controls;
-    if (this.isForEvents()) isLimitedPeriod.setValue(false);
+    if (this.isForEvents()) {
+      isLimitedPeriod.setValue(false);
+    }
     if (this.key() === 'membership') return;
     minAgeToggled.setValue(false);
     treasurerProduct.setValue(false);

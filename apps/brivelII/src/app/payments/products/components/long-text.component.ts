@@ -55,7 +55,9 @@ export class LongTextComponent {
       this.text();
       const { nativeElement } = this.words();
       const observer = new ResizeObserver(() => {
-        if (!this.isOpen()) this.isLong.set(nativeElement.scrollHeight > nativeElement.clientHeight + 1);
+        if (!this.isOpen()) {
+          this.isLong.set(nativeElement.scrollHeight > nativeElement.clientHeight + 1);
+        }
       });
       observer.observe(nativeElement);
       onCleanup(() => observer.disconnect());

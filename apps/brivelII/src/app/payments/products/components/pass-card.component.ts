@@ -135,8 +135,10 @@ export class PassCardComponent {
     const [member, option] = [this.selectedUser(), this.option()];
     if (!member || !option || this.previewFromProducts()) return;
     if (!(await this.isNeeded(member))) return void this.buyers.reload();
+
     const teams = await this.chooseTeams(option);
     if (!teams || !(await this.pus.mayOrder({ ...this.pass(), cost: option.cost }))) return;
+
     const { userAccountId: memberId, firstName: memberName } = member;
     const joined = teams.length ? { userTeams: [{ userAccountId: memberId, teams }] } : {};
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
@@ -155,14 +157,18 @@ export class PassCardComponent {
     const takesPayments = this.pus.takesPayments(this.pass());
     const invoices = await this.wishes.order(wish, option);
     if (!invoices) return this.lookAgain();
+
     const [invoice] = invoices;
     if (!invoice) return;
+
     if (!takesPayments && !isPaid(invoice)) {
       void this.toasts.presentToast(this.language.text('pass.ordered', { name: memberName }));
     }
     const hasPaid = takesPayments && (await this.pay({ ...invoice, ...joined }));
     this.buyers.reload();
-    if (hasPaid) this.passComplete.emit();
+    if (hasPaid) {
+      this.passComplete.emit();
+    }
   });
 
   /** The teams that somebody joins with the pass. Nothing when the person turned back. */
@@ -175,7 +181,9 @@ export class PassCardComponent {
   private async isNeeded({ userAccountId, firstName: name }: Contact): Promise<boolean> {
     const ids = this.options().map(({ stripeProductId }) => stripeProductId);
     const held = await this.pus.userHasProduct(userAccountId, ids);
-    if (held) void this.toasts.presentToast(this.language.text('pass.held', { name }));
+    if (held) {
+      void this.toasts.presentToast(this.language.text('pass.held', { name }));
+    }
     return held === false;
   }
 
@@ -189,7 +197,9 @@ export class PassCardComponent {
 
   private async pay(invoice: Invoice): Promise<PaymentResult> {
     const result = await this.pus.payNow(invoice, true);
-    if (!result) await this.wishes.offerBack(invoice);
+    if (!result) {
+      await this.wishes.offerBack(invoice);
+    }
     return result;
   }
 

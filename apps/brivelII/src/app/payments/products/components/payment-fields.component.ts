@@ -169,19 +169,24 @@ export class PaymentFieldsComponent {
     const [connected] = accounts || [];
     const { stripeConnectedAccountId: chosen } = this.paymentDetailForm().controls;
     // It was connected for this.
-    if (connected && !Number(chosen.value)) chosen.setValue(connected.stripeConnectedAccountId);
+    if (connected && !Number(chosen.value)) {
+      chosen.setValue(connected.stripeConnectedAccountId);
+    }
   }
 
   constructor() {
     const product = this.forms.fullProduct.value;
     if (!product) throw new Error('There is no product to edit');
+
     this.localProduct = { ...product };
     this.productType = product.productType?.key ?? '';
     this.isSaved = product.stripeProductId > 0;
     this.canChoosePlan = ['', 'membership'].includes(this.productType) && (!product.cost || !this.isSaved);
     this.isFree = this.productType === 'donation' || this.productType === 'fine';
     const days = product.displayOptions?.fixedInstalmentDates;
-    if (days?.length) this.fixedInstalmentDates.set([...days]);
+    if (days?.length) {
+      this.fixedInstalmentDates.set([...days]);
+    }
     this.configurePaymentForm(product.instalmentCount, product);
   }
 
@@ -189,7 +194,9 @@ export class PaymentFieldsComponent {
   private preset(kind: keyof ReceivingAccounts, account: number | false | undefined): void {
     const control = this.paymentDetailForm().controls[kind];
     const isOpen = this.localProduct[kind] === undefined && control.pristine && !Number(control.value);
-    if (account && isOpen) control.setValue(account);
+    if (account && isOpen) {
+      control.setValue(account);
+    }
   }
 
   /** A select that belongs to a form asks its control whether it is disabled. */
@@ -200,8 +207,11 @@ export class PaymentFieldsComponent {
       [goCardlessAccountId, this.isDebitFixed()],
     ] as const;
     for (const [control, isFixed] of locks) {
-      if (isFixed) control.disable({ emitEvent: false });
-      else control.enable({ emitEvent: false });
+      if (isFixed) {
+        control.disable({ emitEvent: false });
+      } else {
+        control.enable({ emitEvent: false });
+      }
     }
   });
 
@@ -238,12 +248,15 @@ export class PaymentFieldsComponent {
   /** What was typed or chosen already stays. */
   protected getSelectedPaymentType(isPlan: boolean): void {
     if (isPlan === this.selectedPayment() > 1) return;
+
     const before = this.paymentDetailForm();
     const { cost, costCash, cardCharges, isVatApplicable, vat, ...values } = before.getRawValue();
     // In cash it costs the same, unless somebody sees and fills in that field.
     const inCash = this.toAmount(cardCharges ? costCash : cost);
     const instalmentCount = isPlan ? Math.max(this.localProduct.instalmentCount, 2) : 1;
-    if (!isPlan) this.fixedInstalmentDates.set(undefined);
+    if (!isPlan) {
+      this.fixedInstalmentDates.set(undefined);
+    }
     this.configurePaymentForm(instalmentCount, {
       ...this.localProduct,
       instalmentCount,
@@ -278,10 +291,16 @@ export class PaymentFieldsComponent {
     const form = this.paymentDetailForm();
     form.patchValue(balanced(form.getRawValue(), this.count(), changed, this.localProduct.currency));
     // A field that nobody has touched says nothing about what is wrong.
-    if (this.isBelowZero()) form.controls.cost.markAsTouched();
-    if (this.isTooMany()) form.controls.instalmentCount.markAsTouched();
+    if (this.isBelowZero()) {
+      form.controls.cost.markAsTouched();
+    }
+    if (this.isTooMany()) {
+      form.controls.instalmentCount.markAsTouched();
+    }
     const days = this.fixedInstalmentDates();
-    if (days && days.length !== this.count()) this.fixedInstalmentDates.set(fitted(days, this.count()));
+    if (days && days.length !== this.count()) {
+      this.fixedInstalmentDates.set(fitted(days, this.count()));
+    }
   }
 
   protected correctValues(field: Amount | 'instalmentCount'): void {
@@ -294,8 +313,11 @@ export class PaymentFieldsComponent {
           ? String(Math.round(count))
           : control.value;
     if (right === control.value) return;
+
     control.setValue(right);
-    if (this.selectedPayment() > 1) this.updateTotals(field === 'totalCost' ? 'totalCost' : 'cost');
+    if (this.selectedPayment() > 1) {
+      this.updateTotals(field === 'totalCost' ? 'totalCost' : 'cost');
+    }
   }
 
   hasChanges(): boolean {
@@ -333,8 +355,11 @@ export class PaymentFieldsComponent {
     const instalmentCost = isPlan ? this.toAmount(values.instalmentCost) : 0;
     const days = isPlan ? this.fixedInstalmentDates() : undefined;
     const displayOptions = { ...product.displayOptions };
-    if (days) displayOptions.fixedInstalmentDates = days;
-    else delete displayOptions.fixedInstalmentDates;
+    if (days) {
+      displayOptions.fixedInstalmentDates = days;
+    } else {
+      delete displayOptions.fixedInstalmentDates;
+    }
     const cards = this.stripeConnectedAccounts();
     const debits = this.goCardlessConnectedAccounts();
     return {

@@ -160,6 +160,7 @@ export class ProductCardsComponent {
       const isFromNewsfeedPromo = this.promotionType() === 'newsfeed';
       return this.passes.openPass(product, { isFromNewsfeedPromo });
     }
+
     const forCheckout = !!this.gotProductsToShow();
     const result = await this.modals.open(productPurchase, { product, forCheckout }, sidePanel);
     if (result && 'productId' in result) return this.updateBasket()?.(product, result);
@@ -186,9 +187,11 @@ export class ProductCardsComponent {
       configure: isAdministrator ? 'productCards.configure' : undefined,
       assign: 'productCards.assign',
     });
-    if (way === 'assign')
+    if (way === 'assign') {
       await this.modals.open(productPurchase, { product, assignProduct: true }, sidePanel);
+    }
     if (way !== 'configure') return;
+
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
     await this.navigation.navigateForward(
       `/app/manage/${pane}products/manage-product/${product.stripeProductId}`,
@@ -197,9 +200,11 @@ export class ProductCardsComponent {
 
   private async load(id: number, place: ProductPlace, given: Product[] | undefined): Promise<ShownCards> {
     if (given) return plainCards(given);
+
     const [contact] = await this.addressBook.getMissingContact(id);
     const products = contact ? await this.pus.getProductsToDisplay(contact, place) : [];
     if (place !== 'newsfeed') return plainCards(products);
+
     const season = await this.cps.getLatestClubSeason();
     // Without its groups the club still sells the same.
     const answer = season && (await this.pgs.getClubProductGroups(season.clubSeasonId));
@@ -215,14 +220,18 @@ export class ProductCardsComponent {
       fromNewsfeed: isFromNewsfeed,
     });
     // From the newsfeed the checkout itself leads there.
-    if (isPaid && !isFromNewsfeed) this.navToHistory()?.();
+    if (isPaid && !isFromNewsfeed) {
+      this.navToHistory()?.();
+    }
   }
 
   private async goOn(result: PurchaseResult | undefined): Promise<void> {
     if (!result || !('navTo' in result)) return;
     const link = { appPath: `/app/${result.navTo}` };
     if (this.promotionType() !== 'newsfeed') {
-      if (result.navTo === 'payments#history') this.navToHistory()?.();
+      if (result.navTo === 'payments#history') {
+        this.navToHistory()?.();
+      }
     } else if (this.pageOpener.leads(link)) {
       await this.pageOpener.open(link);
     }

@@ -50,22 +50,29 @@ export class ProductImagesComponent {
   }
 
   protected async choose(field: HTMLInputElement): Promise<void> {
-    if (this.clubMedias().length >= MOST) await this.tooManyAlert();
-    else field.click();
+    if (this.clubMedias().length >= MOST) {
+      await this.tooManyAlert();
+    } else {
+      field.click();
+    }
   }
 
   protected async addMedia(field: HTMLInputElement): Promise<void> {
     const files = [...(field.files ?? [])];
     field.value = '';
     const room = (this.single() ? 1 : MOST) - this.clubMedias().length;
-    if (files.length > room) await this.tooManyAlert();
+    if (files.length > room) {
+      await this.tooManyAlert();
+    }
     this.uploading.emit(true);
     this.onItsWay = new AbortController();
     const { signal } = this.onItsWay;
     const givenUp = new Promise((resolve) => signal.addEventListener('abort', resolve));
     try {
       for (const file of files.slice(0, room)) {
-        if (!signal.aborted) await Promise.race([this.add(file, signal), givenUp]);
+        if (!signal.aborted) {
+          await Promise.race([this.add(file, signal), givenUp]);
+        }
       }
     } finally {
       this.progress.set(undefined);
@@ -87,8 +94,10 @@ export class ProductImagesComponent {
       `${keys}Delete`,
     );
     if (!isSure) return;
-    if (totalStorageSize > 0) this.removed.emit(clubMediaId);
-    else if (!(await this.discard(clubMediaId))) return;
+
+    if (totalStorageSize > 0) {
+      this.removed.emit(clubMediaId);
+    } else if (!(await this.discard(clubMediaId))) return;
     this.publish(this.clubMedias().filter((other) => other !== item));
   }
 

@@ -126,6 +126,8 @@ export class ProductRowComponent {
 
   protected async askForCode(): Promise<void> {
     const text = 'clubProducts.noAccountCode';
-    if (await this.alerts.confirm(text, `${text}Text`, 'clubProducts.chooseCode')) this.open.emit();
+    if (await this.alerts.confirm(text, `${text}Text`, 'clubProducts.chooseCode')) {
+      this.open.emit();
+    }
   }
 }

@@ -71,11 +71,15 @@ export class ClubProductsService {
     const known = this.current.value;
     // Who looks into another season stays there.
     if (known && known !== this.latest.value) return known;
+
     const { club } = this.clubs.getCurrentClub();
     const season = await this.getLatestClubSeason();
     if (known && (season === known || season === false)) return known;
+
     // Nobody hears of another club's season, or that it has none.
-    if (this.clubs.getCurrentClub().club === club) this.current.next(season);
+    if (this.clubs.getCurrentClub().club === club) {
+      this.current.next(season);
+    }
     return season;
   }
 
@@ -92,17 +96,20 @@ export class ClubProductsService {
   async getLatestClubSeason(force = false): Promise<ClubSeason | null | false> {
     const known = this.latest.value;
     if (!force && known && !(this.mayBeOver(known) && (await this.requests.isConnected()))) return known;
+
     const request = this.requests.shared('latestClubSeason', {}, 'latest', force ? 0 : SHARED);
     const answer = await this.requests.told(request, this.requests.after(noSeason));
     if (!answer) return false;
+
     const { clubSeason } = answer;
     const before = this.latest.value;
     const current = this.current.value;
     this.latestAsked = Date.now();
     this.latest.next(clubSeason);
     // Whoever is in the season that ran goes on with the club, whichever screen has asked for the next one.
-    if (current && [before, clubSeason].some((one) => one?.clubSeasonId === current.clubSeasonId))
+    if (current && [before, clubSeason].some((one) => one?.clubSeasonId === current.clubSeasonId)) {
       this.current.next(clubSeason ?? null);
+    }
     return clubSeason ?? null;
   }
 
@@ -121,7 +128,9 @@ export class ClubProductsService {
     const answer = await this.requests.told(
       this.requests.shared('getAllClubSeasons', {}, 'all', force ? 0 : SEASONS_HOLD),
     );
-    if (answer) this.seasons.next(answer.clubSeasons);
+    if (answer) {
+      this.seasons.next(answer.clubSeasons);
+    }
     return answer && answer.clubSeasons;
   }
 
@@ -141,9 +150,12 @@ export class ClubProductsService {
         : this.wss.request('createClubSeason', fields);
     const answer = await this.requests.told(request, this.requests.after(noSeason));
     if (!answer) return false;
+
     const saved = answer.clubSeason;
     const others = this.seasons.value?.filter((other) => other.clubSeasonId !== saved.clubSeasonId);
-    if (others) this.seasons.next([...others, saved]);
+    if (others) {
+      this.seasons.next([...others, saved]);
+    }
     this.latest.next(undefined);
     this.requests.forget('latestClubSeason');
     this.setCurrentSeason(saved);
@@ -160,7 +172,10 @@ export class ClubProductsService {
     const request = this.wss.request('archiveSeason', { oldClubSeasonId, clubSeasonId, copy });
     const answer = await this.requests.told(request);
     if (!answer) return false;
-    for (const held of [this.seasons, this.latest, this.current]) held.next(undefined);
+
+    for (const held of [this.seasons, this.latest, this.current]) {
+      held.next(undefined);
+    }
     this.requests.forget('latestClubSeason', 'getAllClubSeasons');
     this.productsChanged();
     return answer.skippedProducts;
@@ -169,7 +184,9 @@ export class ClubProductsService {
   async copyProducts(oldClubSeasonId: number, clubSeasonId: number): Promise<Product[] | false> {
     const request = this.wss.request('copySeasonProducts', { oldClubSeasonId, clubSeasonId });
     const answer = await this.requests.told(request);
-    if (answer) this.productsChanged();
+    if (answer) {
+      this.productsChanged();
+    }
     return answer && answer.skippedProducts;
   }
 
@@ -189,7 +206,9 @@ export class ClubProductsService {
 
   /** Certain products, the deleted ones too. False after a failure, which the person is told of. */
   async getStripeProduct(stripeProductIds: number[], fresh = false): Promise<Product[] | false> {
-    if (fresh) this.requests.forget('stripeProduct');
+    if (fresh) {
+      this.requests.forget('stripeProduct');
+    }
     const key = stripeProductIds.join('_');
     const answer = await this.requests.told(
       this.requests.shared('stripeProduct', { stripeProductIds }, key, SHARED),
@@ -232,7 +251,9 @@ export class ClubProductsService {
       return saved;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason !== 'signedOut') await this.tellNotSaved(error.message);
+      if (error.reason !== 'signedOut') {
+        await this.tellNotSaved(error.message);
+      }
       void this.getAllClubSeasons({ force: true });
       return false;
     }
@@ -251,7 +272,9 @@ export class ClubProductsService {
   async markProductDeleted(stripeProductIds: number[], isDeleted: boolean): Promise<boolean> {
     const fields = { stripeProductIds, delete: isDeleted };
     const answer = await this.requests.told(this.wss.request('markProductsDeletedField', fields));
-    if (answer) this.productsChanged();
+    if (answer) {
+      this.productsChanged();
+    }
     return !!answer;
   }
 
@@ -261,7 +284,9 @@ export class ClubProductsService {
     const answer = await this.requests.told(
       this.requests.shared('getAllProductTypes', { live: true }, 'all', SHARED),
     );
-    if (answer) this.productTypes = answer.productTypes;
+    if (answer) {
+      this.productTypes = answer.productTypes;
+    }
     return answer && answer.productTypes;
   }
 
@@ -283,7 +308,9 @@ export class ClubProductsService {
   ): Promise<ConcessionType | false> {
     const fields = { stripeConcessionId, concessionType, delete: isDeleted };
     const answer = await this.requests.told(this.wss.request('editConcession', fields));
-    if (answer) this.productsChanged();
+    if (answer) {
+      this.productsChanged();
+    }
     return answer && answer.stripeConcession;
   }
 
@@ -303,7 +330,9 @@ export class ClubProductsService {
       before: before && sent(before),
     });
     const saved = await this.requests.told(request, this.requests.after('clubProducts.errorSavingGroup'));
-    if (!saved) void this.getAllClubSeasons({ force: true });
+    if (!saved) {
+      void this.getAllClubSeasons({ force: true });
+    }
     return saved;
   }
 
@@ -336,7 +365,9 @@ export class ClubProductsService {
       this.wss.request('setRequiredProductType', fields),
       this.requests.after(noRequired),
     );
-    if (answer) this.productsChanged();
+    if (answer) {
+      this.productsChanged();
+    }
     return answer && answer.stripeProductLabels;
   }
 
@@ -402,17 +433,20 @@ export class ClubProductsService {
   /** Only a real answer is kept. The menu asks by itself, so nobody is told of a failure. */
   private async sellsMemberships(dravoVoucherId: number): Promise<boolean> {
     if (this.memberships?.dravoVoucherId === dravoVoucherId) return this.memberships.areSold;
+
     const { requests } = this;
     const latest = this.latest.value
       ? { clubSeason: this.latest.value }
       : await requests.quietly(requests.shared('latestClubSeason', {}, 'latest', SHARED));
     if (!latest || !latest.clubSeason) return false;
+
     const { clubSeasonId } = latest.clubSeason;
     const fields = { clubSeasonId, includeDeleted: false };
     const answer = await requests.quietly(
       requests.shared('getStripeClubProducts', fields, clubSeasonId, LONG),
     );
     if (!answer) return false;
+
     const areSold = answer.products.some(
       ({ stripeProductTypeId, deletedTimestamp }) =>
         stripeProductTypeId === ProductType.Membership && deletedTimestamp === -1,

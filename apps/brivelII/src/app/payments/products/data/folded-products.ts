@@ -29,7 +29,9 @@ export function removeMatchingProducts(
     });
     const matched = linkedProducts.filter(({ stripeProductId }) => listed.has(stripeProductId));
     if (matched.length < 2) return [];
-    for (const { stripeProductId } of matched) folded.add(stripeProductId);
+    for (const { stripeProductId } of matched) {
+      folded.add(stripeProductId);
+    }
     return [{ ...group, linkedProducts: trim ? matched : linkedProducts }];
   });
   const newProductList = products.filter(({ stripeProductId }) => !folded.has(stripeProductId));

@@ -40,17 +40,22 @@ export class MatchFeesService {
   /** What the club asks for matches, of several only the given one. Who is told that there is nothing hears what to do. */
   async checkHasMatchFees(stripeProductId?: number): Promise<MatchFees | false> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
+
     this.endLastCheck?.();
     const ended = new Promise<'ended'>((end) => (this.endLastCheck = () => end('ended')));
     const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]), undefined, {
       spinner: 'bubbles',
     });
     if (fees === 'ended') return false;
+
     this.endLastCheck = undefined;
     if (!fees) {
-      if (fees === undefined) await this.noMatchFeesSetup();
+      if (fees === undefined) {
+        await this.noMatchFeesSetup();
+      }
       return false;
     }
+
     const given = fees.matchFeeProducts.filter((product) => product.stripeProductId === stripeProductId);
     return given.length ? { ...fees, matchFeeProducts: given } : fees;
   }
@@ -65,6 +70,7 @@ export class MatchFeesService {
   ): Promise<{ matchFeeProductId: number; clubSeasonId: number } | false> {
     const fees = await this.checkHasMatchFees(stripeProductId);
     if (!fees) return false;
+
     const { matchFeeProducts, season } = fees;
     const [first] = matchFeeProducts;
     let chosen = matchFeeProducts.length === 1 ? first : undefined;
@@ -88,7 +94,9 @@ export class MatchFeesService {
     const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
     const message = isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin';
     const ways = { go };
-    if (await this.alerts.ask('clubProducts.noProductFound', message, ways)) await this.pageOpener.open(way);
+    if (await this.alerts.ask('clubProducts.noProductFound', message, ways)) {
+      await this.pageOpener.open(way);
+    }
   }
 
   /** Undefined without any, and false when they couldn't be loaded, which the person was told. */
@@ -98,10 +106,13 @@ export class MatchFeesService {
       this.products.getProductTypes(),
     ]);
     if (season === false || !productTypes) return false;
+
     const fee = productTypes.find(({ key }) => key === 'matchfee');
     if (!season || !fee) return undefined;
+
     const products = await this.products.getProducts(season.clubSeasonId, false, true);
     if (!products) return false;
+
     const matchFeeProducts = products.filter(
       ({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId,
     );

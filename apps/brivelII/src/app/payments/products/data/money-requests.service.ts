@@ -65,7 +65,9 @@ export class MoneyRequestsService {
   /** Whoever asks next gets a new answer. */
   forget(...methods: Method[]): void {
     for (const method of methods) {
-      for (const key of this.asked.get(method) ?? []) this.bsms.getSubject(method, key).lastStart = 0;
+      for (const key of this.asked.get(method) ?? []) {
+        this.bsms.getSubject(method, key).lastStart = 0;
+      }
       this.asked.delete(method);
     }
   }

@@ -40,7 +40,9 @@ export function withLabelsAbove(asked: Iterable<number>, labels: readonly Contac
   // Those that are added are looked at as well.
   for (const id of ids) {
     const { parentContactLabelId: above = 0 } = byId.get(id) ?? {};
-    if (above > 0) ids.add(above);
+    if (above > 0) {
+      ids.add(above);
+    }
   }
   return ids;
 }

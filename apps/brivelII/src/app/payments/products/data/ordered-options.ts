@@ -5,9 +5,11 @@ import type { Concession, Price, Product } from '@common/wire/payments/products'
 /** What a buyer can choose from, in the club's order: the product itself, and the same for less. */
 export function orderedOptions(product: Product | undefined): Price[] {
   if (!product) return [];
+
   const rows = product.concessionaryProducts.filter(({ deletedTimestamp }) => !(deletedTimestamp > -1));
   const order = product.displayOptions?.displayOrder;
   if (!order) return [product, ...rows];
+
   const listed = order.flatMap((id): Price[] => {
     const row = id === product.stripeProductId ? product : rows.find((one) => one.stripeProductId === id);
     return row ? [row] : [];

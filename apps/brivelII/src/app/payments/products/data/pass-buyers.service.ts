@@ -27,6 +27,7 @@ export class PassBuyersService {
   async find(pass: Product): Promise<PassBuyers | false> {
     const [me] = await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId);
     if (!me) return false;
+
     const children = await Promise.all(
       dependantIdsOf(me, me.addressBookId).map((id) => this.addressBook.getMissingContact(id)),
     );
@@ -37,9 +38,11 @@ export class PassBuyersService {
     for (const member of [me, ...children.flat()]) {
       const held = await this.pus.userHasProduct(member.userAccountId, ids);
       if (held === undefined) return false;
-      if (held) buyers.holders.push(member);
-      else if (isFor(pass, liveLabelIds(member.addressLabels.filter(isOwn), labels)))
+      if (held) {
+        buyers.holders.push(member);
+      } else if (isFor(pass, liveLabelIds(member.addressLabels.filter(isOwn), labels))) {
         buyers.usersCanBuy.push(member);
+      }
     }
     return buyers;
   }

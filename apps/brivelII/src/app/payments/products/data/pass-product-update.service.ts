@@ -16,6 +16,8 @@ export class PassProductUpdateService {
   bumpPPPBSifPass(invoices: readonly Invoice[]): void {
     const isPass = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
       stripeProductTypeId === ProductType.Pass;
-    if (invoices.some(({ invoiceProducts }) => invoiceProducts.some(isPass))) this.bumpPPPBS();
+    if (invoices.some(({ invoiceProducts }) => invoiceProducts.some(isPass))) {
+      this.bumpPPPBS();
+    }
   }
 }

@@ -82,10 +82,13 @@ export class ProductEditingService {
       void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
       return false;
     }
+
     const isKnown = !isNew || running !== false;
     if (!productTypes || !seasons || !found || !isKnown) throw new Error('The product could not be loaded');
+
     const [stored] = found;
     if (!isNew && !stored) return undefined;
+
     const currentSeason = stored
       ? seasons.find(({ clubSeasonId }) => clubSeasonId === stored.clubSeasonId)
       : running;
@@ -111,8 +114,11 @@ export class ProductEditingService {
     const lines = [text('deleteProductConfirm'), ...(count ? [text('deleteProductEvents')] : [])];
     const isSure = await this.alerts.confirm(text('areYouSure'), lines.join('\n\n'), 'Ok');
     if (!isSure) return false;
+
     const isGone = await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true));
-    if (isGone) void this.toasts.presentToast(text('productDeleted'));
+    if (isGone) {
+      void this.toasts.presentToast(text('productDeleted'));
+    }
     return isGone;
   }
 
@@ -123,10 +129,13 @@ export class ProductEditingService {
   async save(edited: Product, stored: Product | undefined): Promise<Product | false> {
     const found = stored ? await this.cps.getStripeProduct([stored.stripeProductId], true) : [];
     if (!found) return false;
+
     const [latest] = found;
     if (stored && !(await this.isStillThere(stored, latest))) return false;
+
     const other = stored && latest && overruledPrice(edited, stored, latest);
     if (other && !(await this.askToReplace(other, latest))) return false;
+
     const product = stored && latest ? mergedProduct(edited, stored, latest) : edited;
     const concessions = product.concessionaryProducts
       .filter(isAskedFor)
@@ -134,6 +143,7 @@ export class ProductEditingService {
     const medias = inOrder(product.clubMedias).map(({ clubMediaId }) => clubMediaId);
     const answer = await this.cps.saveProduct(product, concessions, medias);
     if (!answer) return false;
+
     const kept = new Set(concessions.map(({ stripeProductId }) => stripeProductId));
     const dropped = (stored?.concessionaryProducts ?? [])
       .filter((row) => isAskedFor(row) && !kept.has(row.stripeProductId))
@@ -141,9 +151,13 @@ export class ProductEditingService {
     const isWhole = !dropped.length || (await this.cps.markProductDeleted(dropped, true));
     const gone = (this.forms.deleteProductIds.value ?? []).filter((id) => !medias.includes(id));
     // A picture that stays in the storage does no harm.
-    if (gone.length) await this.clubMedia.rmClubMedias(gone).catch(() => undefined);
+    if (gone.length) {
+      await this.clubMedia.rmClubMedias(gone).catch(() => undefined);
+    }
     // Else the person reads why a concession is still there.
-    if (isWhole) void this.toasts.presentToast('productEditor.saved');
+    if (isWhole) {
+      void this.toasts.presentToast('productEditor.saved');
+    }
     return answer.stripeProduct;
   }
 

@@ -42,8 +42,9 @@ it.each([
 it('makes a total of the payments', () => {
   const prices = { cost: '25', instalmentCost: '12', totalCost: '0' };
   expect(balanced(prices, 3, 'instalmentCost', 'gbp')).toEqual({ totalCost: '49.00' });
-  for (const totalCost of ['', 'x'])
+  for (const totalCost of ['', 'x']) {
     expect(balanced({ ...prices, totalCost }, 3, 'totalCost', 'gbp')).toEqual({});
+  }
   const typed = ['10.125', '1.005', '7,5', 'x'];
   expect(typed.map((text) => tidied(text, 'gbp'))).toEqual(['10.13', '1.00', '7.50', 'x']);
   expect(['12,5', '-3', ''].map((text) => toAmount(text, 'gbp'))).toEqual([12.5, 0, 0]);

@@ -23,6 +23,7 @@ export class ProductPreviewService {
     if (key === 'pass') return this.passes.openPass(product, { isPreview: true });
     if (key === 'membership' && product.stripeProductId > 0) return this.showAsMember(product);
     if (key === 'membership') return this.showPrices(product);
+
     const inputs = { product: numbered(product), productPreview: true };
     await this.modals.open(productPurchase, inputs, sidePanel);
   }

@@ -39,8 +39,10 @@ export class SeasonMenuService {
     sections: readonly ProductSection[],
   ): Promise<ClubSeason | 'products' | 'archived' | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
+
     const seasons = await this.cps.getAllClubSeasons();
     if (!seasons) return undefined;
+
     const hasProducts = sections.some(({ all, groups }) => all.length || groups.length);
     const inputs = {
       seasonCount: seasons.length,
@@ -54,9 +56,16 @@ export class SeasonMenuService {
     if (choice === 'copyProducts' && current) return this.copyInto(current, seasons);
     if (choice === 'archiveSeason')
       return (await this.seasonSettings.archiveSeason()) ? 'archived' : undefined;
-    if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, sidePanel);
-    if (choice === 'download') await this.download(sections);
-    if (choice === 'setDeferredLimits') await this.modals.open(deferredLimits, {});
+
+    if (choice === 'editConcessionList') {
+      await this.modals.open(concessionList, {}, sidePanel);
+    }
+    if (choice === 'download') {
+      await this.download(sections);
+    }
+    if (choice === 'setDeferredLimits') {
+      await this.modals.open(deferredLimits, {});
+    }
     return undefined;
   }
 

@@ -21,8 +21,12 @@ export function sentProduct(product: Product): SentProduct {
   const unsent: (keyof Product)[] = [
     ...(['productType', 'concessionaryProducts', 'clubMedias', 'displayName', 'fastMode'] as const),
   ];
-  if (instalmentPeriod === -1) unsent.push('instalmentPeriod');
-  if (paymentDueDateTimestamp === -1) unsent.push('paymentDueDateTimestamp');
+  if (instalmentPeriod === -1) {
+    unsent.push('instalmentPeriod');
+  }
+  if (paymentDueDateTimestamp === -1) {
+    unsent.push('paymentDueDateTimestamp');
+  }
   return without(sent, unsent);
 }
 
@@ -50,6 +54,8 @@ export function usedOptions(options: ProductDisplayOptions | null | undefined): 
 
 function without<Fields extends object>(record: Fields, names: (keyof Fields)[]): Fields {
   const rest = { ...record };
-  for (const name of names) delete rest[name];
+  for (const name of names) {
+    delete rest[name];
+  }
   return rest;
 }

@@ -21,9 +21,13 @@ export async function toldAs<T>(
     if (!(error instanceof RequestError)) throw error;
     // What was asked in a club that was left is done there all the same.
     // Who misses it might pay twice. Nobody can say that it went wrong.
-    if (error.reason === 'lost') void toasts.presentRefusal(what ?? 'lost', error.message);
-    else if (what && error.reason === 'refused') void toasts.presentRefusal(refused, words(error.message));
-    else if (!['signedOut', 'club'].includes(error.reason)) void toasts.presentToast(words(error.message));
+    if (error.reason === 'lost') {
+      void toasts.presentRefusal(what ?? 'lost', error.message);
+    } else if (what && error.reason === 'refused') {
+      void toasts.presentRefusal(refused, words(error.message));
+    } else if (!['signedOut', 'club'].includes(error.reason)) {
+      void toasts.presentToast(words(error.message));
+    }
     return false;
   }
 }

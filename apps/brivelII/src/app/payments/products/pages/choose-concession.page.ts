@@ -58,6 +58,8 @@ export class ChooseConcessionPage extends ModalScreen<string> {
     event.preventDefault();
     const name = this.wanted().toLowerCase();
     const known = this.allConcessions().find(({ concessionType }) => concessionType.toLowerCase() === name);
-    if (name) void this.close(known?.concessionType ?? this.wanted());
+    if (name) {
+      void this.close(known?.concessionType ?? this.wanted());
+    }
   }
 }

@@ -145,7 +145,9 @@ export class ClubProductsPage {
     const router = inject(Router);
     // The editor and the groups work in the season that was chosen here, and nothing else does.
     const leave = () => {
-      if (!/\/products(\/|$|\?)/.test(router.url)) this.cps.leaveSeason();
+      if (!/\/products(\/|$|\?)/.test(router.url)) {
+        this.cps.leaveSeason();
+      }
     };
     router.events
       .pipe(
@@ -157,7 +159,9 @@ export class ClubProductsPage {
     effect(() => {
       const account = this.xeroConnectedAccount.value();
       const isLinked = !!account && account.linked > 0 && !(account.unlinked > 0);
-      if (isLinked && !account.bankAccounts.length) void this.noXeroBankAccountAlert();
+      if (isLinked && !account.bankAccounts.length) {
+        void this.noXeroBankAccountAlert();
+      }
     });
   }
 
@@ -168,15 +172,23 @@ export class ClubProductsPage {
       open: `${text}.open`,
       refresh: `${text}.refresh`,
     });
-    if (way === 'open') this.xeroApiService.openXeroChartOfAccountsTab();
-    if (way) this.xeroConnectedAccount.reload();
+    if (way === 'open') {
+      this.xeroApiService.openXeroChartOfAccountsTab();
+    }
+    if (way) {
+      this.xeroConnectedAccount.reload();
+    }
   }
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('products');
     const chosen = this.chosen();
-    if (chosen) this.cps.setCurrentSeason(chosen);
-    if (this.loaded()) this.list.reload();
+    if (chosen) {
+      this.cps.setCurrentSeason(chosen);
+    }
+    if (this.loaded()) {
+      this.list.reload();
+    }
   }
 
   ionViewWillLeave(): void {
@@ -211,8 +223,9 @@ export class ClubProductsPage {
 
   protected async createAGroup({ products }: ProductSection): Promise<void> {
     const currentSeasonId = this.currentSeason()?.clubSeasonId ?? -1;
-    if (await this.modals.open(productGroupEditor, { products, currentSeasonId }, sidePanel))
+    if (await this.modals.open(productGroupEditor, { products, currentSeasonId }, sidePanel)) {
       this.list.reload();
+    }
   }
 
   protected async openTutorial(): Promise<void> {
@@ -229,14 +242,21 @@ export class ClubProductsPage {
 
   protected async seasonOptions(event: Event): Promise<void> {
     const outcome = await this.menu.open(event, this.currentSeason(), this.sections());
-    if (outcome === 'archived') this.chosen.set(undefined);
-    if (outcome === 'archived' || outcome === 'products') this.list.reload();
-    else if (outcome) this.chosen.set(outcome);
+    if (outcome === 'archived') {
+      this.chosen.set(undefined);
+    }
+    if (outcome === 'archived' || outcome === 'products') {
+      this.list.reload();
+    } else if (outcome) {
+      this.chosen.set(outcome);
+    }
   }
 
   protected async copyProducts(): Promise<void> {
     const [season, { seasons = [] } = {}] = [this.currentSeason(), this.loaded()];
-    if (season && (await this.menu.copyInto(season, seasons))) this.list.reload();
+    if (season && (await this.menu.copyInto(season, seasons))) {
+      this.list.reload();
+    }
   }
 
   protected async back(): Promise<void> {
@@ -266,6 +286,7 @@ export class ClubProductsPage {
       : [[], false as const, false as const];
     // Without an answer there would seem to be nothing.
     if (!products || !types || (!season && current === false)) throw new Error('The products are not there');
+
     const typed = products.map((product) => ({
       ...product,
       productType: types.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),

@@ -64,7 +64,9 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
     const field = { value: concessionType, attributes: { maxlength: 60 } };
     const name = await this.alerts.prompt('concessionList.newName', undefined, field, 'productEditor.save');
     if (!name || name === concessionType) return;
-    if (await this.cps.editConcession(stripeConcessionId, name, false)) this.list.reload();
+    if (await this.cps.editConcession(stripeConcessionId, name, false)) {
+      this.list.reload();
+    }
   }
 
   protected async remove({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
@@ -73,7 +75,8 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
       'concessionList.removeMessage',
       'productEditor.delete',
     );
-    if (isSure && (await this.cps.editConcession(stripeConcessionId, concessionType, true)))
+    if (isSure && (await this.cps.editConcession(stripeConcessionId, concessionType, true))) {
       this.list.reload();
+    }
   }
 }

@@ -46,7 +46,9 @@ export class ConcessionsComponent extends EditorStep {
   protected readonly rows = viewChild.required(ConcessionRowsComponent);
 
   protected async saveAllConcessions(): Promise<void> {
-    if (await this.rows().saveAllConcessions()) await this.stack.pop();
+    if (await this.rows().saveAllConcessions()) {
+      await this.stack.pop();
+    }
   }
 
   protected hasChanges(): boolean {

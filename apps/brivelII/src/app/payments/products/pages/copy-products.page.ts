@@ -111,7 +111,9 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
   protected readonly copy = new Task(async () => {
     const from = this.chosen()?.clubSeasonId;
     const skipped = from && (await this.cps.copyProducts(from, this.currentSeason().clubSeasonId));
-    if (skipped) this.skipped.set(skipped);
+    if (skipped) {
+      this.skipped.set(skipped);
+    }
   });
 
   protected override resultOnDismiss(): 'reload' | undefined {

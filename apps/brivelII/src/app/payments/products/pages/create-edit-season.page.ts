@@ -131,7 +131,9 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     if (!seasons) return;
     const latest = seasons.find(({ clubSeasonId }) => clubSeasonId === this.season().clubSeasonId);
     const saved = await this.cps.saveClubSeason({ ...this.season(), ...latest, ...this.changes() });
-    if (saved) await this.close(saved);
+    if (saved) {
+      await this.close(saved);
+    }
   });
 
   protected day(time: number): string {
@@ -146,7 +148,9 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   protected updateDate(day: string | null | undefined, edge: Edge): void {
     const date = this.dates.fromISO(day ?? '');
     if (!date.isValid) {
-      if (edge === 'endTimestamp' && !day) this.change({ endTimestamp: -1 });
+      if (edge === 'endTimestamp' && !day) {
+        this.change({ endTimestamp: -1 });
+      }
       return;
     }
     this.change({ [edge]: (edge === 'startTimestamp' ? date.startOf('day') : date.endOf('day')).toMillis() });
@@ -160,7 +164,9 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
       'manageClub.clubSeason.goLiveExplain',
       'productEditor.confirm',
     );
-    if (!isSure) this.change({ live: false });
+    if (!isSure) {
+      this.change({ live: false });
+    }
   }
 
   /** After the latest season, and without one when clubs of this sport begin. */

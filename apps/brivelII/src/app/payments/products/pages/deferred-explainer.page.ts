@@ -43,6 +43,8 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
   }
 
   protected async setLimits(): Promise<void> {
-    if (await this.modals.open(deferredLimits, {})) await this.close();
+    if (await this.modals.open(deferredLimits, {})) {
+      await this.close();
+    }
   }
 }

@@ -86,7 +86,9 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
   protected readonly save = new Task(async () => {
     const saved = await this.loader.withLoader(() => this.saveLimits(this.paymentLimit(), this.expiryDays()));
     // What was typed is still there for another try.
-    if (typeof saved !== 'string') await this.close(true);
+    if (typeof saved !== 'string') {
+      await this.close(true);
+    }
   });
 
   protected toNumber(text: string | null | undefined): number {

@@ -71,9 +71,11 @@ export class EditProductPage {
     loader: async ({ params: { asked, club } }) => {
       if (!club) return undefined;
       if (!(await this.currencies.ensure())) return this.giveUp('currencyRequired');
+
       // The rest of the setup may fail as well; there is nothing to edit then.
       const setup = await this.editing.load(asked).catch(() => undefined);
       if (!setup) return setup === false ? void this.onCancel() : this.giveUp('errorLoadingProduct');
+
       const wanted = askedFor[asked as ProductInput];
       const productType = setup.product.productType ?? setup.productTypes.find(({ key }) => key === wanted);
       const stripeProductTypeId = productType?.stripeProductTypeId ?? 0;
@@ -82,7 +84,9 @@ export class EditProductPage {
       this.forms.begin(product);
       this.teams.set(product);
       const action = actionOf[productType?.key ?? 'fine'];
-      if (action) this.userActions.record(`viewed${action}`);
+      if (action) {
+        this.userActions.record(`viewed${action}`);
+      }
       return { ...setup, product };
     },
   });
@@ -114,11 +118,15 @@ export class EditProductPage {
 
   protected readonly save = new Task(async () => {
     if (!(await this.payment()?.agreesToFreeRest())) return;
+
     const product = this.merged();
     const saved = product && (await this.editing.save(product, this.loaded()?.stored));
     if (!saved) return;
+
     const action = actionOf[this.key() ?? 'fine'];
-    if (action) this.userActions.record(`created${action}`);
+    if (action) {
+      this.userActions.record(`created${action}`);
+    }
     this.forms.reset();
     await this.onCancel();
   });
@@ -140,7 +148,9 @@ export class EditProductPage {
       this.teams()?.[which] ?? [],
       this.loaded()?.allContactLabels ?? [],
     );
-    if (chosen) this.teams.update((teams) => teams && { ...teams, [which]: chosen });
+    if (chosen) {
+      this.teams.update((teams) => teams && { ...teams, [which]: chosen });
+    }
   }
 
   protected toggleRequiredByTeams(requiredByTeams: boolean): void {
@@ -154,8 +164,11 @@ export class EditProductPage {
   protected async previewProduct(): Promise<void> {
     const product = this.merged();
     if (!product) return;
-    if (this.key() === 'membership') await this.previews.showPrices(product);
-    else await this.previews.show(product);
+    if (this.key() === 'membership') {
+      await this.previews.showPrices(product);
+    } else {
+      await this.previews.show(product);
+    }
   }
 
   protected async deleteProduct(): Promise<void> {

@@ -13,7 +13,9 @@ export abstract class EditorStep {
     const step = { back: () => this.back(), hasChanges: () => this.hasChanges() };
     this.forms.openStep = step;
     inject(DestroyRef).onDestroy(() => {
-      if (this.forms.openStep === step) this.forms.openStep = undefined;
+      if (this.forms.openStep === step) {
+        this.forms.openStep = undefined;
+      }
     });
   }
 
@@ -21,6 +23,8 @@ export abstract class EditorStep {
   protected abstract hasChanges(): boolean;
 
   protected async back(): Promise<void> {
-    if (!this.hasChanges() || (await this.alerts.confirmDiscard())) await this.stack.pop();
+    if (!this.hasChanges() || (await this.alerts.confirmDiscard())) {
+      await this.stack.pop();
+    }
   }
 }

@@ -164,7 +164,9 @@ export class ManageProductPage extends ModalScreen<Product> {
     effect(() => this.forms.current.set(this.product()));
     effect(() => {
       const id = this.product()?.clubSeasonId ?? -1;
-      if (id > 0 && id !== this.around().currentSeason?.clubSeasonId) void this.nameSeason(id);
+      if (id > 0 && id !== this.around().currentSeason?.clubSeasonId) {
+        void this.nameSeason(id);
+      }
     });
   }
 
@@ -177,6 +179,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     if (changed.stripeProductId > 0 && changed.stripeProductId !== product.stripeProductId) {
       return void this.leave();
     }
+
     this.paymentsTouched.set(true);
     const clubSeasonId = changed.clubSeasonId > 0 ? changed.clubSeasonId : product.clubSeasonId;
     this.product.set(inLine({ ...product, ...changed, clubSeasonId }));
@@ -185,6 +188,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected async handleNav(step: Step, isQuiet = false): Promise<void> {
     const product = this.product();
     if (!product) return;
+
     this.forms.fullProduct.next({ ...product, displayOptions: product.displayOptions ?? {} });
     const { currentSeason, productTypes, allContactLabels, stripeConcessions } = this.around();
     const productType = this.key() ?? '';
@@ -194,9 +198,15 @@ export class ManageProductPage extends ModalScreen<Product> {
       const wanted = askedFor[this.productInput() as ProductInput];
       await this.stack.push(ProductDetailsComponent, { ...inputs, wanted }, look);
     }
-    if (step === 'clubPayments') await this.stack.push(ProductPaymentDetailsComponent, {}, look);
-    if (step === 'setTeams') await this.stack.push(ProductTeamsComponent, { allContactLabels, productType });
-    if (step === 'editConcession') await this.openConcessions(stripeConcessions, allContactLabels);
+    if (step === 'clubPayments') {
+      await this.stack.push(ProductPaymentDetailsComponent, {}, look);
+    }
+    if (step === 'setTeams') {
+      await this.stack.push(ProductTeamsComponent, { allContactLabels, productType });
+    }
+    if (step === 'editConcession') {
+      await this.openConcessions(stripeConcessions, allContactLabels);
+    }
     if (step === 'promote') {
       await this.stack.push(PromoteProductComponent, { isInPass: productType === 'pass' });
     }
@@ -206,12 +216,14 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected async selectConcession(): Promise<void> {
     const product = this.product();
     if (!product) return;
+
     const { stripeConcessions, allContactLabels } = this.around();
     const selected = await this.modals.open(chooseConcession, {
       allConcessions: stripeConcessions,
       productType: this.key() ?? '',
     });
     if (!selected) return;
+
     this.forms.fullProduct.next(product);
     await this.openConcessions(stripeConcessions, allContactLabels, selected);
   }
@@ -219,7 +231,9 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected doReorder({ detail }: ReorderEndCustomEvent): void {
     const ids = this.options().map(({ stripeProductId }) => stripeProductId);
     const [moved] = ids.splice(detail.from, 1);
-    if (moved !== undefined) ids.splice(detail.to, 0, moved);
+    if (moved !== undefined) {
+      ids.splice(detail.to, 0, moved);
+    }
     // The list is drawn anew from the order.
     detail.complete(false);
     this.changeOptions({ displayOrder: ids });
@@ -265,7 +279,9 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   protected async previewProduct(): Promise<void> {
     const product = this.product();
-    if (product) await this.previews.show(product);
+    if (product) {
+      await this.previews.show(product);
+    }
   }
 
   protected canPreview(): boolean {
@@ -274,7 +290,9 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   protected async deleteProduct(): Promise<void> {
     const product = this.product();
-    if (product && (await this.editing.delete(product))) await this.leave();
+    if (product && (await this.editing.delete(product))) {
+      await this.leave();
+    }
   }
 
   /** Who leaves is asked about changes by the editor's route. */
@@ -286,7 +304,9 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   /** What was changed isn't lost unasked. */
   protected async back(): Promise<void> {
-    if (await this.forms.mayDiscard()) await this.leave();
+    if (await this.forms.mayDiscard()) {
+      await this.leave();
+    }
   }
 
   private async leave(saved?: Product): Promise<void> {
@@ -294,11 +314,15 @@ export class ManageProductPage extends ModalScreen<Product> {
       await this.stack.pop();
       return;
     }
+
     this.forms.reset();
     if (this.inModal) return this.close(saved);
+
     const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
     if (!this.isStored() && wasOpenedFrom(this.router, list)) return this.navigation.back();
-    if (!(await tryGoBack(this.router, this.navigation))) await this.navigation.navigateRoot(list);
+    if (!(await tryGoBack(this.router, this.navigation))) {
+      await this.navigation.navigateRoot(list);
+    }
   }
 
   private async setupPage(asked = 'newProduct'): Promise<true | 'gone'> {
@@ -308,11 +332,14 @@ export class ManageProductPage extends ModalScreen<Product> {
       await this.leave();
       return true;
     }
+
     this.around.set(setup);
     this.product.set(setup.product);
     this.forms.begin(setup.product);
     // What it is comes first anyway.
-    if (!setup.stored) await this.handleNav('clubProducts', true);
+    if (!setup.stored) {
+      await this.handleNav('clubProducts', true);
+    }
     return true;
   }
 
@@ -333,7 +360,9 @@ export class ManageProductPage extends ModalScreen<Product> {
   private async saveProduct(): Promise<void> {
     const product = this.product();
     const saved = product && (await this.editing.save(product, this.around().stored));
-    if (saved) await this.leave(saved);
+    if (saved) {
+      await this.leave(saved);
+    }
   }
 
   private async nameSeason(id: number): Promise<void> {

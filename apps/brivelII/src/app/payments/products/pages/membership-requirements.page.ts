@@ -112,13 +112,16 @@ export class MembershipRequirementsPage {
   /** A date that is typed is another one at each key, and none at some. */
   protected dateTyped(field: HTMLIonInputElement): void {
     clearTimeout(this.typing);
-    if (this.dueIn(field)) this.typing = setTimeout(() => void this.updateDate(field), TYPED);
+    if (this.dueIn(field)) {
+      this.typing = setTimeout(() => void this.updateDate(field), TYPED);
+    }
   }
 
   /** What isn't saved turns back into what is. */
   protected async updateDate(field: HTMLIonInputElement): Promise<void> {
     clearTimeout(this.typing);
     if (String(field.value ?? '') === this.day()) return;
+
     const requiredDueDate = this.dueIn(field);
     const { clubSeasonId } = this.known();
     const rows =
@@ -127,6 +130,7 @@ export class MembershipRequirementsPage {
       field.value = this.day();
       return;
     }
+
     this.required.set({ clubSeasonId, rows });
     void this.toasts.presentToast('manageClub.memReq.saved');
   }

@@ -48,10 +48,14 @@ export class ProductDetailsComponent extends EditorStep {
   protected readonly isNext = !this.product?.cost && !((this.product?.stripeProductId ?? -1) > 0);
 
   protected async saveDetails(isNext = this.isNext): Promise<void> {
-    if (this.product) this.forms.fullProduct.next(this.fields().described(this.product));
+    if (this.product) {
+      this.forms.fullProduct.next(this.fields().described(this.product));
+    }
     const { stack } = this;
     await stack.pop(isNext ? { animated: false } : undefined);
-    if (isNext) await stack.push(ProductPaymentDetailsComponent);
+    if (isNext) {
+      await stack.push(ProductPaymentDetailsComponent);
+    }
   }
 
   /** Pictures that were uploaded for a new product aren't dropped by going back. */

@@ -81,7 +81,9 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
       linkedProducts: this.linked().map(({ link }) => link),
     };
     const saved = await this.cps.saveProductGroup(edited, opened);
-    if (saved) await this.close(saved.productGroup);
+    if (saved) {
+      await this.close(saved.productGroup);
+    }
   });
 
   protected readonly picture = productPicture;

@@ -67,6 +67,8 @@ export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
       return this.previews.showAsMember(product);
     }
     const result = await this.modals.open(productPurchase, { product, productPreview: isPreview }, sidePanel);
-    if (result) await this.close(result);
+    if (result) {
+      await this.close(result);
+    }
   }
 }

@@ -182,7 +182,9 @@ export class ProductGroupPageComponent {
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('products');
-    if (this.list.hasValue()) this.list.reload();
+    if (this.list.hasValue()) {
+      this.list.reload();
+    }
   }
 
   protected async back(): Promise<void> {
@@ -193,10 +195,13 @@ export class ProductGroupPageComponent {
   protected async seasonOptions(event: Event): Promise<void> {
     const { season, products, groups } = this.known();
     const outcome = await this.menu.open(event, season, sectionsOf(products, groups));
-    if (outcome === 'products') this.list.reload();
-    else if (outcome && outcome !== 'archived' && outcome.clubSeasonId === season?.clubSeasonId)
+    if (outcome === 'products') {
       this.list.reload();
-    else if (outcome) await this.back();
+    } else if (outcome && outcome !== 'archived' && outcome.clubSeasonId === season?.clubSeasonId) {
+      this.list.reload();
+    } else if (outcome) {
+      await this.back();
+    }
   }
 
   protected base(): string {
@@ -225,6 +230,7 @@ export class ProductGroupPageComponent {
     const inputs = { products: offered, currentSeasonId: productGroup.clubSeasonId, productGroup };
     const saved = await this.modals.open(productGroupEditor, inputs, sidePanel);
     if (!saved) return;
+
     const isOther = (group: ProductGroup) => group.productGroupId !== saved.productGroupId;
     this.list.update((known) => known && { ...known, groups: [...known.groups.filter(isOther), saved] });
   }

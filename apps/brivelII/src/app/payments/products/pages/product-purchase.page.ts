@@ -132,11 +132,14 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const charged = this.rights().canManagePayments ? undefined : this.teamPayments.chargedLabelIds();
     const members = charged ? everybody.filter((member) => isOnTeam(member, charged)) : everybody;
     const picked = await this.modals.open(selectContact, { members });
-    if (picked && picked !== 'none') this.assignee.set(picked);
+    if (picked && picked !== 'none') {
+      this.assignee.set(picked);
+    }
   }
 
   private async buyNow(): Promise<void> {
     if (!this.isChosen()) return;
+
     const { currentStripeInvoiceProductId: productId, cost: amount } = this.productInBasket();
     const kind = this.forCheckout() ? 'basket' : 'buy';
     const [quantity, price] = [this.quantity(), this.priceOf(this.terms())];
@@ -153,15 +156,18 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     );
     if (!isSure) return;
     if (this.forCheckout()) return this.close({ productId, quantity, amount });
+
     const { firstName, lastName, userAccountId } = this.currentUser();
     const wish = this.wish(userAccountId, 'purchasedBy', fullName({ firstName, lastName }));
     const invoices = await (takesPayments
       ? this.wishes.order(wish, this.productInBasket())
       : this.invoices.createInvoices(wish));
     if (!invoices) return this.lookAgain();
+
     const [first] = invoices;
     if (!first) return;
     if (!takesPayments) return this.close({ navTo: 'payments' });
+
     const isPaid = await this.pus.payNow(first, true);
     if (!isPaid && (await this.wishes.offerBack(first))) return this.close();
     await this.close({ navTo: isPaid ? 'payments#history' : 'payments' });
@@ -170,6 +176,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private async assignNow(): Promise<void> {
     const assignee = this.assignee();
     if (!assignee || !this.isChosen()) return;
+
     const { firstName, lastName, userAccountId } = assignee;
     const price = this.priceOf(termsOf(this.product(), this.productInBasket()));
     const product = (this.quantity() > 1 ? `${this.quantity()} × ` : '') + this.optionTitle();
@@ -180,12 +187,15 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       'productPurchase.assign.yes',
     );
     if (!isSure) return;
+
     const received = this.kind() === 'merchandise' && (await this.askReceived(firstName));
     if (received === undefined) return;
+
     const seller = this.currentUser();
     const wish = this.wish(userAccountId, 'soldBy', fullName(seller));
     const invoices = await this.invoices.createInvoices(wish);
     if (!invoices) return this.lookAgain();
+
     for (const { stripeInvoiceId } of received ? invoices : []) {
       await this.invoices.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
     }
@@ -195,7 +205,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   private async lookAgain(): Promise<void> {
     const now = await this.cps.soldNow(this.product());
-    if (now) this.product.set(now);
+    if (now) {
+      this.product.set(now);
+    }
   }
 
   private wish(userAccountId: number, how: 'purchasedBy' | 'soldBy', name: string): CreateInvoicesRequest {
@@ -230,6 +242,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (url.includes('teamPayments') && url.includes(list)) {
       return this.toasts.presentToast('productPurchase.orders.made');
     }
+
     const isWanted = await this.alerts.confirm(
       'productPurchase.orders.header',
       'productPurchase.orders.ask',
@@ -237,7 +250,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       'productPurchase.no',
     );
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    if (isWanted) await this.navigation.navigateForward(`/app/teamPayments/${pane}${list}/-1`);
+    if (isWanted) {
+      await this.navigation.navigateForward(`/app/teamPayments/${pane}${list}/-1`);
+    }
   }
 
   private optionTitle(): string {

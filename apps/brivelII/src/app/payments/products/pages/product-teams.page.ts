@@ -42,7 +42,9 @@ export class ProductTeamsComponent extends EditorStep {
 
   protected async showTeams(list: 'contactLabelIds' | 'boughtContactLabelIds'): Promise<void> {
     const chosen = await this.mpus.showTeams(this.localProduct()[list] ?? [], this.allContactLabels());
-    if (chosen) this.localProduct.update((product) => ({ ...product, [list]: chosen }));
+    if (chosen) {
+      this.localProduct.update((product) => ({ ...product, [list]: chosen }));
+    }
   }
 
   protected toggleValue(requiredByTeams: boolean): void {
@@ -63,8 +65,11 @@ export class ProductTeamsComponent extends EditorStep {
 
   protected async submitInfo(): Promise<void> {
     const displayOptions = { ...this.localProduct().displayOptions };
-    if (this.canJoin() && this.joinable()) displayOptions.joinOnPurchase = this.join();
-    else delete displayOptions.joinOnPurchase;
+    if (this.canJoin() && this.joinable()) {
+      displayOptions.joinOnPurchase = this.join();
+    } else {
+      delete displayOptions.joinOnPurchase;
+    }
     this.forms.fullProduct.next({
       ...this.localProduct(),
       displayOptions: Object.keys(displayOptions).length ? displayOptions : null,

@@ -62,8 +62,11 @@ export class PromoteProductComponent extends EditorStep {
     const displayOptions = { ...this.localProduct.displayOptions };
     const isAnywhere = places.some((place) => this.options()[place]);
     for (const place of places) {
-      if (isAnywhere) displayOptions[place] = this.options()[place];
-      else delete displayOptions[place];
+      if (isAnywhere) {
+        displayOptions[place] = this.options()[place];
+      } else {
+        delete displayOptions[place];
+      }
     }
     this.forms.fullProduct.next({
       ...this.localProduct,

@@ -89,6 +89,7 @@ export class Database {
       }
     }
     if (isWhole) return;
+
     // Without the times of the last syncs, the server is asked for everything again.
     this.clear(StoreCollection.SYNC_LOGS);
     this.report('unreadable');
@@ -104,14 +105,20 @@ export class Database {
 
   all(collection: string): StoredText[] {
     const rows: StoredText[] = [];
-    for (const name of namesOf(collection)) for (const row of this.chunk(name).values()) rows.push(row);
+    for (const name of namesOf(collection)) {
+      for (const row of this.chunk(name).values()) {
+        rows.push(row);
+      }
+    }
     return rows.sort((one, other) => one.rowId - other.rowId);
   }
 
   /** The same with what other tabs wrote since, or one that is closed by now. */
   async allOfAllTabs(collection: string): Promise<StoredText[]> {
     const news = await this.disk?.news(namesOf(collection)).catch(() => undefined);
-    for (const [name, text] of news ?? []) this.takeOver(name, text);
+    for (const [name, text] of news ?? []) {
+      this.takeOver(name, text);
+    }
     return this.all(collection);
   }
 
@@ -133,7 +140,9 @@ export class Database {
   remove(collection: string, key: Key): boolean {
     const name = nameOf(collection, key);
     const isRemoved = this.chunk(name).delete(key);
-    if (isRemoved) this.changed(collection, name, key, Date.now());
+    if (isRemoved) {
+      this.changed(collection, name, key, Date.now());
+    }
     return isRemoved;
   }
 
@@ -141,13 +150,17 @@ export class Database {
     this.lastIds.delete(collection);
     for (const name of namesOf(collection)) {
       this.chunk(name).clear();
-      if (this.disk) this.changesOf(name).cleared = Date.now();
+      if (this.disk) {
+        this.changesOf(name).cleared = Date.now();
+      }
     }
     this.saveLater();
   }
 
   nuke(): void {
-    for (const collection of new Set([...this.chunks.keys()].map(collectionOf))) this.clear(collection);
+    for (const collection of new Set([...this.chunks.keys()].map(collectionOf))) {
+      this.clear(collection);
+    }
   }
 
   /** Saves now what has changed. */
@@ -156,7 +169,9 @@ export class Database {
     this.due = Infinity;
     await this.saving;
     this.lastSave = performance.now();
-    if (this.disk && this.changes.size) this.saving = this.write(this.disk);
+    if (this.disk && this.changes.size) {
+      this.saving = this.write(this.disk);
+    }
     await this.saving;
   }
 
@@ -169,19 +184,25 @@ export class Database {
 
   private chunk(name: string): Chunk {
     let chunk = this.chunks.get(name);
-    if (!chunk) this.chunks.set(name, (chunk = new Map()));
+    if (!chunk) {
+      this.chunks.set(name, (chunk = new Map()));
+    }
     return chunk;
   }
 
   private countIds(collection: string, chunk: Chunk): void {
     let last = this.lastIds.get(collection) ?? 0;
-    for (const { rowId } of chunk.values()) last = Math.max(last, rowId);
+    for (const { rowId } of chunk.values()) {
+      last = Math.max(last, rowId);
+    }
     this.lastIds.set(collection, last);
   }
 
   private changesOf(name: string): Changes {
     let changes = this.changes.get(name);
-    if (!changes) this.changes.set(name, (changes = { rows: new Map(), cleared: 0 }));
+    if (!changes) {
+      this.changes.set(name, (changes = { rows: new Map(), cleared: 0 }));
+    }
     return changes;
   }
 
@@ -193,10 +214,12 @@ export class Database {
 
   private saveLater(isUrgent = false): void {
     if (!this.disk) return;
+
     const interval = this.isFailing ? RETRY_INTERVAL : isUrgent ? 0 : SAVE_INTERVAL;
     const now = performance.now();
     const due = Math.max(now + (isUrgent ? 0 : SAVE_DELAY), this.lastSave + interval);
     if (due >= this.due) return;
+
     clearTimeout(this.timer);
     this.due = due;
     this.timer = setTimeout(() => void this.save(), due - now);
@@ -210,12 +233,18 @@ export class Database {
       // A slow device may be closed while it still writes a flood of news.
       for (const some of [names.filter(isOnlyHere), names.filter((name) => !isOnlyHere(name))]) {
         const text = (name: string, others?: unknown) => {
-          if (others) this.takeOver(name, others);
+          if (others) {
+            this.takeOver(name, others);
+          }
           return toText(this.chunk(name));
         };
         const isThere = !some.length || (await disk.save(some, text, { stay: some.every(isOnlyHere) }));
-        if (!isThere) this.disk = undefined;
-        for (const name of some) changes.delete(name);
+        if (!isThere) {
+          this.disk = undefined;
+        }
+        for (const name of some) {
+          changes.delete(name);
+        }
       }
       this.isFailing = false;
     } catch (error) {
@@ -224,7 +253,9 @@ export class Database {
         newer.rows = new Map([...rows, ...newer.rows]);
         newer.cleared = Math.max(newer.cleared, cleared);
       }
-      if (!this.isFailing) this.tell(error);
+      if (!this.isFailing) {
+        this.tell(error);
+      }
       this.isFailing = true;
       this.saveLater();
     } finally {
@@ -241,15 +272,22 @@ export class Database {
   private takeOver(name: string, text: unknown): void {
     // When another tab has synced says nothing of the rows that this one has.
     if (collectionOf(name) === StoreCollection.SYNC_LOGS) return;
+
     const mine = this.chunk(name);
     const theirs: Chunk = parseChunk(text) ?? new Map();
     // What was changed since a save began counts too.
     const all = [this.leaving.get(name), this.changes.get(name)].filter((changes) => !!changes);
     const changedAt = (key: Key) =>
       Math.max(0, ...all.flatMap(({ rows, cleared }) => [rows.get(key) ?? 0, cleared]));
-    for (const [key, row] of theirs) if (row.updated > changedAt(key)) mine.set(key, row);
+    for (const [key, row] of theirs) {
+      if (row.updated > changedAt(key)) {
+        mine.set(key, row);
+      }
+    }
     for (const key of mine.keys()) {
-      if (!theirs.has(key) && !all.some(({ rows }) => rows.has(key))) mine.delete(key);
+      if (!theirs.has(key) && !all.some(({ rows }) => rows.has(key))) {
+        mine.delete(key);
+      }
     }
     this.countIds(collectionOf(name), mine);
   }

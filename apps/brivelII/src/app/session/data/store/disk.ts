@@ -62,12 +62,16 @@ export class Disk {
         );
       const chunks = new Map((await names).map((name, at) => [name, values[at]]));
       let contents = chunks.get(CONTENTS);
-      if (!isWhole(contents)) await db.put(CHUNKS, (contents = newContents()), CONTENTS);
+      if (!isWhole(contents)) {
+        await db.put(CHUNKS, (contents = newContents()), CONTENTS);
+      }
       chunks.delete(CONTENTS);
 
       const { born, versions } = contents as Contents;
       this.born = born;
-      for (const [chunk, version] of Object.entries(versions)) this.versions.set(chunk, version);
+      for (const [chunk, version] of Object.entries(versions)) {
+        this.versions.set(chunk, version);
+      }
       return chunks;
     } finally {
       db.close();
@@ -120,7 +124,9 @@ export class Disk {
       }
       put(contents, CONTENTS);
       await done;
-      for (const chunk of chunks) this.versions.set(chunk, versions[chunk] as number);
+      for (const chunk of chunks) {
+        this.versions.set(chunk, versions[chunk] as number);
+      }
       return true;
     } finally {
       db.close();
@@ -167,7 +173,9 @@ async function emptyExisting(name: string, stays: (chunk: string) => boolean): P
     const stored: unknown = await store.get(CONTENTS);
     const { born, before = [], versions } = isWhole(stored) ? stored : newContents();
     for (const chunk of (await store.getAllKeys()) as string[]) {
-      if (!stays(chunk)) void store.delete(chunk).catch(ignore);
+      if (!stays(chunk)) {
+        void store.delete(chunk).catch(ignore);
+      }
     }
     const left = Object.fromEntries(Object.entries(versions).filter(([chunk]) => stays(chunk)));
     const contents: Contents = { ...newContents(), before: [...before, born], versions: left };

@@ -35,7 +35,9 @@ export class EarlyCalls {
   }
 
   private forget(isOver: (call: StoreRequest) => boolean): void {
-    for (const call of this.calls.filter(isOver)) this.replies.delete(call.uuid);
+    for (const call of this.calls.filter(isOver)) {
+      this.replies.delete(call.uuid);
+    }
     this.calls = this.calls.filter((call) => !isOver(call));
   }
 }

@@ -62,7 +62,9 @@ export function unpackAnswer({ json, marks }: AnsweredRows): Stored<object>[] {
 export function removeUnwantedFields(row: Fields): Fields {
   let wanted = without(row, UNWANTED);
   const { eventUsersData, messages, pendingAttachments } = row;
-  if (eventUsersData) wanted = { ...wanted, eventUsersData: wantedInvitees(eventUsersData) };
+  if (eventUsersData) {
+    wanted = { ...wanted, eventUsersData: wantedInvitees(eventUsersData) };
+  }
   if (Array.isArray(messages)) {
     wanted = { ...wanted, messages: messages.map((message: Fields) => without(message, ['gettingMissing'])) };
   }
@@ -87,7 +89,9 @@ function wantedInvitees(invitees: Invitees): Invitees {
 export function mergeRow(stored: Fields, incoming: Fields): Fields {
   const { eventUsersData, ...fields } = incoming;
   const merged = { ...stored, ...fields };
-  if (stored['eventUsersData'] && eventUsersData) merged['eventUsersData'] = eventUsersData;
+  if (stored['eventUsersData'] && eventUsersData) {
+    merged['eventUsersData'] = eventUsersData;
+  }
   return hasManyInvitees(stored) ? without(merged, ['eventUsersData']) : merged;
 }
 

@@ -95,7 +95,9 @@ export class StoreWorkerAdapterService {
     this.told.clear();
     const { session } = this;
     const text = await this.genCall('initMasterDB', { rememberUser });
-    if (session === this.session) this.masterLoaded.next(true);
+    if (session === this.session) {
+      this.masterLoaded.next(true);
+    }
     return text;
   }
 
@@ -105,7 +107,9 @@ export class StoreWorkerAdapterService {
     this.clubLoaded.next(false);
     const { session } = this;
     const text = await this.genCall('loadClubDataBase', { club, reload });
-    if (session === this.session && club === this.club) this.clubLoaded.next(true);
+    if (session === this.session && club === this.club) {
+      this.clubLoaded.next(true);
+    }
     return text;
   }
 
@@ -309,34 +313,45 @@ export class StoreWorkerAdapterService {
       if (early) {
         request.uuid = early.uuid;
         this.underWay.set(early.uuid, call);
-        for (const reply of early.replies) this.answered(reply);
+        for (const reply of early.replies) {
+          this.answered(reply);
+        }
         return;
       }
+
       this.waiting.push(call);
       this.next();
     });
   }
 
   private next(): void {
-    if (!this.underWay.size) this.post();
+    if (!this.underWay.size) {
+      this.post();
+    }
   }
 
   private post(): void {
     const call = this.store && this.waiting.shift();
     if (!call) return;
     this.underWay.set(call.request.uuid, call);
-    if (location.port === '9999') setTimeout(() => this.logSlow(call), 5000);
+    if (location.port === '9999') {
+      setTimeout(() => this.logSlow(call), 5000);
+    }
     this.store?.postMessage(call.request);
   }
 
   private logSlow({ request: { method, uuid } }: Call): void {
-    if (this.underWay.has(uuid)) console.info('The store still works on', method, uuid);
+    if (this.underWay.has(uuid)) {
+      console.info('The store still works on', method, uuid);
+    }
   }
 
   /** Leaves nothing waiting in a page that may end. */
   private leavePage(): void {
     void this.save();
-    while (this.store && this.waiting.length) this.post();
+    while (this.store && this.waiting.length) {
+      this.post();
+    }
   }
 
   private startWorker(): void {
@@ -347,9 +362,13 @@ export class StoreWorkerAdapterService {
         begun?.worker ??
         new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
       worker.onerror = (event) => this.failed(event);
-      if (begun) this.early = new EarlyCalls(begun.calls);
+      if (begun) {
+        this.early = new EarlyCalls(begun.calls);
+      }
       this.use(worker);
-      for (const data of begun?.said ?? []) this.hear(data);
+      for (const data of begun?.said ?? []) {
+        this.hear(data);
+      }
     } catch {
       void this.startWithoutWorker();
     }
@@ -377,23 +396,33 @@ export class StoreWorkerAdapterService {
   }
 
   private hear(data: StoreReply | StoreReport): void {
-    if ('trouble' in data) this.tell(data.trouble);
-    else if (this.underWay.has(data.uuid)) this.answered(data);
-    else this.early?.keep(data);
+    if ('trouble' in data) {
+      this.tell(data.trouble);
+    } else if (this.underWay.has(data.uuid)) {
+      this.answered(data);
+    } else {
+      this.early?.keep(data);
+    }
   }
 
   private failed({ message }: ErrorEvent): void {
     if (!this.hasAnswered) return void this.startWithoutWorker();
     console.error('The store failed', message);
-    for (const { request } of this.underWay.values()) this.answered({ ...request, ret: undefined });
+    for (const { request } of this.underWay.values()) {
+      this.answered({ ...request, ret: undefined });
+    }
   }
 
   private answered({ uuid, ret, rows, isPart }: StoreReply): void {
     this.hasAnswered = true;
     const call = this.underWay.get(uuid);
     if (!call) return;
-    if (rows) call.rows.push(...unpackAnswer(rows));
+
+    if (rows) {
+      call.rows.push(...unpackAnswer(rows));
+    }
     if (isPart) return;
+
     this.underWay.delete(uuid);
     this.next();
     call.resolve(rows ? call.rows : ret);

@@ -27,7 +27,9 @@ export class StoreWorker {
   /** Reads what is about to be opened, while the app's own code is still on its way. */
   async readAhead({ club }: { club: string }): Promise<void> {
     if (this.db) return;
-    for (const name of [MASTER_DB, CLUB_DB + club]) this.early.set(name, this.read(name));
+    for (const name of [MASTER_DB, CLUB_DB + club]) {
+      this.early.set(name, this.read(name));
+    }
   }
 
   async initMasterDB({ rememberUser }: { rememberUser: boolean }): Promise<string> {
@@ -92,7 +94,10 @@ export class StoreWorker {
     const { collectionName, rows, isList, rowId, doClean } = needs;
     const db = await this.database(needs);
     if (!db) return;
-    if (doClean) db.clear(collectionName);
+
+    if (doClean) {
+      db.clear(collectionName);
+    }
     // Without the credential a stored person would be no session.
     if (collectionName === StoreCollection.USER && (isList || !hasCredential(rows))) return;
     if (isList) return putAll(db, collectionName, rows);
@@ -107,7 +112,9 @@ export class StoreWorker {
     const { collectionName, key, field, value } = needs;
     const db = await this.database(needs);
     const row = db?.get(collectionName, key);
-    if (row) db?.put(collectionName, key, JSON.stringify({ ...JSON.parse(row.text), [field]: value }), row);
+    if (row) {
+      db?.put(collectionName, key, JSON.stringify({ ...JSON.parse(row.text), [field]: value }), row);
+    }
   }
 
   /** Writes a row and answers the one that it replaced. */
@@ -116,7 +123,9 @@ export class StoreWorker {
     const replaced: StoredText[] = [];
     for (const [key, text] of entries(needs.rows)) {
       const twin = db?.get(needs.collectionName, key);
-      if (twin) replaced.push(twin);
+      if (twin) {
+        replaced.push(twin);
+      }
       db?.put(needs.collectionName, key, text, twin);
     }
     return replaced;
@@ -125,7 +134,9 @@ export class StoreWorker {
   async upsert(needs: Place & { rows: PackedRows; isList: boolean }): Promise<StoredText[]> {
     if (!needs.isList) return this.mergeCollection(needs);
     const db = await this.database(needs);
-    if (db) putAll(db, needs.collectionName, needs.rows);
+    if (db) {
+      putAll(db, needs.collectionName, needs.rows);
+    }
     return this.all(needs);
   }
 
@@ -154,7 +165,9 @@ export class StoreWorker {
   /** The same without an answer, which would be long for a large collection. */
   async dropRows({ keys, ...place }: Place & { keys: Key[] }): Promise<void> {
     const db = await this.database(place);
-    for (const key of keys) db?.remove(place.collectionName, key);
+    for (const key of keys) {
+      db?.remove(place.collectionName, key);
+    }
   }
 
   async rmColl(place: Place): Promise<void> {
@@ -162,12 +175,16 @@ export class StoreWorker {
   }
 
   async nukeCollections(): Promise<void> {
-    for (const db of await this.databases()) db.nuke();
+    for (const db of await this.databases()) {
+      db.nuke();
+    }
   }
 
   /** Saves what has changed, without waiting for the interval. */
   async save(): Promise<void> {
-    for (const db of await this.databases()) await db.save();
+    for (const db of await this.databases()) {
+      await db.save();
+    }
   }
 
   async closeDatabases(): Promise<void> {
@@ -203,8 +220,11 @@ export class StoreWorker {
 
   async setSyncTime({ name, club, time }: { name: string; club?: string; time?: number }): Promise<void> {
     const db = await this.databaseOf(club);
-    if (time === undefined) db?.remove(StoreCollection.SYNC_LOGS, name);
-    else db?.put(StoreCollection.SYNC_LOGS, name, JSON.stringify({ name, timeStamp: time }));
+    if (time === undefined) {
+      db?.remove(StoreCollection.SYNC_LOGS, name);
+    } else {
+      db?.put(StoreCollection.SYNC_LOGS, name, JSON.stringify({ name, timeStamp: time }));
+    }
   }
 
   private async open(name: string): Promise<Database> {
@@ -247,7 +267,11 @@ export class StoreWorker {
 
 function putAll(db: Database, collection: Collection, rows: PackedRows): void {
   const unique = new Map<Key, string>();
-  for (const [key, text] of entries(rows)) if (!unique.has(key)) unique.set(key, text);
+  for (const [key, text] of entries(rows)) {
+    if (!unique.has(key)) {
+      unique.set(key, text);
+    }
+  }
   const repeats = rows.keys.length - unique.size;
   if (repeats) {
     console.warn(collection, 'Not unique by', collections[collection].key, repeats, [...unique.keys()]);

@@ -241,7 +241,9 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
       await other.save();
       await put(one, 32 * (3 * round + 2));
       const saving = one.save();
-      for (let turn = 0; turn < round % 5; turn++) await new Promise((later) => setTimeout(later));
+      for (let turn = 0; turn < round % 5; turn++) {
+        await new Promise((later) => setTimeout(later));
+      }
       await put(one, 32 * (3 * round + 3));
       await saving;
       await one.save();
@@ -378,7 +380,9 @@ it('keeps what only the device has, though the app is closed while it still writ
   const after = new Database('flood', vi.fn());
   await after.load();
   expect(after.all(StoreCollection.UNSENT_MESSAGES)).toHaveLength(1);
-  for (const end of underWay) end(false);
+  for (const end of underWay) {
+    end(false);
+  }
 });
 
 /** A store that was asked for a club before the app was there. */
@@ -392,7 +396,9 @@ async function askAhead(club: string) {
     ['loadClubDataBase', { club, reload: false }],
     ['getCollectionData', { collectionName: CONTACTS, club, stripNested: false }],
   ].map(([method, needs], at) => ({ method, needs, uuid: `early${at}` }) as StoreRequest);
-  for (const call of calls) worker.postMessage(call);
+  for (const call of calls) {
+    worker.postMessage(call);
+  }
   await vi.waitFor(() => expect(said.filter(({ uuid }) => uuid)).toHaveLength(calls.length));
   vi.stubGlobal('ahead', { store: { worker, calls, said } });
   FakeWorker.received = [];
@@ -450,8 +456,11 @@ it.each([
   class BrokenWorker extends FakeWorker {
     onerror?: (event: Partial<ErrorEvent>) => void;
     override postMessage(request: StoreRequest): void {
-      if (calls++ === failsAfter) setTimeout(() => this.onerror?.({ message: 'Broken' }));
-      else super.postMessage(request);
+      if (calls++ === failsAfter) {
+        setTimeout(() => this.onerror?.({ message: 'Broken' }));
+      } else {
+        super.postMessage(request);
+      }
     }
   }
   vi.stubGlobal('Worker', BrokenWorker);
@@ -473,10 +482,14 @@ it('starts once its script comes, after a connection that brought none', async (
     onerror?: (event: Partial<ErrorEvent>) => void;
     constructor() {
       super();
-      if (!started++) setTimeout(() => this.onerror?.({ message: 'Failed to fetch' }));
+      if (!started++) {
+        setTimeout(() => this.onerror?.({ message: 'Failed to fetch' }));
+      }
     }
     override postMessage(request: StoreRequest): void {
-      if (started > 1) super.postMessage(request);
+      if (started > 1) {
+        super.postMessage(request);
+      }
     }
   }
   vi.stubGlobal('Worker', LateWorker);

@@ -86,7 +86,9 @@ export class AttachmentPickerService {
       )
       .subscribe(() => {
         // They are of who was signed in before.
-        for (const { id } of this.pendingFiles.value) this.removeFile(id);
+        for (const { id } of this.pendingFiles.value) {
+          this.removeFile(id);
+        }
       });
     guardUnsavedChanges(() => this.pendingFiles.value.some(isOnlyHere));
   }
@@ -96,10 +98,14 @@ export class AttachmentPickerService {
     const input = picked instanceof Event ? (picked.target as HTMLInputElement) : undefined;
     const files = [...(input?.files ?? (picked as Iterable<File>))];
     // The same file may be picked again.
-    if (input) input.value = '';
+    if (input) {
+      input.value = '';
+    }
     const faultOf = ({ type, size }: File) => uploadProblem(type, size, !!ids.sessionFolderId);
     const refused = files.filter(faultOf);
-    if (refused.length) void this.tellRefused(refused, faultOf);
+    if (refused.length) {
+      void this.tellRefused(refused, faultOf);
+    }
     const added = files.filter((file) => !refused.includes(file)).map((data) => this.pendingFile(ids, data));
     this.pendingFiles.next([...this.pendingFiles.value, ...added]);
     return added;
@@ -108,7 +114,9 @@ export class AttachmentPickerService {
   /** Stops it when it is on its way. */
   removeFile(id: string): void {
     const file = this.find(id);
-    if (file?.brivelPreview) URL.revokeObjectURL(file.brivelPreview);
+    if (file?.brivelPreview) {
+      URL.revokeObjectURL(file.brivelPreview);
+    }
     this.transfers.get(id)?.cancel();
     this.transfers.delete(id);
     this.pendingFiles.next(this.pendingFiles.value.filter((other) => other.id !== id));
@@ -129,7 +137,11 @@ export class AttachmentPickerService {
 
   /** Whoever closes a screen without sending takes its files along. */
   removeFilesFor(ids: TargetIds): void {
-    for (const file of this.pendingFiles.value) if (isFor(file, ids)) this.removeFile(file.id);
+    for (const file of this.pendingFiles.value) {
+      if (isFor(file, ids)) {
+        this.removeFile(file.id);
+      }
+    }
   }
 
   /**
@@ -138,7 +150,9 @@ export class AttachmentPickerService {
    */
   take(ids: TargetIds, sendIdent: number, club?: string): PendingFile[] {
     for (const file of this.pendingFiles.value) {
-      if (isFor(file, ids) && !file.sendIdent) this.change(file.id, { sendIdent, club: club ?? file.club });
+      if (isFor(file, ids) && !file.sendIdent) {
+        this.change(file.id, { sendIdent, club: club ?? file.club });
+      }
     }
     return this.taken(sendIdent);
   }
@@ -157,13 +171,19 @@ export class AttachmentPickerService {
     { folderId, isPost }: { folderId?: number; isPost?: boolean } = {},
   ): Promise<Attachment[]> {
     const ids = this.taken(sendIdent).map(({ id }) => id);
-    for (const id of ids) this.change(id, { error: undefined, isPost });
+    for (const id of ids) {
+      this.change(id, { error: undefined, isPost });
+    }
     await this.each(ids, (id) => this.setUp(id, folderId));
     await this.each(ids, (id) => this.send(id));
     // The server makes the files of a chat ready when their message comes.
-    if (isPost || folderId) await this.each(ids, (id) => this.process(id));
+    if (isPost || folderId) {
+      await this.each(ids, (id) => this.process(id));
+    }
     const arrived = ids.flatMap((id) => this.find(id)?.brivelAttachment ?? []);
-    for (const id of ids) this.removeFile(id);
+    for (const id of ids) {
+      this.removeFile(id);
+    }
     return arrived as Attachment[];
   }
 
@@ -191,9 +211,13 @@ export class AttachmentPickerService {
     const waiting = this.pendingFiles.value.filter(
       ({ ids, sendIdent }) => ids.sessionFolderId === sessionFolderId && !sendIdent,
     );
-    for (const { id } of waiting) this.change(id, { sendIdent, error: undefined, isFolderUpload: true });
+    for (const { id } of waiting) {
+      this.change(id, { sendIdent, error: undefined, isFolderUpload: true });
+    }
     const arrived = await Promise.all(waiting.map(({ id }) => this.upload(id, sessionFolderId)));
-    if (arrived.some(Boolean)) this.filled.next(sessionFolderId);
+    if (arrived.some(Boolean)) {
+      this.filled.next(sessionFolderId);
+    }
   }
 
   private filesFor(ids: TargetIds): Observable<PendingFile[]> {
@@ -211,7 +235,9 @@ export class AttachmentPickerService {
     try {
       return await this.uploadAttachments(sendIdent, target);
     } catch (error) {
-      for (const { id } of this.taken(sendIdent)) this.change(id, { sendIdent: undefined });
+      for (const { id } of this.taken(sendIdent)) {
+        this.change(id, { sendIdent: undefined });
+      }
       throw error;
     }
   }
@@ -224,7 +250,9 @@ export class AttachmentPickerService {
       } catch (error) {
         // The person took it out.
         if (!this.find(id)) return;
-        if (error instanceof Error) this.showFailure(id, error);
+        if (error instanceof Error) {
+          this.showFailure(id, error);
+        }
         throw error;
       }
     });
@@ -257,8 +285,10 @@ export class AttachmentPickerService {
   private async makeSmaller({ id, ids, name, type, data, brivelAttachment }: PendingFile): Promise<void> {
     const wants = this.account.getCurrentUser().brivelSettings?.quickUpload && !ids.sessionFolderId;
     if (!wants || type !== small.type || data.size <= small.target) return;
+
     const picture = await this.images.compress({ picture: data, ...small });
     if (!picture || picture.size >= data.size) return;
+
     const lighter = new File([picture], data.name ?? name, { type });
     this.change(id, {
       data: lighter,
@@ -270,10 +300,12 @@ export class AttachmentPickerService {
   private async setUp(id: string, folderId?: number): Promise<void> {
     const picked = this.find(id);
     if (!picked || picked.setUpResult) return;
+
     await this.makeSmaller(picked);
     const file = this.find(id);
     // The person took it out meanwhile.
     if (!file) return;
+
     const setUpResult = await this.uploader.setupAWSObj(
       file.brivelAttachment,
       undefined,
@@ -297,6 +329,7 @@ export class AttachmentPickerService {
   private async send(id: string): Promise<void> {
     const file = this.find(id);
     if (!file || file.stored) return;
+
     const { name: fileName, type, data } = file;
     const { userHash } = this.account.getCurrentUser();
     const signing = this.http.post<{ address: string }>(Environment.companion, { fileName, type }, userHash);
@@ -324,6 +357,7 @@ export class AttachmentPickerService {
     if (!file?.setUpResult) return;
     if (file.setUpResult.session)
       return file.isFolderUpload ? this.uploader.finalizeSession(file) : undefined;
+
     const { sketch } = await this.uploader.saveAndProcessSketch(file);
     const result = { ...file.setUpResult, sketch };
     try {

@@ -33,7 +33,9 @@ export class CloudDriveService {
         .pipe(map(({ token = '' }) => new URLSearchParams({ token, state }))),
     );
     const answer = await Promise.race([linked, ...(popup ? [comingBack(popup)] : [])]).catch(() => undefined);
-    if (answer?.get('state') === state) this.token = answer.get('token') ?? '';
+    if (answer?.get('state') === state) {
+      this.token = answer.get('token') ?? '';
+    }
     return this.isSignedIn;
   }
 

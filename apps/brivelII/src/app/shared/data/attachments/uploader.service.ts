@@ -132,6 +132,7 @@ export class UploaderService {
     const { setUpResult, brivelAttachment, data, isPost, isFolderUpload, club } = file;
     const { sketch, objectData } = setUpResult ?? {};
     if (!sketch) throw new Error('Missing needed data in saveAndProcessSketch');
+
     const { customPracticeId, mimeType, sessionFolderId } = sketch;
     const { attachmentLocalId, conversationMessageId } = brivelAttachment;
     const request: Request<'sketchSaveExternalFilePath'> = {
@@ -185,6 +186,7 @@ export class UploaderService {
   /** Puts a document that has arrived into its folder. */
   async finalizeSession({ setUpResult, club }: PickedFile): Promise<void> {
     if (!setUpResult?.session) return;
+
     const sessionData = storedSession(setUpResult);
     const { sessionFolderId } = setUpResult.session;
     const attachment: FolderAttachment = { contentType: 'SessionEntity', sessionData };

@@ -102,7 +102,9 @@ it('deletes the copy of a picture that was changed, and no other', async () => {
     { eventFixtureId: 2, imageUrl: second },
   ];
   const [before, after] = [rows('http://media/2/a.png'), rows('http://media/3/a.png')];
-  for (const { imageUrl } of before) fss.storeImageQueue(imageUrl.replace('a.png', 'b.png'));
+  for (const { imageUrl } of before) {
+    fss.storeImageQueue(imageUrl.replace('a.png', 'b.png'));
+  }
   await vi.waitUntil(async () => (await fss.list()).length === 2, { timeout: 5000 });
   expect(await fss.rmOldFiles(after, before, ['imageUrl'], 'eventFixtureId')).toEqual([
     'http://media/3/a.png',

@@ -113,6 +113,7 @@ export class FileStoreService {
     });
     const address = await this.files.address('cache', path);
     if (!address) throw new Error('Blah 3');
+
     this.temporary.set(address, path);
     return address;
   }
@@ -158,11 +159,18 @@ export class FileStoreService {
     const place = folder ? `${RESOURCE_FOLDER}/${folder}` : RESOURCE_FOLDER;
     const names: string[] = [];
     for (const { name, isFolder } of await this.files.list('data', place)) {
-      if (isFolder) names.push(...(await this.list(remove, name)));
-      else names.push(name);
-      if (remove && !isFolder) await this.files.remove('data', `${place}/${name}`);
+      if (isFolder) {
+        names.push(...(await this.list(remove, name)));
+      } else {
+        names.push(name);
+      }
+      if (remove && !isFolder) {
+        await this.files.remove('data', `${place}/${name}`);
+      }
     }
-    if (remove) this.downloadDone.clear();
+    if (remove) {
+      this.downloadDone.clear();
+    }
     return names;
   }
 
@@ -210,6 +218,7 @@ export class FileStoreService {
     this.worker?.postMessage({ url, targetPath, rowRef, direct } satisfies ImageRequest);
     const { blob, rowRefRet } = await reply;
     if (!blob) return undefined;
+
     await this.saveBlobToData(blob, targetPath);
     return { relativePath: targetPath, rowRefRet };
   }
@@ -217,13 +226,16 @@ export class FileStoreService {
   /** Only the one field is written, on the row as it is by now. */
   private async updateRowOnDownload({ relativePath, rowRefRet }: Download): Promise<void> {
     if (!rowRefRet?.updateField) return;
+
     const { collectionName, row, subRow, updateField } = rowRefRet;
     if (!withPictures.includes(collectionName)) {
       throw new Error(`Nasty switch error, need case for ${collectionName}`);
     }
+
     const key = (row as Record<string, Key>)[collections[collectionName].key];
     if (!key) return;
     if (!subRow) return void (await this.store.setField(collectionName, key, updateField, relativePath));
+
     const stored = await this.store.getCollectionRowPk(collectionName, key);
     const changed =
       stored && withAttachment(stored as unknown as Conversation, subRow, updateField, relativePath);

@@ -6,7 +6,9 @@ onmessage = async ({ data }: MessageEvent<ImageRequest>) => {
   const reply: ImageReply = { url, imageURL, targetPath, rowRefRet: rowRef };
   try {
     const response = await fetch(imageURL);
-    if (response.status === 200) reply.blob = await response.blob();
+    if (response.status === 200) {
+      reply.blob = await response.blob();
+    }
   } catch {
     // Without a picture in it, the reply says that there is none.
   }

@@ -20,7 +20,9 @@ export function fillMerged(workbook: ArrayBuffer, sheets: readonly { rows: strin
       const x = [...column].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
       const text = rows[Number(first) - 1]?.[x];
       if (!text) continue;
-      for (const row of rows.slice(Number(first), Number(last))) row[x] ||= text;
+      for (const row of rows.slice(Number(first), Number(last))) {
+        row[x] ||= text;
+      }
     }
   }
 }

@@ -13,18 +13,27 @@ export function parseTable(text: string): string[][] {
     if (sign === '"' && isQuoted && text.charAt(at + 1) === '"') {
       cell += sign;
       at++;
-    } else if (sign === '"' && (isQuoted || !cell.trim())) isQuoted = !isQuoted;
-    else if (isQuoted) cell += sign;
-    else if (sign === separator) endCell();
-    else if (sign === '\n' || sign === '\r') {
+    } else if (sign === '"' && (isQuoted || !cell.trim())) {
+      isQuoted = !isQuoted;
+    } else if (isQuoted) {
+      cell += sign;
+    } else if (sign === separator) {
       endCell();
-      if (sign === '\r' && text.charAt(at + 1) === '\n') at++;
+    } else if (sign === '\n' || sign === '\r') {
+      endCell();
+      if (sign === '\r' && text.charAt(at + 1) === '\n') {
+        at++;
+      }
       rows.push([]);
-    } else cell += sign;
+    } else {
+      cell += sign;
+    }
   }
   endCell();
   // Those between others stay: people look for a row by its number.
-  while (rows.length && !rows.at(-1)?.some(Boolean)) rows.pop();
+  while (rows.length && !rows.at(-1)?.some(Boolean)) {
+    rows.pop();
+  }
   return rows;
 }
 

@@ -28,7 +28,9 @@ export async function compress({ picture, type, quality, longest, target }: Comp
     best = await canvas.convertToBlob({ type, quality });
     // A PNG has no quality to give up.
     quality = Math.max(0.5, quality - 0.08);
-    if (type === 'image/png' || quality === 0.5) scale *= 0.85;
+    if (type === 'image/png' || quality === 0.5) {
+      scale *= 0.85;
+    }
   }
   source.close();
   return best as Blob;

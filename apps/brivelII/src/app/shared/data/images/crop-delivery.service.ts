@@ -160,6 +160,7 @@ export class CropDeliveryService {
       console.error('cover Optimization failed');
       return this.failed();
     }
+
     const result = await this.upload('/brivel/Websites/Upload.do', {
       directoryFromId: updateId,
       fileName: encodeURIComponent(name),
@@ -217,6 +218,7 @@ function circle(canvas: HTMLCanvasElement): HTMLCanvasElement {
   const { width, height } = canvas;
   const context = canvas.getContext('2d');
   if (!context) throw new Error('!context');
+
   context.resetTransform();
   context.globalCompositeOperation = 'destination-in';
   context.beginPath();

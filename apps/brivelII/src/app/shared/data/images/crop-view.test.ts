@@ -23,7 +23,9 @@ it('mirrors what is seen, also of a turned picture, and comes back after four tu
   expect(crop.rotate(flipped, -1)).toMatchObject({ turns: 0, flipX: 1, flipY: -1 });
   let view = crop.move(crop.flip(startView, 'Y'), 40, 0);
   const before = view;
-  for (let turn = 0; turn < 4; turn++) view = crop.rotate(view, 1);
+  for (let turn = 0; turn < 4; turn++) {
+    view = crop.rotate(view, 1);
+  }
   expect(view).toEqual({ ...before, x: expect.closeTo(before.x), y: expect.closeTo(0) });
 });
 

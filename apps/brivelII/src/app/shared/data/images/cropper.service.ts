@@ -46,18 +46,21 @@ export class CropperService {
       await this.alerts.tell(undefined, 'crop.notAllowed');
       return undefined;
     }
+
     const file = isDropped
       ? fileSelect.files[0]
       : choice === 'take'
         ? (await this.camera.takePhoto())[0]
         : await this.choose(fileSelect);
     if (!file) return undefined;
+
     const fault = uploadKind(file.type) === 'image' ? uploadProblem(file.type, file.size) : 'type';
     if (fault) {
       const why = fault === 'type' ? 'crop.unreadable' : uploadProblemKey(fault, file.type);
       void this.toast.presentToastWithOptions(why);
       return undefined;
     }
+
     const myImage = URL.createObjectURL(file);
     try {
       const result = await this.modals.open(
@@ -100,6 +103,7 @@ export class CropperService {
   ): Promise<File | undefined> {
     const field = fileSelect instanceof ElementRef ? fileSelect.nativeElement : fileSelect;
     if (!field) return (await this.camera.chooseFiles())[0];
+
     // Otherwise the same file again would be no change.
     field.value = '';
     const chosen = new Promise<File | undefined>((resolve) => {

@@ -25,7 +25,9 @@ export function isPale({ data, width, height }: Pick<ImageData, 'data' | 'width'
         (y === height - 1 || isSeen(x, y + 1));
       if (isInside) continue;
       outline++;
-      if (isLight(x, y)) light++;
+      if (isLight(x, y)) {
+        light++;
+      }
     }
   }
   const isFull = seen > 0.97 * (right - left + 1) * (bottom - top + 1);

@@ -97,6 +97,7 @@ export class ClubMediaUpload {
   /** Sends the file, or what is missing of it. */
   upload(): void {
     if (!this.file || !this.isAnnounced || this.status === 'uploading') return;
+
     this.state.set('uploading');
     this.error.set('');
     this.transferred.open();
@@ -109,8 +110,11 @@ export class ClubMediaUpload {
       (error: unknown) => {
         if (this.transfer !== transfer) return;
         // The address was used up: perhaps the file is there and only the answer got lost.
-        if (error instanceof UploadError && error.reason === 'ended') this.arrived();
-        else this.fail(error);
+        if (error instanceof UploadError && error.reason === 'ended') {
+          this.arrived();
+        } else {
+          this.fail(error);
+        }
       },
     );
   }
@@ -163,14 +167,18 @@ export class ClubMediaUpload {
   /** For a video it also goes to the server, which shows it until it has a picture of its own. */
   setPreview(picture: Blob): void {
     this.showPicture(URL.createObjectURL(picture));
-    if (this.isVideo) this.poster = picture;
+    if (this.isVideo) {
+      this.poster = picture;
+    }
   }
 
   /** Pages let go of the last one before it is gone. */
   private showPicture(address: string): void {
     const before = this.picture();
     this.picture.set(address);
-    if (before) setTimeout(() => URL.revokeObjectURL(before), 1000);
+    if (before) {
+      setTimeout(() => URL.revokeObjectURL(before), 1000);
+    }
   }
 
   /** The server made a new record and address for the file. */

@@ -54,7 +54,11 @@ export class ClubMediaUploaderService {
     inject(NetworkService)
       .connected.pipe(filter(Boolean))
       .subscribe(() => {
-        for (const upload of this.uploads.value) if (upload.interrupted) this.restart.next(upload);
+        for (const upload of this.uploads.value) {
+          if (upload.interrupted) {
+            this.restart.next(upload);
+          }
+        }
       });
     const account = inject(UserAccountService);
     account.currentUser
@@ -110,7 +114,9 @@ export class ClubMediaUploaderService {
       try {
         await this.files.write('data', path, upload.file);
         // A small one can arrive before the device has it.
-        if (!this.uploads.value.includes(upload)) await this.files.remove('data', path);
+        if (!this.uploads.value.includes(upload)) {
+          await this.files.remove('data', path);
+        }
         return;
       } catch (error) {
         // A full device: the upload goes on, but not over a restart.
@@ -156,7 +162,9 @@ export class ClubMediaUploaderService {
     upload.dispose();
     await this.store.removeRows(CLUB_MEDIA_UPLOADS, [upload.clubMediaId]);
     // While the device still writes it, nobody can: `storeBackgroundUpload` does it then.
-    if (upload.filePath) await this.files.remove('data', upload.filePath).catch(() => undefined);
+    if (upload.filePath) {
+      await this.files.remove('data', upload.filePath).catch(() => undefined);
+    }
     this.held.get(upload)?.();
     this.held.delete(upload);
   }
@@ -180,7 +188,9 @@ export class ClubMediaUploaderService {
     const rows = (await this.store.getCollectionData(CLUB_MEDIA_UPLOADS)) as unknown as KeptUpload[];
     const known = new Set(this.uploads.value.map(({ clubMediaId }) => clubMediaId));
     // A reload of the session has emptied the store.
-    for (const upload of this.uploads.value) void this.note(upload);
+    for (const upload of this.uploads.value) {
+      void this.note(upload);
+    }
     for (const row of rows) {
       if (known.has(row.clubMediaId)) continue;
       const { clubMedia, uploadUri, filePath, batchUuid } = row;
@@ -196,7 +206,9 @@ export class ClubMediaUploaderService {
       const kept = found?.size === (row.size ?? found?.size) ? found : undefined;
       if (!kept && !row.hasArrived) {
         await this.store.removeRows(CLUB_MEDIA_UPLOADS, [row.clubMediaId]);
-        if (found) await this.files.remove('data', filePath);
+        if (found) {
+          await this.files.remove('data', filePath);
+        }
         continue;
       }
       const file = kept?.slice(0, kept.size, clubMedia.mimeType);

@@ -177,8 +177,11 @@ it.each(['arrives', 'refused', 'given up'])('waits over a break until a file is 
   await new Promise((later) => setTimeout(later));
   expect(isOver).not.toHaveBeenCalled();
   upload.interrupted = false;
-  if (end === 'given up') pending.next([]);
-  else service.outcomes.next({ upload, clubMedia: end === 'arrives' ? item(3) : undefined });
+  if (end === 'given up') {
+    pending.next([]);
+  } else {
+    service.outcomes.next({ upload, clubMedia: end === 'arrives' ? item(3) : undefined });
+  }
   expect((await arrived)?.clubMediaId).toBe(end === 'arrives' ? 3 : undefined);
 });
 

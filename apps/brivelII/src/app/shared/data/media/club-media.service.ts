@@ -90,12 +90,15 @@ export class ClubMediaService extends MediaUploads {
   /** With `quietly` the list stays in sight until the new one is there. */
   async refreshMedia(quietly = false): Promise<{ clubMedia: ClubMedia[] }> {
     const round = ++this.round;
-    if (!quietly) this.media.next(undefined);
+    if (!quietly) {
+      this.media.next(undefined);
+    }
     // What the person is in this club comes a moment after a change of clubs.
     await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isHere(user))));
     if (!this.hasClubMediaOption) return this.getUserClubMedia(this.user().userAccountId);
     if (this.mediaSearch === 'club') return this.getClubMedia();
     if (this.mediaSearch !== 'vimbly') return this.getUserClubMedia(this.user().userAccountId);
+
     const posts = await Promise.all(
       this.slots.map(({ generatedMedia }) => generatedMedia?.(this.injector) ?? []),
     );
@@ -103,14 +106,18 @@ export class ClubMediaService extends MediaUploads {
       const thumb = `${Environment.mediaStorage}/${directory}/${thumbnailFileName}`;
       return generatedClubMedia ? [{ ...this.sortPreviewFiles(generatedClubMedia), thumb }] : [];
     });
-    if (round === this.round) this.publish(clubMedia);
+    if (round === this.round) {
+      this.publish(clubMedia);
+    }
     return { clubMedia };
   }
 
   async getClubMedia(): Promise<{ clubMedia: ClubMedia[] }> {
     const { round } = this;
     const clubMedia = await this.wholeLibrary();
-    if (round === this.round) this.loaded(clubMedia);
+    if (round === this.round) {
+      this.loaded(clubMedia);
+    }
     return { clubMedia };
   }
 
@@ -126,7 +133,9 @@ export class ClubMediaService extends MediaUploads {
     const { round } = this;
     const asked = { userAccountId, excludeCreatomate: true } as const;
     const { userClubMedia } = await this.wss.request('getUserClubMedia', asked);
-    if (round === this.round) this.loaded(userClubMedia);
+    if (round === this.round) {
+      this.loaded(userClubMedia);
+    }
     return { clubMedia: [...userClubMedia] };
   }
 
@@ -151,6 +160,7 @@ export class ClubMediaService extends MediaUploads {
   async rmClubMedias(clubMediaIds: number[]): Promise<RemovedMedia> {
     const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
     if (!answer.removedAssets) return answer;
+
     const gone = clubMediaIds.filter((id) => !answer.sold?.includes(id));
     this.without(...gone);
     this.deleted.next(gone);
@@ -230,6 +240,7 @@ export class ClubMediaService extends MediaUploads {
   isSafariSwapper(preview: boolean, item: ClubMedia): string {
     const { previewFileLocations = [], bgRemoved, originalFileLocation = '' } = item;
     if (!preview) return originalFileLocation;
+
     const ext = bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
     const path = previewFileLocations.find((file) => file.ext === ext)?.path;
     if (path) return path;
@@ -296,7 +307,9 @@ export class ClubMediaService extends MediaUploads {
     const isKnown = list.some(({ clubMediaId }) => clubMediaId === item.clubMediaId);
     if (isKnown) {
       this.media.next(list.map((other) => (other.clubMediaId === item.clubMediaId ? item : other)));
-    } else if (this.isListed(item)) this.media.next([item, ...list]);
+    } else if (this.isListed(item)) {
+      this.media.next([item, ...list]);
+    }
   }
 
   /** Whether something new belongs into the list that is shown. */
@@ -336,7 +349,9 @@ export class ClubMediaService extends MediaUploads {
     if (!ids.size) return;
     const list = await this.latest();
     for (const item of list) {
-      if (ids.has(item.clubMediaId) && !isWorkedOn(item)) this.publishUpdate(this.sortPreviewFiles(item));
+      if (ids.has(item.clubMediaId) && !isWorkedOn(item)) {
+        this.publishUpdate(this.sortPreviewFiles(item));
+      }
     }
   }
 
@@ -365,6 +380,7 @@ export class ClubMediaService extends MediaUploads {
     this.publish(list);
     const lost = list.filter((item) => !item.mediaDirectory && item.thumbnailStatus !== 'processing');
     if (this.fixedMedia || !lost.length) return;
+
     this.fixedMedia = true;
     const look = { message: 'Fixing media uploads', backdropDismiss: true };
     this.loader.withLoader(() => this.repair(lost), 5000, look).catch(() => undefined);
@@ -381,7 +397,9 @@ export class ClubMediaService extends MediaUploads {
       const hasCome = await isStored(item);
       if (hasCome) {
         const fixed = await this.fixUploadSuccess(item).catch(() => undefined);
-        if (fixed) this.publishUpdate(fixed);
+        if (fixed) {
+          this.publishUpdate(fixed);
+        }
       } else if (hasCome === false && Date.now() - item.created >= week) {
         await this.rmClubMedia(item.clubMediaId).catch(() => undefined);
       }

@@ -116,13 +116,18 @@ export abstract class MediaUploads {
   ): Promise<ClubMediaUpload | undefined> {
     const element = video instanceof ElementRef ? video.nativeElement : video;
     const file = fileOf(picked);
-    if (file) this.insistOnSize(file);
+    if (file) {
+      this.insistOnSize(file);
+    }
     if (!this.platform.isNative) return this.uploadVideoSelectedWeb(picked, element, batchUuid);
     if (!file?.type.includes('video')) return nothing('File of video needed');
+
     const { extension, base } = partsOf(file);
     // A phone takes its time to look into a long video.
     const upload = await this.upload(file, `${base}.${extension}`, -1, { startNow: false, batchUuid });
-    if (element) element.poster = upload.preview;
+    if (element) {
+      element.poster = upload.preview;
+    }
     const { width } = await this.videos.getInfo(file, element).catch(() => ({ width: -1 }));
     Object.assign(upload, { originalWidth: width, originalSize: file.size });
     this.start(upload);
@@ -138,6 +143,7 @@ export abstract class MediaUploads {
   ): Promise<ClubMediaUpload | undefined> {
     const file = fileOf(picked);
     if (!file?.type.includes('video')) return nothing('File of video needed');
+
     const element = video instanceof ElementRef ? video.nativeElement : video;
     const { width } = await this.videos.getInfo(file, element).catch((error: unknown) => {
       console.warn('No size of the video', error);
@@ -145,12 +151,15 @@ export abstract class MediaUploads {
     });
     // Some browsers play only its sound.
     if (!width) throw new Error(this.language.text('upload.unplayable'));
+
     if (element) {
       element.playbackRate = 0.5;
       void element.play().catch(() => undefined);
     }
     const upload = await this.uploadImageFile(file, width, undefined, batchUuid);
-    if (upload) void this.showStored(upload, element);
+    if (upload) {
+      void this.showStored(upload, element);
+    }
     return upload;
   }
 
@@ -185,8 +194,10 @@ export abstract class MediaUploads {
     const file = await this.fileHandling.getLocalFile(path, mimeType, folder);
     const known = width || (await this.videos.getInfo(file).catch(() => ({ width: 0 }))).width;
     if (!known) return nothing('need width');
+
     const { extension, base } = nameParts(path);
     if (!extension) return nothing('fileExtension');
+
     const name = base.replaceAll('.', '-');
     return this.upload(file, `${name}.${extension}`, known, { tags: isWalkOn ? 'WALKON' : undefined });
   }
@@ -219,7 +230,9 @@ export abstract class MediaUploads {
     const upload = new ClubMediaUpload(record, this.background, '', file, '', batchUuid);
     upload.originalClubMediaId = originalClubMediaId;
     upload.club = this.clubs.getCurrentClub().club;
-    if (originalWidth < 0) upload.originalSize = -1;
+    if (originalWidth < 0) {
+      upload.originalSize = -1;
+    }
     void this.writeToNative(upload);
     const preview = this.makeImagePreview(upload);
     try {
@@ -229,7 +242,9 @@ export abstract class MediaUploads {
       throw error;
     }
     await preview;
-    if (startNow) this.start(upload);
+    if (startNow) {
+      this.start(upload);
+    }
     return upload;
   }
 
@@ -243,7 +258,9 @@ export abstract class MediaUploads {
         await wait(ANNOUNCES_AGAIN);
       }
       if (this.uploader.pending.includes(upload)) continue;
-      if (upload.isAnnounced) void this.discard(upload.clubMediaId, upload.club);
+      if (upload.isAnnounced) {
+        void this.discard(upload.clubMediaId, upload.club);
+      }
       throw this.background.error('cancelled');
     }
   }
@@ -259,13 +276,18 @@ export abstract class MediaUploads {
     const { file } = upload;
     if (!file || upload.preview) return upload;
     const picture = upload.isVideo ? await this.videos.makeThumbnail(file, 400).catch(() => undefined) : file;
-    if (picture) upload.setPreview(picture);
+    if (picture) {
+      upload.setPreview(picture);
+    }
     return upload;
   }
 
   async reTryUpload(upload: ClubMediaUpload): Promise<ClubMediaUpload | undefined> {
     if (!upload.originalFileLocation) return nothing('need originalFileLocation');
-    if (upload.expired) await this.startAnew(upload);
+
+    if (upload.expired) {
+      await this.startAnew(upload);
+    }
     await this.writeToNative(upload);
     await this.makeImagePreview(upload);
     this.start(upload);
@@ -275,13 +297,17 @@ export abstract class MediaUploads {
   async cancelUpload(upload: ClubMediaUpload): Promise<void> {
     await this.uploader.remove(upload);
     // Without a connection it takes until there is one.
-    if (upload.isAnnounced) void this.discard(upload.clubMediaId, upload.club);
+    if (upload.isAnnounced) {
+      void this.discard(upload.clubMediaId, upload.club);
+    }
   }
 
   /** The same with the file itself, of which the server may not have heard yet. */
   async cancelUploadOf(file: Blob): Promise<void> {
     const upload = this.uploader.pending.find((one) => one.file === file);
-    if (upload) await this.cancelUpload(upload);
+    if (upload) {
+      await this.cancelUpload(upload);
+    }
   }
 
   /** Their items are gone, so the files have nowhere to go. */
@@ -297,7 +323,9 @@ export abstract class MediaUploads {
   }
 
   clearPending(): void {
-    for (const upload of this.uploader.pending) void this.cancelUpload(upload);
+    for (const upload of this.uploader.pending) {
+      void this.cancelUpload(upload);
+    }
   }
 
   /** Puts those into the library whose file has arrived. The others stay pending. */
@@ -310,8 +338,11 @@ export abstract class MediaUploads {
   }
 
   private start(upload: ClubMediaUpload): void {
-    if (upload.hasArrived) upload.arrived();
-    else upload.upload();
+    if (upload.hasArrived) {
+      upload.arrived();
+    } else {
+      upload.upload();
+    }
     void this.processPending([upload]);
   }
 
@@ -330,7 +361,9 @@ export abstract class MediaUploads {
     this.registering.add(upload);
     try {
       if (!(await upload.uploadSuccess())) {
-        if (upload.interrupted) this.uploader.goOnLater(upload);
+        if (upload.interrupted) {
+          this.uploader.goOnLater(upload);
+        }
         return this.outcomes.next({ upload });
       }
       upload.hasArrived = true;
@@ -343,7 +376,9 @@ export abstract class MediaUploads {
       );
       if (!clubMedia.mediaDirectory) throw new Error(this.language.text('upload.refused'));
       upload.wsUploadSuccessDone(true);
-      if (club === this.clubs.getCurrentClub().club) this.publishUpdate(clubMedia);
+      if (club === this.clubs.getCurrentClub().club) {
+        this.publishUpdate(clubMedia);
+      }
       this.outcomes.next({ upload, clubMedia });
       await this.uploader.remove(upload);
     } catch (error) {
@@ -374,14 +409,18 @@ export abstract class MediaUploads {
     );
     upload.startAnew(clubMedia, uploadUri);
     await this.uploader.rename(upload, clubMediaId);
-    if (clubMediaId > 0) await this.discard(clubMediaId, club);
+    if (clubMediaId > 0) {
+      await this.discard(clubMediaId, club);
+    }
   }
 
   /** Once the file is in the library, the element shows it from there. */
   private async showStored(upload: ClubMediaUpload, element?: HTMLVideoElement): Promise<void> {
     if (!element || !(await upload.gotWsUploadSuccess())) return;
     const { mediaStub, originalFileLocation, thumbsDirectory } = upload;
-    if (element.src.startsWith('blob:')) URL.revokeObjectURL(element.src);
+    if (element.src.startsWith('blob:')) {
+      URL.revokeObjectURL(element.src);
+    }
     element.src = mediaStub + originalFileLocation;
     element.poster = `${mediaStub}${thumbsDirectory}/b.png`;
   }
@@ -439,6 +478,7 @@ export async function isStored({ originalFileLocation }: ClubMedia): Promise<boo
     (await fetch(address, { mode: 'cors' }).catch(() => undefined)) ??
     (await fetch(toProxyUrl(address)).catch(() => undefined));
   if (!response || response.status >= 500) return undefined;
+
   const size = Number(response.headers.get('content-length'));
   const type = response.headers.get('content-type') ?? '';
   // Only its head is of interest.

@@ -7,7 +7,9 @@ export class PlayPauseService {
 
   /** Stops the one that played before. */
   setLastPlaying(video: HTMLVideoElement): void {
-    if (video !== this.lastPlaying) this.pauseVideo();
+    if (video !== this.lastPlaying) {
+      this.pauseVideo();
+    }
     this.lastPlaying = video;
   }
 

@@ -102,10 +102,12 @@ export class CompetitionPageComponent extends SitePageComponent {
     const first = pages.find(({ url }) => plainAddress(url) === this.path());
     if (!first || !['Competition', 'NVPlay'].includes(first.template))
       throw new Error('website.reason.noPage');
+
     this.first.set(first);
     this.newsPages.set(await this.webDataService.renderNews(first));
     const { competitionIdentifier } = this.data();
     if (this.subPage() !== 'calendar' || !competitionIdentifier) return;
+
     const { fixtures, results } = await this.competitions.matches(competitionIdentifier);
     this.matches.set([fixtures, results]);
   }

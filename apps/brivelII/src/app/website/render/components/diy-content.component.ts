@@ -121,6 +121,7 @@ export class DIYContentComponent extends SitePageComponent {
   /** A form in which visitors ask for the club's letters. */
   protected readonly newsletter = computed(() => {
     if (this.page().url !== 'newsletter') return undefined;
+
     const { newsletterA, newsletterB } = Environment.siteExtras;
     const isHere = ({ club }: { club: string }) => !!club && club === this.club().club;
     if (isHere(newsletterA)) return { action: outside(newsletterA.action), fields: fieldsA };
@@ -174,13 +175,16 @@ export class DIYContentComponent extends SitePageComponent {
     const members = await this.members.of([...entries.map(({ userAccountId }) => userAccountId), ...author]);
     this.people.set(new Map([...members].filter(([, member]) => !hasRefusedToBeNamed(member))));
     const { eventFixtureId } = this.page().data;
-    if (eventFixtureId) await this.findEvent(eventFixtureId);
+    if (eventFixtureId) {
+      await this.findEvent(eventFixtureId);
+    }
   }
 
   private async findEvent(eventFixtureId: number): Promise<void> {
     const event = await this.events.getEventFixture(eventFixtureId);
     // A report outlives its match, which has no page any more.
     if (!event || !isPublicEvent(event)) return;
+
     const teams = calcEvContactLabels(event, await loaded(this.labels.allContactLabels, 'The teams'));
     this.event.set(event);
     this.team.set(teams[0]?.name ?? '');

@@ -92,9 +92,12 @@ export class HeaderComponent extends SitePartComponent {
   override async gather(): Promise<void> {
     this.header.set(this.draft.menu(await loaded(this.menu.getViewMenu(), 'The menu')).header);
     if (!this.path().includes('home-header')) return;
+
     const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const home = pages.find(({ url }) => url === '/');
     this.home.set(home);
-    if (home) this.venue.set((await this.venues.of(home, this.currentClub()))[0]);
+    if (home) {
+      this.venue.set((await this.venues.of(home, this.currentClub()))[0]);
+    }
   }
 }

@@ -166,7 +166,9 @@ export class HomePageComponent extends SitePageComponent {
       const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
       this.liveGames.set(linkAddress({ page: pages.find(({ template }) => template === 'LiveGames')?.url }));
     }
-    if (this.data().showFindUs) this.locations.set(await this.venues.of(this.page(), this.club()));
+    if (this.data().showFindUs) {
+      this.locations.set(await this.venues.of(this.page(), this.club()));
+    }
     if (!this.hasForm()) return;
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
     this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());

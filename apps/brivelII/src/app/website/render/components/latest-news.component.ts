@@ -85,6 +85,7 @@ export class LatestNewsComponent extends SitePartComponent {
     // One more beside an article, which leaves itself out.
     this.news.set(news.slice(0, this.isHome() ? 3 : BESIDE + 1));
     if (!this.isHome()) return;
+
     const home: HomePageData | undefined = pages.find(({ url }) => url === '/')?.data;
     this.newsUrl.set(home?.newsUrl ?? '');
     void this.writeSlides();

@@ -84,6 +84,7 @@ export class PublishEventComponent {
   protected readonly result = computed(() => {
     const [event, { sportCodeId }] = [this.event(), this.openEvent()];
     if (!this.isMatch() || !hasScore(event) || this.isCancelled()) return undefined;
+
     const isHome = event.homeFixture !== 'Away';
     const isCricket = isCricketMatch(event, sportCodeId);
     const outcome = outcomeOf(event);
@@ -105,6 +106,7 @@ export class PublishEventComponent {
   protected readonly competition = computed(() => {
     const { competition } = this.openEvent();
     if (!competition) return undefined;
+
     const { title, website, competitionData } = competition;
     const { compType, flId } = competitionData;
     const isLeague = compType === 'League' && !!flId;

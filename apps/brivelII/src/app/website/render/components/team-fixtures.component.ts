@@ -83,6 +83,7 @@ export class TeamFixturesComponent extends SitePartComponent {
     const id = Number(/(\d+)(\.ejs)?$/.exec(this.path())?.[1] ?? 0);
     const team = await this.teams.find(id);
     if (!team) throw new Error('website.reason.offTeam');
+
     this.all = await loaded(this.labels.allContactLabels, 'The teams');
     this.contactLabel.set(team);
     this.matches.set(await this.events.matches(await this.events.teamIds(id)));

@@ -132,10 +132,14 @@ export class WebTeamPageComponent extends SitePageComponent {
       );
       this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
     }
-    if (recentNews) this.recentNews.set((await this.webDataService.renderTeamNews(team)).slice(0, RECENT));
+    if (recentNews) {
+      this.recentNews.set((await this.webDataService.renderTeamNews(team)).slice(0, RECENT));
+    }
     await loaded(this.competitions.watchCompetitions, 'The competitions');
     this.comps.set(await this.competitions.competitionsForTeam(team.contactLabelId));
-    if (!isInCurrentSeason(team)) this.season.set(await this.seasonOf(team));
+    if (!isInCurrentSeason(team)) {
+      this.season.set(await this.seasonOf(team));
+    }
   }
 
   override scripts(): string {

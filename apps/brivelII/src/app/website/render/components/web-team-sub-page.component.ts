@@ -113,10 +113,16 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   override async gather(): Promise<void> {
     const team = await this.teams.at(this.page().url);
     if (!team.sitesData?.[switches[this.subPage()]]) throw new Error('website.reason.offTeam');
+
     this.contactLabel.set(team);
-    if (this.subPage() === 'calendar') this.events.set(await this.calendar.teamCalendar(team, this.club()));
-    if (this.subPage() === 'news') this.newsPages.set(await this.webDataService.renderTeamNews(team));
+    if (this.subPage() === 'calendar') {
+      this.events.set(await this.calendar.teamCalendar(team, this.club()));
+    }
+    if (this.subPage() === 'news') {
+      this.newsPages.set(await this.webDataService.renderTeamNews(team));
+    }
     if (this.subPage() !== 'squad') return;
+
     const squad = team.sitesData.squadData?.squadInfo ?? [];
     const members = await this.members.onTeam(
       team.contactLabelId,
