@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import type { Page } from '@playwright/test';
 import { marksOf, noteAction } from '../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../apps/server/src/sign-up/new-clubs';

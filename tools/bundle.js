@@ -208,7 +208,7 @@ export async function bundle(app, folder) {
         test: (id) =>
           groupOf.get(basename(id)) === group ||
           id.endsWith(`/${group}.group`) ||
-          (group === 'first' && (id.endsWith(fetched) || id.endsWith('src/bring.ts'))),
+          (group === 'first' && (id.endsWith(fetched) || id.endsWith('src/app/startup/cache-script.ts'))),
       })),
     },
   });
@@ -274,7 +274,7 @@ export async function bundle(app, folder) {
 /** The script that asks for all of home at once and connects meanwhile, with the names of the files. */
 async function ahead(files) {
   const build = await rolldown({
-    input: 'apps/brivelII/src/ahead.ts',
+    input: 'apps/brivelII/src/app/startup/load-home-early.ts',
     tsconfig: 'tsconfig.json',
     transform: { define: { files: JSON.stringify(files) } },
   });

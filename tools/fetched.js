@@ -1,6 +1,6 @@
 // Goes into each build: `tools/bundle.js` leads every import() through it.
 
-import { bring } from '../apps/brivelII/src/bring.ts';
+import { bring } from '../apps/brivelII/src/app/startup/cache-script.ts';
 
 /** By file: that it came, or is on its way. */
 const files = new Map();

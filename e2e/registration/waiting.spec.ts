@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { checkedOf } from '../../apps/server/src/registration/checked';
 import { questionsOf } from '../../apps/server/src/registration/questions';

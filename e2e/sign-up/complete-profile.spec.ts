@@ -1,4 +1,4 @@
-import { EVERYTHING_VISIBLE, visibleContact } from '@common/sight';
+import { EVERYTHING_VISIBLE, visibleContact } from '@common/visibility';
 import { Contacts } from '../../apps/server/src/contacts/records';
 import { setPassword } from '../../apps/server/src/sign-up/accounts';
 import type { Account, Member, World } from '../../apps/server/src/world';

@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import type { Locator, Page } from '@playwright/test';
 import { readFile } from 'node:fs/promises';
 import { noteAction } from '../../apps/server/src/sign-up/marks';

@@ -2,7 +2,7 @@ import { wait } from '@common/wait';
 import { signedOutWords } from '@common/wire/connection';
 import type { Envelope, Frame } from '@common/wire/wire';
 import { areas } from './areas';
-import { runInBackground } from './aside';
+import { runInBackground } from './background';
 import { audienceOf, Refusal, refuseUnless, Session } from './handlers';
 import { admits } from './passes';
 import { checkedForm, checkedRequest } from './shapes';

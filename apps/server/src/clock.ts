@@ -1,5 +1,5 @@
 import { areas } from './areas';
-import { runInBackground } from './aside';
+import { runInBackground } from './background';
 import { areaState, type World } from './world';
 
 const HOUR = 3_600_000;

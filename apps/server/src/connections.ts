@@ -3,7 +3,7 @@ import type { Frame } from '@common/wire/wire';
 import type { IncomingMessage, Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Answering } from './answering';
-import { runInBackground } from './aside';
+import { runInBackground } from './background';
 import { isMeant } from './sign-up/accounts';
 import type { World } from './world';
 

@@ -1,4 +1,4 @@
-import { externalHosts } from '@common/outside-hosts';
+import { externalHosts } from '@common/external-hosts';
 import { existsSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import sirv from 'sirv';

@@ -1,4 +1,4 @@
-import { maxLengthOf } from '@common/longest';
+import { maxLengthOf } from '@common/text-lengths';
 import { socketPath } from '@common/wire/connection';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { brotliCompressSync, constants } from 'node:zlib';

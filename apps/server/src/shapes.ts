@@ -1,4 +1,4 @@
-import { MAX_TEXT_LENGTH, maxLengthOf } from '@common/longest';
+import { MAX_TEXT_LENGTH, maxLengthOf } from '@common/text-lengths';
 import type { Forms, Method } from '@common/wire/wire';
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';

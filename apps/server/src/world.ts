@@ -1,5 +1,5 @@
 import { fullName } from '@common/members';
-import type { ServerOnly } from '@common/sight';
+import type { ServerOnly } from '@common/visibility';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';

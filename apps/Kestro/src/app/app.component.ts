@@ -1,8 +1,8 @@
 import { Component, inject } from '@angular/core';
 import { NavigationEnd, NavigationError, Router } from '@angular/router';
-import { BrowserBackService } from '@app/browser-back.service';
-import { FocusManager } from '@app/platform/data/kept-place';
+import { FocusManager } from '@app/platform/data/focus-manager';
 import { ionic } from '@app/shared/ionic';
+import { BrowserBackService } from '@app/startup/browser-back.service';
 import { IonApp } from '@ionic/angular/ion-app';
 import { first } from 'rxjs';
 

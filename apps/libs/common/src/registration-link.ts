@@ -1,4 +1,4 @@
-import { decodeUriSafely } from './read-address';
+import { decodeUriSafely } from './parse-url';
 
 /** Leads a member to the club's questions, as mails and previews do. */
 export interface RegistrationLink {

@@ -1,7 +1,7 @@
 import type { ConversationKey, PollQuestion } from '@common/wire/chats';
 import type { Method, Push } from '@common/wire/wire';
-import { defineRecordAccess } from '../doors';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
+import { defineRecordAccess } from '../record-access';
 import { type Chat, type Chats, type KeptMember, type KeptMessage, takesPart } from './chats';
 import { chatsOf } from './state';
 

@@ -1,6 +1,6 @@
 import { wasMemberWhenSent } from '@common/conversations';
 import { ageOf, isAdult } from '@common/members';
-import type { ServerOnly } from '@common/sight';
+import type { ServerOnly } from '@common/visibility';
 import type {
   Attachment,
   Conversation,

@@ -2,10 +2,9 @@ import { canWriteIn, isSentBroadcastCopy } from '@common/conversations';
 import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
-import { acceptedAmong, member, team } from '../contacts/doors';
+import { acceptedAmong, member, team } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
-import { isMissingId, matchesId } from '../doors';
-import { event } from '../events/doors';
+import { event } from '../events/record-access';
 import { calendarOf, linkChat, membersOn, selectedFor } from '../events/state';
 import { EventView } from '../events/view';
 import {
@@ -18,6 +17,7 @@ import {
   type WithUntrustedIds,
 } from '../handlers';
 import { LocaleFormatter, safeName, sendLetter, sendLetterToAddress } from '../letters';
+import { isMissingId, matchesId } from '../record-access';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, isOpenGroup, ownMarks, support, takesPart, withoutOwnMarks } from './chats';
 import { reportLetter } from './letters';

@@ -1,4 +1,4 @@
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import type { LinkPreview } from '@common/wire/chats';
 import { refuseUnless } from '../handlers';
 import { readPublicPage } from '../shared/public-web';

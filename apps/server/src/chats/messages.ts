@@ -10,8 +10,7 @@ import {
   type SentMessage,
 } from '@common/wire/chats';
 import { cameHere } from '../check-in/rights';
-import { reachableAmong } from '../contacts/doors';
-import { isAfter, isMissingId, matchesAnyId, matchesId } from '../doors';
+import { reachableAmong } from '../contacts/record-access';
 import { wantsMessages } from '../events/tell';
 import {
   allow,
@@ -24,10 +23,11 @@ import {
 import { recipientsOf, safeName } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
 import { mayAsk } from '../payments/invoices/rights';
+import { isAfter, isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type KeptMessage, type NewMessage, support, takesPart } from './chats';
-import { attachedFile } from './doors';
 import { copyLetter } from './letters';
+import { attachedFile } from './record-access';
 import { chatsOf } from './state';
 import { answerAsBot } from './support-bot';
 

@@ -1,6 +1,6 @@
 import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/wire/chats';
-import { matchesId } from '../doors';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
+import { matchesId } from '../record-access';
 import { type Access, message, poll, tell } from './access';
 import { takesPart } from './chats';
 

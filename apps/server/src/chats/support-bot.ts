@@ -5,7 +5,7 @@ import type {
   BotRichResponse,
   ChatsMethods,
 } from '@common/wire/chats';
-import { runInBackground } from '../aside';
+import { runInBackground } from '../background';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';
 import type { Access } from './access';

@@ -4,9 +4,9 @@ import type { CheckInData, CheckInLocationData, CheckInReportRow, VenueEvent } f
 import type { EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { labelsOf } from '../contacts/records';
-import { isMissingId, matchesId } from '../doors';
 import { type Calendar, type KeptEvent, managersOf, told, venueAt } from '../events/state';
 import { refuseUnless, type UntrustedId } from '../handlers';
+import { isMissingId, matchesId } from '../record-access';
 import { stringOrEmpty } from '../values';
 import { areaState, type World } from '../world';
 import { demoCheckIns } from './demo';

@@ -1,10 +1,10 @@
 import { cleanFolderName } from '@common/folders';
 import { mergeChanges } from '@common/merge-changes';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
-import { matchesAnyId, matchesId } from '../doors';
 import { type Handlers, refuseUnless } from '../handlers';
-import { FolderDesk } from './doors';
+import { matchesAnyId, matchesId } from '../record-access';
 import type { KeptFolder } from './folders';
+import { FolderDesk } from './record-access';
 
 export default (): Handlers<ClubFoldersMethods> => ({
   getFolder: ({ sessionFolderId }, session) => {

@@ -2,12 +2,12 @@ import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
 import { labelWriters } from '@common/writers';
 import { chatsOf } from '../chats/state';
-import { isMissingId } from '../doors';
 import { calendarFile } from '../events/calendar-file';
 import { endTeam, withdrawFromPlanned } from '../events/state';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
+import { isMissingId } from '../record-access';
 import { allowedChanges, mergeIntoLatest } from '../writing';
-import { label, looksAfter } from './doors';
+import { label, looksAfter } from './record-access';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 

@@ -12,7 +12,7 @@ import {
 import { mergeChanges } from '@common/merge-changes';
 import { isValidPrice } from '@common/money';
 import { canSetUpClub, type Rights } from '@common/rights';
-import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/sight';
+import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/visibility';
 import type {
   BrivelSettings,
   ClubData,
@@ -26,9 +26,8 @@ import type {
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { addressWriters } from '@common/writers';
-import { runLater } from '../aside';
+import { runLater } from '../background';
 import { chatsOf } from '../chats/state';
-import { isMissingId, matchesAnyId, matchesId } from '../doors';
 import { attendance } from '../events/events';
 import { calendarOf, inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import {
@@ -46,6 +45,7 @@ import { createPass } from '../passes';
 import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/handing-on';
 import { endRequests } from '../payments/invoices/not-joining';
+import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
@@ -53,9 +53,9 @@ import { clubFor } from '../session/clubs';
 import { checkPassword, isGuarded, isNamedByTwo, plain } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { allowedChanges } from '../writing';
-import { account, hasOffice, member, team } from './doors';
 import { decisionLetters } from './letters';
 import { bringIn, keepPerson } from './profiles';
+import { account, hasOffice, member, team } from './record-access';
 import { Contacts, labelsOf, tellOf, View } from './records';
 import { bringGuardiansToAll, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';

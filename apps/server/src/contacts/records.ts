@@ -9,6 +9,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { canManageMembers } from '@common/rights';
+import { sports } from '@common/sports';
 import {
   type ServerOnly,
   type Visibility,
@@ -16,8 +17,7 @@ import {
   NOTHING_VISIBLE,
   visibilityFor,
   visibleContact,
-} from '@common/sight';
-import { sports } from '@common/sports';
+} from '@common/visibility';
 import type {
   AddressLabel,
   ClubRole,

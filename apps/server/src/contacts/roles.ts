@@ -2,15 +2,15 @@ import { isDeletedMessage } from '@common/conversations';
 import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
-import { isMissingId, matchesId } from '../doors';
 import { changeInPlanned, inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { allow, type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
+import { isMissingId, matchesId } from '../record-access';
 import { askAnewAfter } from '../registration/questions';
 import { isGuarded } from '../sign-up/accounts';
 import type { Member, TeamRole, World } from '../world';
-import { member, place, team } from './doors';
+import { member, place, team } from './record-access';
 import { Contacts, labelsOf, tellOf } from './records';
 import { directoryOf } from './state';
 

@@ -1,6 +1,6 @@
 import { mailNameOf } from '@common/mail-name';
-import type { ServerOnly } from '@common/sight';
 import { languageOf } from '@common/site-pages';
+import type { ServerOnly } from '@common/visibility';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { england } from '../demo/clubs';
 import { at, Dice } from '../demo/tools';

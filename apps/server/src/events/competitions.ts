@@ -2,12 +2,12 @@ import { isExistingEvent, startOf } from '@common/events';
 import type { Competition, CompetitionData, EventsMethods, EventVenue } from '@common/wire/events';
 import { venueWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
-import { label } from '../contacts/doors';
-import { isMissingId } from '../doors';
+import { label } from '../contacts/record-access';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
+import { isMissingId } from '../record-access';
 import { allowedChanges } from '../writing';
-import { competition as competitionDoor, venue } from './doors';
 import { announce, now } from './events';
+import { competition as competitionDoor, venue } from './record-access';
 import { calendarOf, type KeptEvent, venueAt } from './state';
 import { EventView } from './view';
 

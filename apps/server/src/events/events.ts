@@ -13,9 +13,8 @@ import { hasScore, mergeResult, mergeStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
-import { runInBackground } from '../aside';
-import { label } from '../contacts/doors';
-import { isMissingId, matchesId } from '../doors';
+import { runInBackground } from '../background';
+import { label } from '../contacts/record-access';
 import {
   refuseUnless,
   type HandlerRequest,
@@ -27,6 +26,7 @@ import { LocaleFormatter } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlaces } from '../payments/invoices/places';
+import { isMissingId, matchesId } from '../record-access';
 import { isValidTimestamp } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { allowedChanges, mergeIntoLatest } from '../writing';

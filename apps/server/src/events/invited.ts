@@ -9,10 +9,10 @@ import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events
 import { DateTime } from 'luxon';
 import { setImmediate } from 'node:timers/promises';
 import { chatsOf } from '../chats/state';
-import { member } from '../contacts/doors';
-import { matchesId } from '../doors';
+import { member } from '../contacts/record-access';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { soldPlaces } from '../payments/invoices/places';
+import { matchesId } from '../record-access';
 import { refuseLongList } from '../shapes';
 import { stringOrEmpty } from '../values';
 import type { Member } from '../world';

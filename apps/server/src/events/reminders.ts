@@ -9,7 +9,7 @@ import {
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
 import { DateTime } from 'luxon';
-import { runInBackground } from '../aside';
+import { runInBackground } from '../background';
 import { Session } from '../handlers';
 import { hasOpened, LocaleFormatter, recipientsOf, safeName } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';

@@ -9,7 +9,7 @@ import {
 } from '@common/events';
 import { isLive } from '@common/members';
 import { canManageAllEvents, canSeeAllFixtures } from '@common/rights';
-import type { ServerOnly } from '@common/sight';
+import type { ServerOnly } from '@common/visibility';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { chatsOf } from '../chats/state';

@@ -2,15 +2,14 @@ import { deadlinePassed, isCancelled, isExistingEvent, isSelected, isUpcoming } 
 import { labelsById, managesAnyLabel } from '@common/members';
 import type { EventUser } from '@common/wire/events';
 import type { NotificationEvent } from '@common/wire/newsfeed';
-import { runLater } from '../aside';
+import { runLater } from '../background';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
-import { isMissingId } from '../doors';
 import type { Session, UntrustedId } from '../handlers';
 import { LocaleFormatter, type Recipient, recipientsOf, type Sender } from '../letters';
 import { aboutEvent } from '../newsfeed/notifications';
+import { isMissingId } from '../record-access';
 import { areaState } from '../world';
-import { event } from './doors';
 import {
   calledOff,
   changedSeveral,
@@ -22,6 +21,7 @@ import {
   reinstatedWords,
   withdrawnWords,
 } from './letters';
+import { event } from './record-access';
 import { bringsChild, type KeptEvent } from './state';
 import type { EventView } from './view';
 

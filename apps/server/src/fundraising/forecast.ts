@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import { isMailAddress } from '@common/mail-address';
 import { partsOf } from '../form-parts';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';

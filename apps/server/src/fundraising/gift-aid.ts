@@ -4,11 +4,11 @@ import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
-import { matchesId } from '../doors';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { type LetterTemplate, LocaleFormatter, sendLetter } from '../letters';
-import { due } from '../payments/doors';
 import { type KeptInvoice, ledgerOf } from '../payments/invoices/ledger';
+import { due } from '../payments/record-access';
+import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
 import { keepersOf } from './keepers';
 

@@ -7,9 +7,9 @@ import type {
 } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
 import { at, day, Dice } from '../demo/tools';
-import { matchesId } from '../doors';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { LocaleFormatter } from '../letters';
+import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
 import { asText, type Letter, lettersOf } from './timeline';
 

@@ -1,5 +1,5 @@
 import { relativeIds } from '@common/members';
-import type { ServerOnly } from '@common/sight';
+import type { ServerOnly } from '@common/visibility';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';

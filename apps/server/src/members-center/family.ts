@@ -1,8 +1,8 @@
 import { ageOf, isAdult } from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { member } from '../contacts/doors';
 import { removeMember } from '../contacts/members';
+import { member } from '../contacts/record-access';
 import { tellOf, View } from '../contacts/records';
 import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';

@@ -2,7 +2,6 @@ import { fullName } from '@common/members';
 import { registrationLinkFor } from '@common/registration-link';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { directoryOf } from '../contacts/state';
-import { matchesAnyId } from '../doors';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import {
   type Choice,
@@ -13,6 +12,7 @@ import {
   withoutLinks,
 } from '../letters';
 import { createPass } from '../passes';
+import { matchesAnyId } from '../record-access';
 import { invitationLetter, ownLetter } from './letters';
 
 /** Leads a member to their own form, or who answers for them. */

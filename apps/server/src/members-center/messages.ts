@@ -1,5 +1,5 @@
 import type { MembersCenterMethods } from '@common/wire/members-center';
-import { acceptedAmong, reachableAmong } from '../contacts/doors';
+import { acceptedAmong, reachableAmong } from '../contacts/record-access';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { freeTextLetter, recipientsOf, sendLetter } from '../letters';
 import { keepLetter } from '../manage-club/timeline';

@@ -1,8 +1,8 @@
 import type { NewsfeedMethods } from '@common/wire/newsfeed';
 import { chatsOf } from '../chats/state';
-import { acceptedAmong } from '../contacts/doors';
-import { isMissingId, matchesId } from '../doors';
+import { acceptedAmong } from '../contacts/record-access';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
+import { isMissingId, matchesId } from '../record-access';
 import type { Entry, StoredDiscussion } from './feed';
 import { notificationsOf } from './notifications';
 

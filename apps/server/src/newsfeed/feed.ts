@@ -1,7 +1,7 @@
-import type { ServerOnly } from '@common/sight';
+import type { ServerOnly } from '@common/visibility';
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
-import { defineRecordAccess } from '../doors';
 import type { Session } from '../handlers';
+import { defineRecordAccess } from '../record-access';
 import { areaState, type Member, type World } from '../world';
 import { demoFeed } from './demo-feed';
 

@@ -1,6 +1,6 @@
 import type { Discussion, NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
-import { isMissingId, matchesId } from '../doors';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
+import { isMissingId, matchesId } from '../record-access';
 import { discussionFor, tellOfDiscussion } from './discussions';
 import { type Entry, isReported, mayRead, post, postFor } from './feed';
 import { notificationsOf } from './notifications';

@@ -6,11 +6,11 @@ import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
 import { at } from '../demo/tools';
-import { matchesId } from '../doors';
 import { calendarOf, eventsOf, type KeptEvent } from '../events/state';
 import type { Session, UntrustedId } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { ledgerOf } from '../payments/invoices/ledger';
+import { matchesId } from '../record-access';
 import { isMeant } from '../sign-up/accounts';
 import { areaState, type Member, type World } from '../world';
 

@@ -1,8 +1,8 @@
 import type { NewsfeedMethods } from '@common/wire/newsfeed';
 import { scenePath } from '../demo/scenes';
 import { at } from '../demo/tools';
-import { isAfter } from '../doors';
 import type { Handlers } from '../handlers';
+import { isAfter } from '../record-access';
 
 /** The real one asks the networks. Here every club with an account shows the same there. */
 export const socialHandlers: Handlers<NewsfeedMethods> = {

@@ -4,8 +4,8 @@ import type {
   RegistrationMethods,
   RegistrationOption,
 } from '@common/wire/registration';
-import { matchesId } from '../doors';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
+import { matchesId } from '../record-access';
 import { clubOptionOf, questionsOf, suggestedTo } from './questions';
 
 /** How administrators put the club's questions together. */

@@ -1,5 +1,5 @@
+import { localCaptchaToken } from '@common/captcha-token';
 import { countries } from '@common/countries';
-import { localCaptchaToken } from '@common/human-token';
 import type {
   RegistrationPerson,
   RegistrationSaveResult,

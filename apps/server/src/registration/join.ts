@@ -1,5 +1,5 @@
+import { localCaptchaToken } from '@common/captcha-token';
 import { countries } from '@common/countries';
-import { localCaptchaToken } from '@common/human-token';
 import { markupToText } from '@common/markup-text';
 import { ageOf, hasRefusedPhotos, isAdult, normalisedBirthday } from '@common/members';
 import { checkForWelcomeLabels } from '@common/registration-options';

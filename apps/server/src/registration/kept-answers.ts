@@ -1,4 +1,3 @@
-import { MAX_TEXT_LENGTH } from '@common/longest';
 import { ageOf, isAdult } from '@common/members';
 import { choicesOf, splitAnswer } from '@common/registration-options';
 import {
@@ -9,6 +8,7 @@ import {
   isProtectiveAnswer,
   withAdded,
 } from '@common/registration-questions';
+import { MAX_TEXT_LENGTH } from '@common/text-lengths';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { Session } from '../handlers';
 import type { Member } from '../world';

@@ -17,9 +17,9 @@ import type {
 import { Contacts, labelsOf } from '../contacts/records';
 import { demoAddress, directoryOf } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
-import { matchesId } from '../doors';
 import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
+import { matchesId } from '../record-access';
 import { areaState, type Member, type World } from '../world';
 import { answersNothing, checkedAt, checkedOf } from './checked';
 

@@ -9,9 +9,8 @@ import type { AttachmentMethods, FileSetUp, FolderAttachment, SetUpResult } from
 import type { Attachment } from '@common/wire/chats';
 import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 import { randomUUID } from 'node:crypto';
-import { FolderDesk } from '../club-folders/doors';
 import { foldersOf } from '../club-folders/folders';
-import { matchesId } from '../doors';
+import { FolderDesk } from '../club-folders/record-access';
 import {
   type Handlers,
   type Paths,
@@ -21,6 +20,7 @@ import {
   type UntrustedId,
   type WithUntrustedIds,
 } from '../handlers';
+import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
 import { posterOf, storageOf } from './storage';
 

@@ -1,5 +1,4 @@
 import { canManageMedia } from '@common/rights';
-import type { ServerOnly } from '@common/sight';
 import {
   cleanFileName,
   maxUploadMegabytes,
@@ -7,19 +6,20 @@ import {
   uploadKind,
   uploadProblem,
 } from '@common/uploads';
+import type { ServerOnly } from '@common/visibility';
 import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
 import { createHash, randomUUID } from 'node:crypto';
-import { runLater } from '../aside';
-import { acceptedAmong, member, team } from '../contacts/doors';
+import { runLater } from '../background';
+import { acceptedAmong, member, team } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
-import { defineRecordAccess, matchesAnyId, matchesId } from '../doors';
-import { event } from '../events/doors';
+import { event } from '../events/record-access';
 import { type Handlers, Refusal, refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { feedOf } from '../newsfeed/feed';
 import { takeFromNews } from '../newsfeed/lost-media';
 import { shopOf } from '../payments/products/shop';
+import { defineRecordAccess, matchesAnyId, matchesId } from '../record-access';
 import { takeFromDesigns } from '../vimbly/posts';
 import { areaState, type Member, type World } from '../world';
 import { cutOut } from './cut-out';

@@ -1,4 +1,4 @@
-import { decodeUriSafely, parseUrl } from '@common/read-address';
+import { decodeUriSafely, parseUrl } from '@common/parse-url';
 import { crest } from '../demo/crests';
 import { portrait } from '../demo/portraits';
 import { scene, type SceneKind, sceneKinds } from '../demo/scenes';

@@ -1,8 +1,8 @@
 import { cleanFileName } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
-import { looksAfter } from '../contacts/doors';
 import { keepLabel } from '../contacts/labels';
 import { keepPerson } from '../contacts/profiles';
+import { looksAfter } from '../contacts/record-access';
 import { labelsOf } from '../contacts/records';
 import { announce, now } from '../events/events';
 import { calendarOf } from '../events/state';

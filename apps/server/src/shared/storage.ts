@@ -1,4 +1,4 @@
-import { decodeUriSafely } from '@common/read-address';
+import { decodeUriSafely } from '@common/parse-url';
 import {
   maxUploadMegabytes,
   UPLOAD_CHUNK_BYTES,

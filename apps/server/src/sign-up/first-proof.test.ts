@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import type { MobileAnswer, OneTimeCheck, SocialAnswer } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import { rolesOf } from '../contacts/roles';

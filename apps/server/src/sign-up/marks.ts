@@ -1,10 +1,10 @@
 import { autoPayAccount } from '@common/auto-pay';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
-import { account } from '../contacts/doors';
+import { account } from '../contacts/record-access';
 import { at } from '../demo/tools';
-import { matchesId } from '../doors';
 import { allow, type Handlers, refuseUnless } from '../handlers';
 import { isClubs } from '../payments/accounts/club-accounts';
+import { matchesId } from '../record-access';
 import { type Account, areaState, type StoredClub, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */

@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { expect, it } from 'vitest';
 import type { PathRequest } from '../handlers';

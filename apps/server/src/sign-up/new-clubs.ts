@@ -1,6 +1,6 @@
+import { localCaptchaToken } from '@common/captcha-token';
 import { countries, countryByCode } from '@common/countries';
 import { currenciesByCountry } from '@common/currencies';
-import { localCaptchaToken } from '@common/human-token';
 import { isMailAddress } from '@common/mail-address';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { labelsOf } from '../contacts/records';

@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import { isMailAddress } from '@common/mail-address';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';

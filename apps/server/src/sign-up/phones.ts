@@ -1,4 +1,4 @@
-import { localCaptchaToken } from '@common/human-token';
+import { localCaptchaToken } from '@common/captcha-token';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
 import { refuseUnless, type Paths } from '../handlers';

@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { memberInCurrentClub } from '@app/session/data/member-here';
+import { memberInCurrentClub } from '@app/session/data/member-in-current-club';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';

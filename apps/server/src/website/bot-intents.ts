@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { decodeUriSafely } from '@common/read-address';
+import { decodeUriSafely } from '@common/parse-url';
 import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState } from '../world';

@@ -3,7 +3,6 @@ import { canReadPage, isPublicPage } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
-import { isMissingId, matchesAnyId, matchesId } from '../doors';
 import {
   allow,
   type Handlers,
@@ -12,12 +11,13 @@ import {
   type Session,
   type WithUntrustedIds,
 } from '../handlers';
+import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { areaState, type DrawnPage, type World } from '../world';
 import { allowedChanges, mergeIntoLatest } from '../writing';
 import { newSite, type Site, sitesOf } from './demo';
-import { page as pageDoor } from './doors';
 import { isOnline } from './online';
 import { publishedSite } from './published';
+import { page as pageDoor } from './record-access';
 import { readerOf, reports } from './rights';
 
 /** A page's record for the website while that is drawn. A headline that a webmaster is still typing isn't on any list. */

@@ -1,4 +1,4 @@
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import type { World } from '../world';
 import { sitesOf } from './demo';
 

@@ -1,4 +1,4 @@
-import type { RenderTarget } from '@common/drawing';
+import type { RenderTarget } from '@common/render-target';
 import { canEditWebsite } from '@common/rights';
 import type { SiteReader } from '@common/site-pages';
 import { directoryOf } from '../contacts/state';

@@ -1,8 +1,8 @@
-import { parseRenderTarget } from '@common/drawing';
 import { Environment } from '@common/environment';
+import { parseRenderTarget } from '@common/render-target';
 import type { PublishFile } from '@common/wire/website';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
-import { runInBackground, runLater } from '../aside';
+import { runInBackground, runLater } from '../background';
 import { labelsOf } from '../contacts/records';
 import { Refusal, refuseUnless } from '../handlers';
 import { areaState, type DrawnPage, type Pass, type World } from '../world';

@@ -1,7 +1,7 @@
-import { formatRenderTarget, parseRenderTarget, type RenderTarget } from '@common/drawing';
-import { decodeUriSafely } from '@common/read-address';
+import { decodeUriSafely } from '@common/parse-url';
+import { formatRenderTarget, parseRenderTarget, type RenderTarget } from '@common/render-target';
 import { DateTime } from 'luxon';
-import { runInBackground, runLater } from '../aside';
+import { runInBackground, runLater } from '../background';
 import { labelsOf } from '../contacts/records';
 import { at } from '../demo/tools';
 import {

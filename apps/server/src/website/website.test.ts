@@ -1,6 +1,6 @@
-import { parseRenderTarget } from '@common/drawing';
+import { localCaptchaToken } from '@common/captcha-token';
 import { Environment } from '@common/environment';
-import { localCaptchaToken } from '@common/human-token';
+import { parseRenderTarget } from '@common/render-target';
 import { isPublicPage } from '@common/site-pages';
 import type { SiteDocument, SitePage } from '@common/wire/website';
 import type { Method } from '@common/wire/wire';

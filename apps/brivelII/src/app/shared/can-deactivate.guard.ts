@@ -1,7 +1,7 @@
 import { Location } from '@angular/common';
 import { inject, Injectable } from '@angular/core';
 import { type CanDeactivate, NavigationCancel, NavigationStart, Router } from '@angular/router';
-import { ignoreUnsavedChanges, mustDiscardDrafts } from '@app/platform/data/reload';
+import { ignoreUnsavedChanges, mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
 import { first } from 'rxjs';
 
 /** A page that wants a say before it is left, such as one with unsaved changes. */

@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { guardUnsavedChanges } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { ModalScreen } from '@app/shared/modal.service';
 
 /**

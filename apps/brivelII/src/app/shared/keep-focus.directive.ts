@@ -1,6 +1,6 @@
 import { Directive, effect, ElementRef, inject, input } from '@angular/core';
-import { hasNoFocus } from '@app/platform/data/keyboard-at-hand';
-import { trackWork } from '@app/platform/data/work';
+import { trackWork } from '@app/platform/data/pending-work';
+import { hasNoFocus } from '@app/platform/data/physical-keyboard';
 
 /** A button that is off while it works loses the focus: it has it back when it is on, unless another took it. */
 @Directive({ selector: 'ion-button[disabled]' })

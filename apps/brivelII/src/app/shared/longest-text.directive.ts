@@ -1,5 +1,5 @@
 import { Directive, ElementRef, inject } from '@angular/core';
-import { longestAddress, longestLine, MAX_TEXT_LENGTH } from '@common/longest';
+import { longestAddress, longestLine, MAX_TEXT_LENGTH } from '@common/text-lengths';
 
 /** Ends each field where the server would refuse what is typed into it, unless it has a length of its own. */
 @Directive({ selector: 'ion-input:not([maxlength]), ion-textarea:not([maxlength])' })

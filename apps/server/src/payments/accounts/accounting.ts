@@ -1,6 +1,6 @@
 import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@common/wire/payments/accounts';
-import { matchesId } from '../../doors';
 import { FileResponse, refuseUnless, type Handlers, type Paths, type Session } from '../../handlers';
+import { matchesId } from '../../record-access';
 import { areaState, type World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
 import { clubAccountsOf } from './club-accounts';

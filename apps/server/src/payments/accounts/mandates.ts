@@ -1,7 +1,7 @@
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
-import { matchesId } from '../../doors';
 import { refuseUnless, type UntrustedId } from '../../handlers';
+import { matchesId } from '../../record-access';
 import { areaState } from '../../world';
 
 interface Kept {

@@ -3,7 +3,6 @@ import type { ReceivingAccounts } from '@common/invoices';
 import { isMailAddress } from '@common/mail-address';
 import { languageOf } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
-import { isMissingId, matchesId } from '../../doors';
 import {
   allow,
   FileResponse,
@@ -14,14 +13,15 @@ import {
   type UntrustedId,
 } from '../../handlers';
 import { type LetterTemplate, safeName, sendLetterToAddress } from '../../letters';
+import { isMissingId, matchesId } from '../../record-access';
 import { clubFor } from '../../session/clubs';
 import { marksOf } from '../../sign-up/marks';
 import type { World } from '../../world';
 import { outsidePage } from '../checkout/outside-page';
-import { cardAccount, debitAccount, payer } from '../doors';
 import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
 import { endOwedAgain } from '../invoices/not-joining';
 import { shopOf } from '../products/shop';
+import { cardAccount, debitAccount, payer } from '../record-access';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
 import { endPaymentMethod, monthlyMark } from './monthly-payment';

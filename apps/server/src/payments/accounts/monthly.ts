@@ -1,7 +1,7 @@
 import { isCredit, isOpenInvoice } from '@common/invoices';
 import { toMinorUnits } from '@common/money';
 import { DateTime } from 'luxon';
-import { runInBackground } from '../../aside';
+import { runInBackground } from '../../background';
 import { Refusal, Session } from '../../handlers';
 import { recipientsOf } from '../../letters';
 import type { StoredClub, World } from '../../world';

@@ -1,6 +1,6 @@
 import type { UserTeams } from '@common/wire/payments/checkout';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
-import { member as memberDoor, team } from '../../contacts/doors';
+import { member as memberDoor, team } from '../../contacts/record-access';
 import { bringGuardians, putOn } from '../../contacts/roles';
 import type { Session, UntrustedId } from '../../handlers';
 import type { World } from '../../world';

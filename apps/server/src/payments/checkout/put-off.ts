@@ -1,6 +1,6 @@
 import { receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
-import { runInBackground } from '../../aside';
+import { runInBackground } from '../../background';
 import { day } from '../../demo/tools';
 import { Refusal, Session } from '../../handlers';
 import type { World } from '../../world';

@@ -1,6 +1,6 @@
 import type { StripeCard, StripeCustomer } from '@common/wire/payments/checkout';
-import { matchesId } from '../../doors';
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
+import { matchesId } from '../../record-access';
 import { areaState, type World } from '../../world';
 import { providerOf } from './provider';
 

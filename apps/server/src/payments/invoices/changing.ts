@@ -19,7 +19,6 @@ import { ProductType } from '@common/product-type';
 import { languageOf } from '@common/site-pages';
 import type { InvoiceProduct, InvoicesMethods, ShownSum } from '@common/wire/payments/invoices';
 import { isDeepStrictEqual } from 'node:util';
-import { isMissingId, matchesId } from '../../doors';
 import {
   allow,
   refuseUnless,
@@ -28,12 +27,13 @@ import {
   type Session,
   type UntrustedId,
 } from '../../handlers';
+import { isMissingId, matchesId } from '../../record-access';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { leaveMonths } from '../accounts/statements';
 import { teamsIn } from '../checkout/joining';
-import { bill, payer } from '../doors';
 import { offered, type Line } from '../products/offer';
 import { shopOf } from '../products/shop';
+import { bill, payer } from '../record-access';
 import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { amounts, blankInvoice, createInvoices, newDays, nextInvoiceId } from './making';
 import { endOwedAgain } from './not-joining';

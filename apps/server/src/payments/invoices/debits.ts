@@ -1,5 +1,5 @@
 import { hasBankPayment } from '@common/invoices';
-import { runInBackground } from '../../aside';
+import { runInBackground } from '../../background';
 import { day } from '../../demo/tools';
 import type { World } from '../../world';
 import { type KeptInvoice, knownLedgers } from './ledger';

@@ -9,7 +9,7 @@ import {
   planId,
 } from '@common/invoices';
 import { fromMinorUnits, roundToCoins, sumOf, toMinorUnits } from '@common/money';
-import type { ServerOnly } from '@common/sight';
+import type { ServerOnly } from '@common/visibility';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf, told } from '../../events/state';
 import { Refusal, refuseUnless, type Session } from '../../handlers';

@@ -8,7 +8,7 @@ import {
 } from '@common/invoices';
 import { fullName, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
-import { runLater } from '../../aside';
+import { runLater } from '../../background';
 import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';

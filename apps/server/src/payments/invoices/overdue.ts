@@ -1,5 +1,5 @@
 import { amountDue, isOwed, isPastDue, isPaymentExpected } from '@common/invoices';
-import { runInBackground } from '../../aside';
+import { runInBackground } from '../../background';
 import { recipientsOf } from '../../letters';
 import type { World } from '../../world';
 import { monthlyPayment } from '../accounts/monthly-payment';

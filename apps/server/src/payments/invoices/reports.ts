@@ -12,8 +12,7 @@ import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
-import { team } from '../../contacts/doors';
-import { matchesAnyId, matchesId } from '../../doors';
+import { team } from '../../contacts/record-access';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import {
@@ -24,8 +23,9 @@ import {
   type UntrustedId,
   type WithUntrustedIds,
 } from '../../handlers';
+import { matchesAnyId, matchesId } from '../../record-access';
 import { monthlyPayment, type MonthlyPayment } from '../accounts/monthly-payment';
-import { isOfSeason } from '../doors';
+import { isOfSeason } from '../record-access';
 import { counts, kindOf, ledgerOf, type KeptInvoice } from './ledger';
 import { placesIn, soldPlaces, spacesTaken } from './places';
 import { billsFor, collectsFor, reportedTo, seenBy, toldTo } from './rights';

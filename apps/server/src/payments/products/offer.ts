@@ -7,13 +7,13 @@ import type { EventFixture } from '@common/wire/events';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
 import { isDeclined } from '../../contacts/state';
-import { isMissingId } from '../../doors';
 import { eventsOf, withThoseBelow } from '../../events/state';
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
+import { isMissingId } from '../../record-access';
 import type { Member } from '../../world';
-import { payer as payerDoor, price as priceDoor } from '../doors';
 import { ledgerOf } from '../invoices/ledger';
 import { mayAskFor } from '../invoices/rights';
+import { payer as payerDoor, price as priceDoor } from '../record-access';
 import { invoicedProduct, isLive, nameOf, shopOf } from './shop';
 
 const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];

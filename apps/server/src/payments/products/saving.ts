@@ -3,7 +3,6 @@ import { isValidPrice } from '@common/money';
 import type { ClubMedia } from '@common/wire/media';
 import type { Concession, Price, Product, SentConcession, SentProduct } from '@common/wire/payments/products';
 import { productWriters } from '@common/writers';
-import { isMissingId, matchesId } from '../../doors';
 import {
   type HandlerRequest,
   refuseUnless,
@@ -11,11 +10,12 @@ import {
   type UntrustedId,
   type WithUntrustedIds,
 } from '../../handlers';
+import { isMissingId, matchesId } from '../../record-access';
 import { mediaOf } from '../../shared/media';
 import { isValidTimestamp } from '../../values';
 import { allowedChanges } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
-import { concession as concessionDoor, product as productDoor } from '../doors';
+import { concession as concessionDoor, product as productDoor } from '../record-access';
 import { productTypes } from './demo';
 import { invoicedProduct, isLive, isRequired, nameOf, type Shop, shopOf } from './shop';
 

@@ -2,7 +2,7 @@ import type { RenderFields } from '@common/wire/vimbly';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import { runInBackground } from '../../aside';
+import { runInBackground } from '../../background';
 import { Refusal } from '../../handlers';
 import { mediaOf, unreadable } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';

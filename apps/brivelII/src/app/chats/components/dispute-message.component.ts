@@ -7,7 +7,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';

@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
-import { mailPortrait } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { mailPortrait } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';

@@ -1,5 +1,5 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { isArchivedConversation, isDeletedMessage } from '@common/conversations';
 import { ChatType, type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { isSent } from './message-merge';

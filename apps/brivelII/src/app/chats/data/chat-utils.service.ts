@@ -16,7 +16,7 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { wasMemberWhenSent } from '@common/conversations';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
 import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';

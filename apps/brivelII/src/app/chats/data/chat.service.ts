@@ -5,7 +5,7 @@ import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { isInConversation } from '@common/conversations';
 import { fullName } from '@common/members';

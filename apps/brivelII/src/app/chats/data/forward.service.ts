@@ -6,7 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';

@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import type { Attachment } from '@common/wire/chats';
 
 /** The text of a mail for who reads it without markup. */

@@ -1,4 +1,4 @@
-import { searchWordsOf } from '@app/shared/data/words';
+import { searchWordsOf } from '@app/shared/data/search-text';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
 import { commonSearch, memberFinder, membersReached, personRecipient } from './recipients';

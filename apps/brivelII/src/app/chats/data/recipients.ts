@@ -1,4 +1,4 @@
-import { hasWordBeginning, searchWordsOf } from '@app/shared/data/words';
+import { hasWordBeginning, searchWordsOf } from '@app/shared/data/search-text';
 import { isInConversation } from '@common/conversations';
 import { fullName, isDeletedMember, isInCurrentSeason, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';

@@ -1,5 +1,5 @@
 import type { Dated, FolderFile } from '@app/club-folders/data/folder.service';
-import { toMediaUrl } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import type { Attachment } from '@common/wire/chats';
 import type { SessionFolder } from '@common/wire/club-folders';

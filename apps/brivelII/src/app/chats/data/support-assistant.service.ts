@@ -10,7 +10,7 @@ import { AdminService } from '@app/shared/data/admin.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { wait } from '@common/wait';
 import type { BotFinding, BotOptions, Conversation, ConversationMessage } from '@common/wire/chats';
 import { Subscription } from 'rxjs';

@@ -34,9 +34,9 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { rowHeight } from '@app/shared/data/row-height';
-import { renderedSignal } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { renderedSignal } from '@app/shared/rendered-signal';
 import { isArchivedConversation } from '@common/conversations';
 import { wait, withTimeout } from '@common/wait';
 import { ChatType, type Conversation } from '@common/wire/chats';

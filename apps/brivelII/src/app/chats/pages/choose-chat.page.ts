@@ -5,7 +5,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';

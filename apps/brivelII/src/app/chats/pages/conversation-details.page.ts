@@ -31,7 +31,7 @@ import { CropperService } from '@app/shared/data/images/cropper.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import {
   canWriteIn,
   isArchivedConversation,

@@ -1,7 +1,7 @@
 import { Component, computed, input } from '@angular/core';
-import { hasBlockedImages } from '@app/platform/data/addresses';
+import { hasBlockedImages } from '@app/platform/data/urls';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { parseHtml } from '@app/shared/data/pasted';
+import { parseHtml } from '@app/shared/data/pasted-html';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';

@@ -1,6 +1,6 @@
 import { Component, inject, viewChild } from '@angular/core';
 import { ManageService } from '@app/manage-club/data/manage.service';
-import { ignoreUnsavedChanges } from '@app/platform/data/reload';
+import { ignoreUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { PushNotificationsComponent } from './push-notifications.page';
 
 /** The composer as a tool of the club's administration. What stands in an address never fills it in. */

@@ -3,7 +3,7 @@ import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CheckInData, CheckInLocationData, CheckInReportRow } from '@common/wire/check-in';
 import type { CurrentUser } from '@common/wire/session';

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { isNewNavigation } from '@app/platform/data/opened-anew';
+import { isNewNavigation } from '@app/platform/data/new-navigation';
 import type { CheckInRecord, PersonValues } from './check-in-record';
 
 const key = 'checkIn';

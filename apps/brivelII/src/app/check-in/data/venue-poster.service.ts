@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { toMediaUrl, toProxyUrl } from '@app/platform/data/addresses';
 import { FilesService } from '@app/platform/data/files.service';
+import { toMediaUrl, toProxyUrl } from '@app/platform/data/urls';
 import { fittingFontSize, toPrintableText } from '@app/shared/data/printed-text';
 import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';

@@ -9,7 +9,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { createFolder, lockFolder, moveToFolder, type NewFolder } from '../club-folders.screens';
 import { lockLabels, lostLocks, nameOf } from './folder-view';

@@ -3,7 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { stickyToastOnError } from '@app/session/data/told';
+import { stickyToastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import {
   AttachmentPickerService,

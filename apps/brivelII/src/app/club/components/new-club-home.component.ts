@@ -1,8 +1,8 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, ElementRef, inject, input, output, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { toSafeImageUrl } from '@app/platform/data/addresses';
-import { isElementVisible } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-element-visible';
+import { toSafeImageUrl } from '@app/platform/data/urls';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { UserAccountService } from '@app/session/data/user-account.service';

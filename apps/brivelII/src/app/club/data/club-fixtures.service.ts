@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,

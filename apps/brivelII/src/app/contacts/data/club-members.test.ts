@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import {
   countsAsActive,
   isDeletedMember,

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { firstValueFrom, type Observable, take } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';

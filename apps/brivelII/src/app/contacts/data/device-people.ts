@@ -1,6 +1,6 @@
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
 import { parsePhone } from '@app/shared/data/phone-value';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 
 /** Somebody who may be invited. */
 export interface PhoneContact {

@@ -1,6 +1,6 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { yieldToBrowser } from '@app/platform/data/next-task';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { ageGroupOf, fullName, isLive } from '@common/members';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 

@@ -1,5 +1,5 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { Environment } from '@common/environment';
 import { fullName, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { yieldToBrowser } from '@app/platform/data/next-task';
+import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
@@ -27,7 +27,7 @@ import {
   isOfficer,
   isTreasurer,
 } from '@common/rights';
-import { NOTHING_VISIBLE, visibleContact } from '@common/sight';
+import { NOTHING_VISIBLE, visibleContact } from '@common/visibility';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';

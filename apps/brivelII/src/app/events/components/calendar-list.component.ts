@@ -18,7 +18,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateSuffixPipe } from '@app/platform/pipes/date-suffix.pipe';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { VirtualList } from '@app/shared/long-list';
+import { VirtualList } from '@app/shared/virtual-list';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';

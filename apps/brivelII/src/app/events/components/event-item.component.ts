@@ -11,10 +11,10 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Params } from '@angular/router';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { AvailabilityDeadlineComponent } from '@app/shared/components/availability-deadline.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';

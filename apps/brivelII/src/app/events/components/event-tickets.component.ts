@@ -9,7 +9,7 @@ import { PassService } from '@app/payments/products/data/pass.service';
 import { passCard } from '@app/payments/products/products.screens';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { isCancelled } from '@common/events';
 import { withoutPreviousPasses } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';

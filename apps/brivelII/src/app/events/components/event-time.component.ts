@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, output, viewChild } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { hasPhysicalKeyboard } from '@app/platform/data/keyboard-at-hand';
+import { hasPhysicalKeyboard } from '@app/platform/data/physical-keyboard';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonInput } from '@ionic/angular/ion-input';

@@ -19,7 +19,7 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { VirtualList } from '@app/shared/long-list';
+import { VirtualList } from '@app/shared/virtual-list';
 import { isSelected } from '@common/events';
 import { ageGroupOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';

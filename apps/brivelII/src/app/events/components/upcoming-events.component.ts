@@ -26,12 +26,12 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { renderedSignal } from '@app/shared/drawn';
+import { watchFullyVisible } from '@app/shared/fully-visible';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
-import { watchFullyVisible } from '@app/shared/whole-in-sight';
+import { renderedSignal } from '@app/shared/rendered-signal';
 import { currentResponse, isExistingEvent, isSelected, startOf } from '@common/events';
 import { labelsById, managerLabelIds, managesAnyLabel, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';

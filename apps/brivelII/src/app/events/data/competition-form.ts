@@ -1,4 +1,4 @@
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import { CRICKET } from '@common/scores';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';

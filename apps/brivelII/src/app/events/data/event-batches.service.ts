@@ -7,7 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { wait } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService, type SaveManner } from './event-fixture.service';

@@ -3,7 +3,7 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { MAX_EVENTS_PER_REQUEST, isCancelled, sellsTickets } from '@common/events';

@@ -15,7 +15,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { canManageEvent } from '@common/events';
 import { fullName, labelsById } from '@common/members';

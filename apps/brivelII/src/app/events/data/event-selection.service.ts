@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { isDraftSelected, isSelected, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
 import { withTimeout } from '@common/wait';

@@ -14,7 +14,7 @@ import {
   isSelected,
   startOf,
 } from '@common/events';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isLabelManager, isWaiting, labelsById } from '@common/members';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';

@@ -1,6 +1,6 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { Environment } from '@common/environment';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 
 /** Markup of a league's page; empty for what it doesn't have. */
 export interface LeaguePages {

@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { Task } from '@app/shared/task';
 import type { EventUser } from '@common/wire/events';
 import type { RewardConversion } from '@common/wire/fundraising';

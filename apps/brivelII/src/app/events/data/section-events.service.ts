@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
-import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { isExistingEvent } from '@common/events';
 import { labelsById, withDescendantLabels } from '@common/members';
 import type { EventType } from '@common/wire/events';

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { yieldToBrowser } from '@app/platform/data/next-task';
+import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubService } from '@app/session/data/club.service';
 import { replacingRow } from '@app/session/data/store/rows';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
-import { UserFacingError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/user-facing-error';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import type { Competition } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';

@@ -33,14 +33,14 @@ import { EventDateIconComponent } from '@app/shared/components/event-date-icon.c
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
-import { resultUnlessOffline } from '@app/shared/data/or-waits';
 import { ToolTipService } from '@app/shared/data/tool-tip.service';
+import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common/events';
 import { dependantIdsOf, fullName } from '@common/members';
 import { ProductType } from '@common/product-type';

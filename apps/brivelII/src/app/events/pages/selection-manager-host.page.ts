@@ -1,14 +1,14 @@
 import { Component, computed, inject, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { guardUnsavedChanges } from '@app/platform/data/reload';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { RightsService } from '@app/session/data/rights.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { createListBackHandler } from '@app/shared/data/go-back';
 import { ignoreRelease } from '@app/shared/data/ignore-release';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import { createListBackHandler } from '@app/shared/data/way-back';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

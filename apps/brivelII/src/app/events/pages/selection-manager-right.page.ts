@@ -2,7 +2,7 @@ import { Component, DestroyRef, ElementRef, inject, signal, viewChild } from '@a
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { isElementVisible } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';

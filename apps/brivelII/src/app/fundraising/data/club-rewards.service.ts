@@ -3,7 +3,7 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { capitalised, DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DEFAULT_TARGET, sumOfPounds } from '@common/leaderboard';
 import type { LotteryPartnerData, RewardConversion, RewardsPartnerData } from '@common/wire/fundraising';

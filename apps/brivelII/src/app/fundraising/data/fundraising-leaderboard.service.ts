@@ -5,7 +5,6 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
-import type { Loadable } from '@common/first-known';
 import {
   finished,
   leaderboard,
@@ -15,6 +14,7 @@ import {
   type PaymentBucket,
   weeklyBuckets,
 } from '@common/leaderboard';
+import type { Loadable } from '@common/loadable';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { BehaviorSubject, combineLatest, firstValueFrom, type Observable, type Subscription } from 'rxjs';

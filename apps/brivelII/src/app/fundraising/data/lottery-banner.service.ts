@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { RequestError } from '@app/session/data/websocket.service';
 import { RenderRequest } from '@app/vimbly/data/render-request';
 import { VimblyPostsService } from '@app/vimbly/data/vimbly-posts.service';

@@ -1,5 +1,5 @@
-import { toExternalUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { toExternalUrl } from '@app/platform/data/urls';
 import { toHex } from '@common/colours';
 import { markupToText } from '@common/markup-text';
 import { ageOf, isDeletedMember, isWaiting } from '@common/members';

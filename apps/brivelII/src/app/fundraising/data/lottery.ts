@@ -1,4 +1,4 @@
-import { toExternalUrl } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/urls';
 import { ageOf } from '@common/members';
 import type { LotteryPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';

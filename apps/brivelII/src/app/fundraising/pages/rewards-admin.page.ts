@@ -11,7 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { LoadingStateComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';

@@ -19,11 +19,11 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { lazySignal } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/lazy-signal';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { renderedSignal } from '@app/shared/drawn';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { renderedSignal } from '@app/shared/rendered-signal';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';

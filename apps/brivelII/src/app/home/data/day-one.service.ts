@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
-import { isUserBusy } from '@app/platform/data/is-occupied';
-import { isElementVisible } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-element-visible';
+import { isUserBusy } from '@app/platform/data/is-user-busy';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';

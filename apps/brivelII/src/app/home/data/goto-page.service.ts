@@ -1,8 +1,8 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type AreaActions } from '@app/area-slots';
-import { inAppPath } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { inAppPath } from '@app/platform/data/urls';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';

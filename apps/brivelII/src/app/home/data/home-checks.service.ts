@@ -11,7 +11,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
 import { completeProfile } from '@app/sign-up/sign-up.screens';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isWaiting, lacksGuardian } from '@common/members';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';

@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type Job, type ProgressSlots } from '@app/area-slots';
-import { lazyStream } from '@app/shared/data/follow-job';
+import { lazyStream } from '@app/shared/data/lazy-stream';
 import {
   combineLatest,
   distinctUntilChanged,

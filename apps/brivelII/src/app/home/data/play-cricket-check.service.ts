@@ -5,7 +5,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isAdultMember, isWaiting } from '@common/members';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';

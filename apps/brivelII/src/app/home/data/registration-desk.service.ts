@@ -4,7 +4,7 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { formsDue } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
-import { lazyStream } from '@app/shared/data/follow-job';
+import { lazyStream } from '@app/shared/data/lazy-stream';
 import {
   combineLatest,
   concat,

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { linkedPath } from '@app/platform/data/addresses';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
+import { linkedPath } from '@app/platform/data/urls';
 import { ModalService } from '@app/shared/modal.service';
 import { delay } from 'rxjs';
 import { DeepLinkService } from './deep-link.service';

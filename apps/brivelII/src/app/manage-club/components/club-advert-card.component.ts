@@ -3,7 +3,7 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { ionic } from '@app/shared/ionic';
 import { liveAdvert } from '@common/adverts';
 import { Environment } from '@common/environment';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import type { ClubAdvert, ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 

@@ -15,7 +15,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ToolName } from '../data/club-tools';

@@ -1,11 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubRewardsService } from '@app/fundraising/data/club-rewards.service';
-import { toWebUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { FilesService } from '@app/platform/data/files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { toWebUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { cleanRecords } from './clean-records';
 

@@ -4,7 +4,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { HttpService } from '@app/platform/data/http.service';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import type { ClubOverview } from '@common/wire/manage-club';
 import { delay, of, throwError } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';

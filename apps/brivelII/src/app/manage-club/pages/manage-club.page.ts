@@ -25,7 +25,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubOverviewComponent } from '../components/club-overview.component';

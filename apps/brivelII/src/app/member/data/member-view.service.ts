@@ -7,7 +7,7 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import {
   ageGroupOf,
   ageOf,

@@ -27,7 +27,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { lazySignal } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/lazy-signal';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import type { MemberSelections } from '@app/shared/data/selection-changes';

@@ -1,4 +1,4 @@
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import {
   ageGroupOf,
   fullName,

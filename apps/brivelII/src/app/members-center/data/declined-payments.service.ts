@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { chargedAmount, isRefundable, unusablePurchases } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';

@@ -6,7 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { Contact } from '@common/wire/contacts';
 import { contactsImport, importFile, memberMatching } from '../members-center.screens';
 import type { PlayCricketPlayer } from './member-matching';

@@ -1,4 +1,4 @@
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
 import type { ClubData, Contact, ContactLabel } from '@common/wire/contacts';
 

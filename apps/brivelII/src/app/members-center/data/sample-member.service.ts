@@ -5,7 +5,7 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 

@@ -5,7 +5,7 @@ import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';

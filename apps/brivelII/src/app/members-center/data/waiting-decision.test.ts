@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { questionsOf } from '../../../../../server/src/registration/questions';

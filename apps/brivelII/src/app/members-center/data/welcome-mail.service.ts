@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
-import { mailPortrait } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { mailPortrait } from '@app/platform/data/urls';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';

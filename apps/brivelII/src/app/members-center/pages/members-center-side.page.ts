@@ -17,7 +17,7 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Environment } from '@common/environment';
 import { isArchivedSeason } from '@common/invoices';
 import { NavController } from '@ionic/angular/nav-controller';

@@ -6,7 +6,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
-import { guardUnsavedChanges } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';

@@ -26,7 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isWaiting, labelsById } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';

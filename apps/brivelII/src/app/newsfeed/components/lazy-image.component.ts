@@ -11,8 +11,8 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { RequestError } from '@app/session/data/websocket.service';
 import { thumbnailFor } from '@app/shared/data/files/thumbnails';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';

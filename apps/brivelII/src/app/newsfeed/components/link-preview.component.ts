@@ -1,10 +1,10 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { toExternalUrl, toSafeImageUrl } from '@app/platform/data/addresses';
+import { toExternalUrl, toSafeImageUrl } from '@app/platform/data/urls';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { videoPreview } from '@app/shared/shared.screens';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import type { LinkData } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
-import { toExternalUrl, toMediaUrl } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { toExternalUrl, toMediaUrl } from '@app/platform/data/urls';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

@@ -8,7 +8,7 @@ import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
-import { stickyToastOnError } from '@app/session/data/told';
+import { stickyToastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { UserActionService } from '@app/shared/data/user-action.service';

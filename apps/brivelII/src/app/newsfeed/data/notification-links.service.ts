@@ -18,7 +18,7 @@ import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { teamPage } from '@app/team/team.screens';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
 import { NavController } from '@ionic/angular/nav-controller';

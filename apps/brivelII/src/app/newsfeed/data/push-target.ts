@@ -1,5 +1,5 @@
 import { openEvent } from '@app/events/events.screens';
-import { inAppPath } from '@app/platform/data/addresses';
+import { inAppPath } from '@app/platform/data/urls';
 
 /** What a push notification says about itself. */
 export interface PushPayload {

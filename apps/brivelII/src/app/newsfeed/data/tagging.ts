@@ -1,5 +1,5 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 

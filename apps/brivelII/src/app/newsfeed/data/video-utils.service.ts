@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import type { SketchData } from '@common/wire/chats';

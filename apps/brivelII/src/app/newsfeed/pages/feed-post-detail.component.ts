@@ -15,9 +15,9 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { hasPhysicalKeyboard } from '@app/platform/data/keyboard-at-hand';
-import { mustDiscardDrafts } from '@app/platform/data/reload';
+import { hasPhysicalKeyboard } from '@app/platform/data/physical-keyboard';
 import { ToastService } from '@app/platform/data/toast.service';
+import { mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AttachmentSheetService } from '@app/chats/data/attachment-sheet.service';
-import { mustDiscardDrafts } from '@app/platform/data/reload';
+import { mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';

@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import type { AlertInput, AlertOptions } from '@ionic/angular';
 import { AlertController } from '@ionic/angular/alert-controller';
-import { hasPhysicalKeyboard } from './keyboard-at-hand';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 import { openOnce } from './open-once';
+import { hasPhysicalKeyboard } from './physical-keyboard';
 
 /** Texts may be keys of the dictionary; a message with emphasis is made with the tag `markup`. */
 export type Alert = Omit<AlertOptions, 'message'> & { message?: string | Markup };

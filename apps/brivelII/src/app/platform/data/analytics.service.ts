@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
-import { loadExternalScript } from './outside-script';
+import { loadExternalScript } from './external-script';
 
 type Tracker = ((...command: unknown[]) => void) & { q?: unknown[][] };
 

@@ -4,7 +4,7 @@ import { Environment } from '@common/environment';
 import { UPLOAD_CHUNK_BYTES, uploadProblem, type UploadProblem, uploadProblemKey } from '@common/uploads';
 import { BehaviorSubject, firstValueFrom, last, type Observable, Subject, takeUntil, tap } from 'rxjs';
 import { LanguageService } from './language.service';
-import { UserFacingError } from './readable-error';
+import { UserFacingError } from './user-facing-error';
 
 /** How many files travel at the same time. */
 const atOnce = 4;

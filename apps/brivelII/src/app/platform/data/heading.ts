@@ -1,4 +1,4 @@
-import { isElementVisible } from './is-shown';
+import { isElementVisible } from './is-element-visible';
 
 const pages = 'ion-router-outlet > .ion-page';
 

@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
+import { localCaptchaToken } from '@common/captcha-token';
 import { Environment } from '@common/environment';
-import { localCaptchaToken } from '@common/human-token';
-import { loadExternalScript } from './outside-script';
+import { loadExternalScript } from './external-script';
 
 interface Recaptcha {
   ready(done: () => void): void;

@@ -3,8 +3,8 @@ import type { LoadingOptions } from '@ionic/angular';
 import { LoadingController } from '@ionic/angular/loading-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
-import { UserFacingError } from './readable-error';
-import { trackWork } from './work';
+import { trackWork } from './pending-work';
+import { UserFacingError } from './user-facing-error';
 
 /** The work took longer than it was given, and may still end well; or it didn't begin, without a connection. */
 export class TimeOutError extends UserFacingError {}

@@ -1,4 +1,4 @@
-import { externalHosts } from '@common/outside-hosts';
+import { externalHosts } from '@common/external-hosts';
 import { IonicSafeString } from '@ionic/core/components';
 import DOMPurify, { type Config } from 'dompurify';
 

@@ -1,9 +1,9 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
+import { localCaptchaToken } from '@common/captcha-token';
 import { Environment } from '@common/environment';
-import { localCaptchaToken } from '@common/human-token';
 import { firstValueFrom, Observable, ReplaySubject } from 'rxjs';
-import { loadExternalScript } from './outside-script';
+import { loadExternalScript } from './external-script';
 
 export interface SmsStatus {
   sendSuccess?: true;

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
-import { toExternalUrl } from './addresses';
 import { AlertsService } from './alerts.service';
 import { FilesService } from './files.service';
 import { PlatformService } from './platform.service';
+import { toExternalUrl } from './urls';
 
 /** Opens addresses outside the app. What isn't a web, mail or telephone address stays shut. */
 @Injectable({ providedIn: 'root' })

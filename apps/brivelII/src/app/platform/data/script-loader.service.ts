@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { loadExternalScript } from './outside-script';
+import { loadExternalScript } from './external-script';
 
 /** Adds the script of an outside service to the page. */
 @Injectable({ providedIn: 'root' })

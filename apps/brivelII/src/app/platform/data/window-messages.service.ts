@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { filter, fromEvent, map, type Observable } from 'rxjs';
-import { parseRelaxedJson } from './relaxed-data';
+import { parseRelaxedJson } from './relaxed-json';
 
 /** What pages of other sites say to this one, when they frame it or lie in a frame of it. */
 @Injectable({ providedIn: 'root' })

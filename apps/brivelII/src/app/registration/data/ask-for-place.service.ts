@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { ageOf, isAdult, isLive, isWaiting, managerLabelIds } from '@common/members';
 import type { TeamRegistrationData } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';

@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SeoService } from '@app/platform/data/seo.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type {

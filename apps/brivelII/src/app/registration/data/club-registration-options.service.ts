@@ -6,7 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, fullName, isDeclined, isDeletedMember, isLive, relativeIds } from '@common/members';
 import { filterQuestions, needsAnswer, questionsFor } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';

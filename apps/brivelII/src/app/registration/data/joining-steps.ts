@@ -1,6 +1,6 @@
 import { computed, signal } from '@angular/core';
 import { FormGroup } from '@angular/forms';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { countries } from '@common/countries';
 import { fullName } from '@common/members';
 import type {

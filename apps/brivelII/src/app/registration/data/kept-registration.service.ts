@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { isNewNavigation } from '@app/platform/data/opened-anew';
-import { mustDiscardDrafts } from '@app/platform/data/reload';
+import { isNewNavigation } from '@app/platform/data/new-navigation';
+import { mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { filter, firstValueFrom, race, timer } from 'rxjs';

@@ -4,7 +4,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isTemplateClub } from '@common/registration-options';
 import { allowsPhotos, hasMedicalInfo } from '@common/registration-questions';

@@ -1,4 +1,4 @@
-import { isNewNavigation } from '@app/platform/data/opened-anew';
+import { isNewNavigation } from '@app/platform/data/new-navigation';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { RegistrationFormVariables } from './club-registration-options.service';
 

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { toExternalUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { toExternalUrl } from '@app/platform/data/urls';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { linkText } from '@app/shared/data/link-text';

@@ -1,6 +1,6 @@
 import { Component, inject, Injector, input, signal } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';

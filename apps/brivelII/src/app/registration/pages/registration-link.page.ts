@@ -1,11 +1,11 @@
 import { Location } from '@angular/common';
 import { Component, inject, input } from '@angular/core';
 import { SeasonQuestionService } from '@app/home/data/season-question.service';
-import { forceReload } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
+import { forceReload } from '@app/platform/data/unsaved-changes';
 import { registrationLink } from '@app/session/data/registration-link';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import type { ViewDidEnter } from '@ionic/angular';

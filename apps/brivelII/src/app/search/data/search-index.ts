@@ -1,4 +1,4 @@
-import { searchWordsOf } from '@app/shared/data/words';
+import { searchWordsOf } from '@app/shared/data/search-text';
 
 /** What can be found: a key, and three texts of falling weight. */
 export interface SearchDocument {

@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { toMediaUrl } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/urls';
 import type { ClubRecord } from '@common/wire/session';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { type Observable, of, switchMap } from 'rxjs';

@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { firstValueFrom } from 'rxjs';
 import { ClubService } from './club.service';
-import { toastOnError } from './told';
+import { toastOnError } from './toast-on-error';
 import { UserAccountService } from './user-account.service';
 
 /** Follows links that lead into a certain club. */

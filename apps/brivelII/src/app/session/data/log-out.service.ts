@@ -5,7 +5,12 @@ import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { forceReload, giveUpChanges, hasUnsavedChanges, isWritingElsewhere } from '@app/platform/data/reload';
+import {
+  forceReload,
+  giveUpChanges,
+  hasUnsavedChanges,
+  isWritingElsewhere,
+} from '@app/platform/data/unsaved-changes';
 import { wait } from '@common/wait';
 import { NavController, type NavigationOptions } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, map, race, timer } from 'rxjs';

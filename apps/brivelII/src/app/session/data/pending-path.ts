@@ -1,4 +1,4 @@
-import { inAppPath } from '@app/platform/data/addresses';
+import { inAppPath } from '@app/platform/data/urls';
 
 /** One deployment serves the app below "mkII". */
 const pathOf = (address: string) => new URL(address, location.origin).pathname.split('mkII').pop() as string;

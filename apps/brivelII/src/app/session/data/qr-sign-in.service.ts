@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { inAppPath } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
+import { inAppPath } from '@app/platform/data/urls';
 import type { CodeProof } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, first, firstValueFrom, type Subscription } from 'rxjs';

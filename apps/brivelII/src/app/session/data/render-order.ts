@@ -1,4 +1,4 @@
-import { type RenderTarget, parseRenderTarget } from '@common/drawing';
+import { type RenderTarget, parseRenderTarget } from '@common/render-target';
 import { BehaviorSubject } from 'rxjs';
 
 /** What the sites server wants drawn, and for whom. */

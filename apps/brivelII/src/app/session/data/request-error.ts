@@ -1,4 +1,4 @@
-import { UserFacingError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/user-facing-error';
 
 /**
  * Why it failed:

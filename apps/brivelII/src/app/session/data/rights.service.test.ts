@@ -4,7 +4,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { BehaviorSubject } from 'rxjs';
 import { expect, it } from 'vitest';
 import { requireAnyRight } from '../guards/rights.guard';
-import { memberInCurrentClub } from './member-here';
+import { memberInCurrentClub } from './member-in-current-club';
 import { RightsService } from './rights.service';
 import { StoredLabelsService } from './stored-labels.service';
 import { UserAccountService } from './user-account.service';

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
-import { isNewNavigation } from '@app/platform/data/opened-anew';
+import { isNewNavigation } from '@app/platform/data/new-navigation';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';

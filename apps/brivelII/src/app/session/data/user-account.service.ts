@@ -1,14 +1,14 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
-import { inAppPath, withoutCredentials } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { forceReload } from '@app/platform/data/reload';
 import { ToastService } from '@app/platform/data/toast.service';
+import { forceReload } from '@app/platform/data/unsaved-changes';
+import { inAppPath, withoutCredentials } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import { wait, withTimeout } from '@common/wait';
 import type { Branding } from '@common/wire/club';
@@ -41,7 +41,7 @@ import {
 import { renewClubRecord } from './club-record';
 import { type ClubChange, ClubRecordsService, type ToastPlace } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
-import { memberInCurrentClub } from './member-here';
+import { memberInCurrentClub } from './member-in-current-club';
 import { OfflineCheckService } from './offline-check.service';
 import { PersistedQueue } from './persisted-queue';
 import { registrationLink } from './registration-link';

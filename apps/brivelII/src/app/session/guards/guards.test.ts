@@ -5,7 +5,7 @@ import type { CurrentUser, LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { EventPublishService } from '../data/event-publish.service';
-import { memberInCurrentClub } from '../data/member-here';
+import { memberInCurrentClub } from '../data/member-in-current-club';
 import { noUser, UserAccountService } from '../data/user-account.service';
 import { AuthGuard } from './auth.guard';
 import { DeveloperGuard } from './developer.guard';

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { toMediaUrl } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';

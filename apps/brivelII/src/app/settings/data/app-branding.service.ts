@@ -1,7 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { FoundImage } from '@common/wire/settings';

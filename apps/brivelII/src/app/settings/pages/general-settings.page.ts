@@ -16,7 +16,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isWaiting } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { ResponseDefaults } from '@common/wire/contacts';

@@ -1,13 +1,13 @@
 import { Component, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
-import { parseRelaxedJson } from '@app/platform/data/relaxed-data';
-import { LoadingStateComponent } from '@app/shared/components/known.component';
+import { parseRelaxedJson } from '@app/platform/data/relaxed-json';
+import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';

@@ -1,5 +1,5 @@
 import { Component, inject, input, output } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/urls';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { BotAction, BotCard, BotRichResponse } from '@common/wire/chats';

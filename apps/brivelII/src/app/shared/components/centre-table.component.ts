@@ -16,8 +16,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { scaleWithFontSize } from '../data/row-height';
-import { VirtualList } from '../long-list';
-import { VisibleColumns } from '../near-columns';
+import { VirtualList } from '../virtual-list';
+import { VisibleColumns } from '../visible-columns';
 
 /** What stands in a cell. It is given the table's rows only to know their type, and to the table as its `cell`. */
 @Directive({ selector: 'ng-template[centreCell]', exportAs: 'centreCell' })

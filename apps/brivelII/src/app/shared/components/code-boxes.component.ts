@@ -10,7 +10,7 @@ import {
   signal,
   viewChildren,
 } from '@angular/core';
-import { isElementVisible } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ShirtComponent } from './shirt.component';
 

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import type { ContactLabel } from '@common/wire/contacts';
 import { teamInitials } from '../data/person';
 

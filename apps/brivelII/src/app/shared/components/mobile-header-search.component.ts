@@ -22,10 +22,10 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { closeOnBack } from '../data/page-cover';
+import { closeOnBack } from '../data/close-on-back';
 import { everyWord } from '../data/texts';
-import { renderedSignal } from '../drawn';
 import { SafePipe } from '../pipes/safe.pipe';
+import { renderedSignal } from '../rendered-signal';
 import { BrivelLogoComponent } from './brivel-logo.component';
 import { SkipListComponent } from './skip-list.component';
 

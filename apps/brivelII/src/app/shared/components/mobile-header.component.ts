@@ -11,8 +11,8 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

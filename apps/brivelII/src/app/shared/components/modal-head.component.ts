@@ -12,7 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { TranslatePipe } from '@ngx-translate/core';
-import { goBackOrDismiss } from '../data/way-out';
+import { goBackOrDismiss } from '../data/modal-leaving';
 
 /** The top of a modal: its title, the buttons that stand inside, and the way out, which asks `mayLeave()` first. */
 @Component({

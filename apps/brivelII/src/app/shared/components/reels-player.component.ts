@@ -12,8 +12,8 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';

@@ -8,13 +8,13 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { hasBlockedImages } from '@app/platform/data/addresses';
 import { sanitise } from '@app/platform/data/markup';
+import { hasBlockedImages } from '@app/platform/data/urls';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LinkDialogService } from '../data/link-dialog.service';
-import { pasteLetter } from '../data/pasted';
+import { pasteLetter } from '../data/pasted-html';
 import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 

@@ -1,5 +1,5 @@
 import { afterNextRender, Component, ElementRef, inject, signal } from '@angular/core';
-import { isElementVisible } from '@app/platform/data/is-shown';
+import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Whoever goes by keyboard needn't pass hundreds of rows to reach what stands beside them. Seen when it has the focus. */

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
-import { toMediaUrl, toProxyUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { shieldOutline } from '@app/platform/data/first-icons';
 import { NetworkService } from '@app/platform/data/network.service';
+import { toMediaUrl, toProxyUrl, toSafeImageUrl } from '@app/platform/data/urls';
 import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
 import { ionic } from '@app/shared/ionic';
 import { isStockImage } from '@common/branding';

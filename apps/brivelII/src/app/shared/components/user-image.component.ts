@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { guardianIdsOf } from '@common/members';

@@ -2,7 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { FirstViewService } from './first-view.service';
-import { lazyStream } from './follow-job';
+import { lazyStream } from './lazy-stream';
 
 /** How many new things the areas count for a tab, or for the person under "profile". */
 @Injectable({ providedIn: 'root' })

@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { withoutCredentials } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { UserFacingError } from '@app/platform/data/readable-error';
+import { withoutCredentials } from '@app/platform/data/urls';
+import { UserFacingError } from '@app/platform/data/user-facing-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';

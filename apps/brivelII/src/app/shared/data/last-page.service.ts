@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
-import { withoutCredentials } from '@app/platform/data/addresses';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { withoutCredentials } from '@app/platform/data/urls';
 import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, distinctUntilChanged, filter, identity, map, startWith } from 'rxjs';
 

@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
-import { toLinkUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { toLinkUrl } from '@app/platform/data/urls';
 import { formatSelection } from '../format-selection';
 
 /** Gives words within a text a link. */

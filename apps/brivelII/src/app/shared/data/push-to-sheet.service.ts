@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { withoutCredentials } from '@app/platform/data/addresses';
+import { withoutCredentials } from '@app/platform/data/urls';
 import { App } from '@capacitor/app';
 import { Capacitor } from '@capacitor/core';
 import { Environment } from '@common/environment';

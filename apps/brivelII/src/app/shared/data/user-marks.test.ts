@@ -3,7 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import { UserActionService } from './user-action.service';

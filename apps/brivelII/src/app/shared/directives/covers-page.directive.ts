@@ -1,7 +1,7 @@
 import { booleanAttribute, computed, Directive, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { closeOnBack } from '../data/page-cover';
+import { closeOnBack } from '../data/close-on-back';
 
 /**
  * For what stands beside a list, and covers it where there is no room for both: the way back closes it then,

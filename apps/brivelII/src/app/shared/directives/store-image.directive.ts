@@ -1,6 +1,6 @@
 import { DestroyRef, Directive, effect, ElementRef, inject, input, untracked } from '@angular/core';
-import { toMediaUrl, toSafeImageUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
+import { toMediaUrl, toSafeImageUrl } from '@app/platform/data/urls';
 import { FileStoreService } from '../data/files/file-store.service';
 import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
 

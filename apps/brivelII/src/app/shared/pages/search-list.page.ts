@@ -2,7 +2,7 @@ import { Component, computed, input, signal } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { searchWordsOf } from '../data/words';
+import { searchWordsOf } from '../data/search-text';
 import { ModalScreen } from '../modal.service';
 
 /** Finds one entry in a long list by what it is called. */

@@ -1,7 +1,7 @@
 import { inject, Pipe, type PipeTransform, SecurityContext } from '@angular/core';
 import { DomSanitizer, type SafeHtml, type SafeResourceUrl } from '@angular/platform-browser';
 import { type Markup, sanitise, sanitiseIcon, sanitiseMessage } from '@app/platform/data/markup';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import { IonicSafeString } from '@ionic/core/components';
 
 /**

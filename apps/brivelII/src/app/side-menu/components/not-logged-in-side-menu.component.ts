@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
-import { toExternalUrl } from '@app/platform/data/addresses';
 import { AppNameService } from '@app/platform/data/app-name.service';
 import { closeOutline } from '@app/platform/data/first-icons';
+import { toExternalUrl } from '@app/platform/data/urls';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { MenuController } from '@ionic/angular/menu-controller';

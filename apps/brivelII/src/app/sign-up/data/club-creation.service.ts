@@ -20,7 +20,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { brandPresets, isStockImage } from '@common/branding';
 import { countries, countryByCode } from '@common/countries';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isLive } from '@common/members';
 import { wait, withTimeout } from '@common/wait';
 import type { Branding } from '@common/wire/club';

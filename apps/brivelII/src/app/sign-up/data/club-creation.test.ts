@@ -5,7 +5,7 @@ import { parsePhone } from '@app/shared/data/phone-value';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { brandPresets } from '@common/branding';
 import { countryByCode } from '@common/countries';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { ClubRecord } from '@common/wire/session';
 import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';

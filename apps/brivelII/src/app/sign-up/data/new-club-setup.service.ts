@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserCheck } from '@common/wire/sign-up';
 import { UserCheckService } from './user-check.service';

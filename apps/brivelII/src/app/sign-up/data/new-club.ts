@@ -1,6 +1,6 @@
 import { type BrandPreset, brandPresets, stockLogo } from '@common/branding';
 import { parseColour } from '@common/colours';
-import { decodeUriSafely } from '@common/read-address';
+import { decodeUriSafely } from '@common/parse-url';
 
 export interface Sport {
   name: string;

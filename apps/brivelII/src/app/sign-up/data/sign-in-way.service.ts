@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { inAppPath } from '@app/platform/data/addresses';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { inAppPath } from '@app/platform/data/urls';
 
 const key = 'signInWay';
 /** As long as a code holds. */

@@ -9,7 +9,7 @@ import { Task } from '@app/shared/task';
 import { countryByCode } from '@common/countries';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
-import { decodeUriSafely } from '@common/read-address';
+import { decodeUriSafely } from '@common/parse-url';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';

@@ -1,5 +1,5 @@
 import { Component, inject, input } from '@angular/core';
-import { toSafeImageUrl } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/urls';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import type { ClubRecord } from '@common/wire/session';

@@ -7,12 +7,12 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { registerPlugin } from '@capacitor/core';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/team';
 import { BehaviorSubject, distinctUntilChanged, filter, map, merge } from 'rxjs';
 import { startOfDay, takesPart } from './fitness-league';

@@ -10,7 +10,7 @@ import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { resultOf } from '@app/events/data/match-result';
 import { PlayCricketService, type Scorecards } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { calcSportCode, isSelected } from '@common/events';
 import { isWaiting } from '@common/members';
 import { isDeepEqual } from '@common/merge-changes';

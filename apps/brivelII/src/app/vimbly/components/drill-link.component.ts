@@ -1,8 +1,8 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { UserFacingError } from '@app/platform/data/readable-error';
 import { ToastService } from '@app/platform/data/toast.service';
+import { UserFacingError } from '@app/platform/data/user-facing-error';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';

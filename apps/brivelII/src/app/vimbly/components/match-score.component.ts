@@ -10,7 +10,7 @@ import {
   ViewContainerRef,
 } from '@angular/core';
 import { scorePanel } from '@app/events/events.screens';
-import { lazySignal } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/lazy-signal';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';

@@ -1,13 +1,13 @@
 import { Component, computed, inject, type OnInit, signal } from '@angular/core';
-import { toSafeImageUrl } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/urls';
 import { RightsService } from '@app/session/data/rights.service';
-import { LoadingStateComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { addSponsor } from '@app/website/website.screens';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import type { VimblySponsor } from '@common/wire/vimbly';
 import type { SponsorList } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';

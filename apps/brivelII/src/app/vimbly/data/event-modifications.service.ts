@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isDeepEqual } from '@common/merge-changes';
 import { hasScore } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';

@@ -6,7 +6,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { calcSportCode, isCancelled, isPublicEvent, startOf } from '@common/events';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isInCurrentSeason, isLive, labelsById } from '@common/members';
 import { hasMatchResult, isCricketMatch, outcomeOf, parseCricketScore } from '@common/scores';
 import { withTimeout } from '@common/wait';

@@ -1,5 +1,5 @@
 import { computed, inject, resource, type Signal } from '@angular/core';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { hasMatchResult } from '@common/scores';
 import type { VimblyFixture, VimblyPost } from '@common/wire/vimbly';
 import { ROOM, roomIn } from './fixtures-list';

@@ -1,5 +1,5 @@
 import { matches, nameHas } from '@app/contacts/data/member-picker';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { isInCurrentSeason, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { ClubRecord } from '@common/wire/session';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { RenderModificationsService } from './render-modifications.service';

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { firstValueFrom } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';

@@ -11,7 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { fullName } from '@common/members';
 import { mergePosts, postToSend } from '@common/posts/merge-posts';
 import { withTimeout } from '@common/wait';

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { expect, it } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { postsOf } from '../../../../../server/src/vimbly/posts';

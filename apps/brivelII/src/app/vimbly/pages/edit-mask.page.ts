@@ -8,9 +8,9 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { toMediaUrl, toProxyUrl } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { toMediaUrl, toProxyUrl } from '@app/platform/data/urls';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';

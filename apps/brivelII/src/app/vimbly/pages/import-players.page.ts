@@ -8,7 +8,7 @@ import { type DeviceContact, DeviceContactsService } from '@app/platform/data/de
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { initials } from '@app/shared/data/person';
 import { rowHeight } from '@app/shared/data/row-height';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';

@@ -30,7 +30,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { keepPreviousValue } from '@app/shared/stable';
+import { keepPreviousValue } from '@app/shared/shallow-equal-computed';
 import { isDeletedMember, isLive, isWaiting, labelsById, relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';

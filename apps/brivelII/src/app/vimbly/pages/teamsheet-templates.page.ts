@@ -5,7 +5,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isChangeVisible } from '@common/posts/templates';
 import { hasScore, isGoal } from '@common/scores';
 import type { VimblyFixture, VimblyNameSettings, VimblyTeamsheetPerson } from '@common/wire/vimbly';

@@ -11,7 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { resultUnlessOffline } from '@app/shared/data/or-waits';
+import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -31,7 +31,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { fullName } from '@common/members';
 import { postToSend } from '@common/posts/merge-posts';
 import { timeOf } from '@common/posts/templates';

@@ -1,6 +1,6 @@
 import { CdkDrag, type CdkDragDrop, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
 import { Component, inject, input, output } from '@angular/core';
-import { toSafeImageUrl } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/urls';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

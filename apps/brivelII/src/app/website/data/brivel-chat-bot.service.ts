@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BotIntent, IntentSaveRequest } from '@common/wire/website';
 

@@ -1,5 +1,5 @@
 import { signal } from '@angular/core';
-import { guardPageUnload } from '@app/platform/data/reload';
+import { guardPageUnload } from '@app/platform/data/unsaved-changes';
 
 const WAITS = 5000;
 

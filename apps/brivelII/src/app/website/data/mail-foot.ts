@@ -1,5 +1,5 @@
-import { toExternalUrl, toMediaUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { toExternalUrl, toMediaUrl } from '@app/platform/data/urls';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 import { sponsorAddress } from './site-links';

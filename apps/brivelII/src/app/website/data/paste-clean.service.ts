@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { escapeMarkup, sanitise } from '@app/platform/data/markup';
-import { cleanPastedHtml, parseHtml, paste } from '@app/shared/data/pasted';
+import { cleanPastedHtml, parseHtml, paste } from '@app/shared/data/pasted-html';
 
 const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
 

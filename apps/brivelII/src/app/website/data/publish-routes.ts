@@ -1,4 +1,4 @@
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire/website';

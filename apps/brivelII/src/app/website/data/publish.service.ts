@@ -1,16 +1,16 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { toExternalUrl } from '@app/platform/data/addresses';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { toExternalUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import { uploadPanelLook } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isPublicPage } from '@common/site-pages';
 import { withTimeout } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { RedirectLink } from '@common/wire/website';
 import { map, type Observable } from 'rxjs';
 import { SiteSettingsService } from './site-settings.service';

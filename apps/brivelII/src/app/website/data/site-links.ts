@@ -1,6 +1,6 @@
-import { toExternalUrl } from '@app/platform/data/addresses';
+import { toExternalUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import { websiteName } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';

@@ -4,7 +4,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { enterClub } from '@app/session/testing';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { SiteSettings } from '@common/wire/website';
 import { expect, it, vi } from 'vitest';
 import { SiteFilesReader } from './site-files';

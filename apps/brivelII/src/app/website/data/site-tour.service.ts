@@ -1,11 +1,11 @@
 import { inject, Injectable } from '@angular/core';
-import { openQuestions } from '@app/platform/data/kept-place';
+import { openQuestions } from '@app/platform/data/focus-manager';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import type { SiteTutorialView } from '@app/shared/data/site-tutorial';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { siteTutorial } from '@app/shared/shared.screens';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 
 /** By what it is remembered that a person has seen one. The others open only when they ask. */
 const seen: Partial<Record<SiteTutorialView, string>> = {

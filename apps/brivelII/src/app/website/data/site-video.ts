@@ -1,4 +1,4 @@
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 /** A film on a page: its service and its id there, of a file name such as "vimeo_76979871 (1)". */
 export function videoOf(fileName: string): { id: string; player: 'vimeo' | 'youtube' } {
   const at = fileName.indexOf('_');

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact, SquadEntry } from '@common/wire/contacts';
 import { filter, firstValueFrom, timeout } from 'rxjs';

@@ -1,14 +1,14 @@
 import { inject, Injectable } from '@angular/core';
-import { toProxyUrl } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { toProxyUrl } from '@app/platform/data/urls';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import type { Orientation } from '@app/shared/data/images/crop-delivery.service';
 import { type ChosenFiles, CropperService } from '@app/shared/data/images/cropper.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { decodeUriSafely } from '@common/read-address';
+import { decodeUriSafely } from '@common/parse-url';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteImage } from '@common/wire/website';
 import type { Observable } from 'rxjs';

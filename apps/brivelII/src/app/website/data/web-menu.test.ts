@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { enterClub } from '@app/session/testing';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { SiteMenu } from '@common/wire/website';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';

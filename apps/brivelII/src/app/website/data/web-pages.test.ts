@@ -7,7 +7,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { enterClub } from '@app/session/testing';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { SitePage } from '@common/wire/website';
 import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';

@@ -8,7 +8,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { toSafeImageUrl } from '@app/platform/data/addresses';
+import { toSafeImageUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';

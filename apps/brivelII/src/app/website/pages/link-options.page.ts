@@ -1,11 +1,11 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { LoadingStateComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import '@app/shared/icons';
-import { incrementalList } from '@app/shared/in-parts';
+import { incrementalList } from '@app/shared/incremental-list';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { isLive } from '@common/members';

@@ -12,20 +12,20 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { toSafeImageUrl } from '@app/platform/data/addresses';
 import { LanguageService } from '@app/platform/data/language.service';
+import { toSafeImageUrl } from '@app/platform/data/urls';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
-import { LoadingStateComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import type { ChosenFiles } from '@app/shared/data/images/cropper.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
-import { incrementalList } from '@app/shared/in-parts';
+import { incrementalList } from '@app/shared/incremental-list';
 import { ionic } from '@app/shared/ionic';
 import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';

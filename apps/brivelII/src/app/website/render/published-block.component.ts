@@ -1,5 +1,5 @@
 import { Component, input } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { siteMediaFile, toAnchorText } from '@app/shared/data/texts';
 import { safeColour } from '@common/colours';
 import type { Contact } from '@common/wire/contacts';

@@ -1,5 +1,5 @@
-import { type PictureSize, toResizedImageUrl, toWebUrl } from '@app/platform/data/addresses';
-import { parseUrl } from '@common/read-address';
+import { type PictureSize, toResizedImageUrl, toWebUrl } from '@app/platform/data/urls';
+import { parseUrl } from '@common/parse-url';
 import { plainAddress } from '../data/site-links';
 import { dirRoute } from './template-tags';
 

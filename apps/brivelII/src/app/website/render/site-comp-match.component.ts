@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { isCancelled, startOf } from '@common/events';
 import { hasScore, scoreText } from '@common/scores';
 import { pageAddress } from './site-address';

@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, input } from '@angular/core';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import { hasRefusedPhotos } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { BlockContact } from '@common/wire/website';

@@ -1,5 +1,5 @@
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import { siteColours } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';

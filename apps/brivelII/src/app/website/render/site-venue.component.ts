@@ -1,5 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
+import { toMediaUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import { SiteHtmlPipe } from './site-html.pipe';
 import { SiteLanguageService } from './site-language.service';

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { markup, type Markup } from '@app/platform/data/markup';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import { EmailService } from '@app/shared/data/email.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { fullName, hasRefusedPhotos, hasRefusedToBeNamed } from '@common/members';

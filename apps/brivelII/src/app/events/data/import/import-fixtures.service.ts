@@ -4,7 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { parseUrl } from '@common/read-address';
+import { parseUrl } from '@common/parse-url';
 import type { MatchScrape } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';

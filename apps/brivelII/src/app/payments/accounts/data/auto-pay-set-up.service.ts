@@ -7,7 +7,7 @@ import { ClubAttributesService } from '@app/shared/data/club-attributes.service'
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { UserMarksService } from '@app/shared/data/user-marks.service';
 import { type AutoPayAccount, autoPayAccount } from '@common/auto-pay';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';

@@ -1,7 +1,7 @@
 import { inject } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { toastOnError } from '@app/session/data/told';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { AutoPayDisputesSummary, AutoPayStatement, DisputeData } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';

@@ -9,7 +9,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { agreedLimit, autoPayAccount, autoPayLimit, isAutoPayable, requestedLimit } from '@common/auto-pay';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isDeletedMember, isLive } from '@common/members';
 import { wait } from '@common/wait';
 import type { AddressLabel, Contact } from '@common/wire/contacts';

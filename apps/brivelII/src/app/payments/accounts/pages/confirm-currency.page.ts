@@ -5,8 +5,8 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { countryNameFormatter } from '@app/shared/data/country-names';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { chooseCountry, searchList } from '@app/shared/shared.screens';
-import { shallowEqualComputed } from '@app/shared/stable';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';

@@ -5,7 +5,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { currencySymbol } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';

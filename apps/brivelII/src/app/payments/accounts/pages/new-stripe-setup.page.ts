@@ -20,7 +20,7 @@ import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';

@@ -1,5 +1,5 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
-import { onReturnToWindow } from '@app/platform/data/coming-back';
+import { onReturnToWindow } from '@app/platform/data/return-to-window';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';

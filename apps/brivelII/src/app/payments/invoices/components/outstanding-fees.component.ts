@@ -6,7 +6,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { AutoPayBadgeComponent } from '@app/shared/components/auto-pay-badge.component';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { LoadingStateComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';

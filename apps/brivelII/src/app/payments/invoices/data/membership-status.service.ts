@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import {
   currentManagerLabelIds,
   dependantIdsOf,

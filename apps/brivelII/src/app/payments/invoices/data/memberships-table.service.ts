@@ -20,7 +20,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { MembershipFilter } from '@app/shared/data/pane-messages';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Environment } from '@common/environment';
 import { isArchivedSeason } from '@common/invoices';
 import {

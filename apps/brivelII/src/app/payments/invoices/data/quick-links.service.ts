@@ -7,7 +7,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import { isInCurrentSeason } from '@common/members';
 import type { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';

@@ -1,4 +1,4 @@
-import { hasWordBeginning, normaliseForSearch } from '@app/shared/data/words';
+import { hasWordBeginning, normaliseForSearch } from '@app/shared/data/search-text';
 
 /** Words with a meaning of their own in a search of a table. */
 export type SearchWords<Row> = Record<string, (row: Row) => boolean>;

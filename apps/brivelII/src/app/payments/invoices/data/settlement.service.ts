@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { firstDefinedValue } from '@common/first-known';
 import { hasBankPayment } from '@common/invoices';
+import { firstDefinedValue } from '@common/loadable';
 import { withTimeout } from '@common/wait';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';

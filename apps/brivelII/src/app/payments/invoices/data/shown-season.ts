@@ -1,8 +1,8 @@
 import { computed, inject, linkedSignal, resource, type Signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { shallowEqualComputed } from '@app/shared/stable';
-import type { Loadable } from '@common/first-known';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
+import type { Loadable } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 

@@ -17,7 +17,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { fullName } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';

@@ -16,7 +16,7 @@ import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalScreen, ModalService } from '@app/shared/modal.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { isCredit } from '@common/invoices';
 import { sumOf, toMinorUnits } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';

@@ -21,7 +21,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { Loadable } from '@common/first-known';
 import {
   cashCollectorId,
   chargedAmount,
@@ -29,6 +28,7 @@ import {
   invoiceTitle,
   isPaymentExpected,
 } from '@common/invoices';
+import type { Loadable } from '@common/loadable';
 import { fullName, guardianIdsOf, labelsById } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';

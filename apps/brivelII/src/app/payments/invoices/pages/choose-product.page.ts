@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { normaliseForSearch } from '@app/shared/data/words';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';

@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { lazySignal } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/lazy-signal';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';

@@ -12,9 +12,9 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
-import type { Loadable } from '@common/first-known';
+import type { Loadable } from '@common/loadable';
 import { labelsById, withDescendantLabels } from '@common/members';
 import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';

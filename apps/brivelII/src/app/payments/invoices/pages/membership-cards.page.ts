@@ -23,7 +23,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { isDeclined, isWaiting, relativeIds } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { Contact, MembershipCheck } from '@common/wire/contacts';

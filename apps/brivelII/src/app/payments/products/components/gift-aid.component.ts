@@ -5,7 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { LoadingStateComponent } from '@app/shared/components/known.component';
+import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';

@@ -21,7 +21,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { shallowEqualComputed } from '@app/shared/stable';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { fromMinorUnits, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/products';

@@ -9,7 +9,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isCancelled, isUpcoming } from '@common/events';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
   ClubSeason,

@@ -8,7 +8,7 @@ import { markup } from '@app/platform/data/markup';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/first-known';
+import { firstDefinedValue } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { concessionList, copyProducts, deferredLimits, productOptions } from '../products.screens';
 import { ClubProductsService } from './club-products.service';

@@ -29,8 +29,8 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { shallowEqualComputed } from '@app/shared/stable';
-import { firstDefinedValue } from '@common/first-known';
+import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
+import { firstDefinedValue } from '@common/loadable';
 import { isLive } from '@common/members';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';

@@ -3,7 +3,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
-import { lazySignal } from '@app/shared/data/page-part';
+import { lazySignal } from '@app/shared/data/lazy-signal';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';

@@ -2,7 +2,7 @@ import { HttpClient, HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { comingBack } from '@app/platform/data/provider-sign-in.service';
-import { UserFacingError } from '@app/platform/data/readable-error';
+import { UserFacingError } from '@app/platform/data/user-facing-error';
 import { WindowMessagesService } from '@app/platform/data/window-messages.service';
 import { Environment } from '@common/environment';
 import type { DriveFile } from '@common/wire/cloud-drive';

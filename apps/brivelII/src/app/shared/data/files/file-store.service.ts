@@ -1,8 +1,8 @@
 import { inject, Injectable, type Signal } from '@angular/core';
-import { toMediaUrl } from '@app/platform/data/addresses';
 import { DataDirectoryService } from '@app/platform/data/data-directory.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { FilesService } from '@app/platform/data/files.service';
+import { toMediaUrl } from '@app/platform/data/urls';
 import {
   type Collection,
   collections,

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { NetworkService } from '@app/platform/data/network.service';
-import { guardUnsavedChanges } from '@app/platform/data/reload';
+import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';

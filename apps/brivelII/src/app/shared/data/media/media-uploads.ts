@@ -1,9 +1,9 @@
 import { ElementRef, inject } from '@angular/core';
-import { toProxyUrl } from '@app/platform/data/addresses';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import type { Folder } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { toProxyUrl } from '@app/platform/data/urls';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';

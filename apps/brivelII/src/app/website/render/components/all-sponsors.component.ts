@@ -1,5 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import type { Sponsor } from '@common/wire/website';
 import { SponsorsService } from '../../data/sponsors.service';
 import { loaded } from '../loaded';

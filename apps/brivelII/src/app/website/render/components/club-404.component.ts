@@ -1,5 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
 import { siteContacts } from '../../data/email-lists';

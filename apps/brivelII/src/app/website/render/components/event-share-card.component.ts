@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { isCancelled, startOf } from '@common/events';
 import { hasScore, isCricketMatch, scoreText } from '@common/scores';

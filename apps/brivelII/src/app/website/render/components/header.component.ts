@@ -1,5 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import type { SiteHeader, SitePage } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';

@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import type { MenuItem, SiteMenu } from '@common/wire/website';
 import { SiteDraftService } from '../../data/site-draft.service';
 import { WebMenuService } from '../../data/web-menu.service';

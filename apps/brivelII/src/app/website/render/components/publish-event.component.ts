@@ -1,7 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { openEvent as eventRoute } from '@app/events/events.screens';
-import { toResizedImageUrl } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { toResizedImageUrl } from '@app/platform/data/urls';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { teamInitials } from '@app/shared/data/person';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';

@@ -1,0 +1,22 @@
+const loading = new Map<string, Promise<void>>();
+
+/** Loads the script of an outside service once. Its host has to stand in `external-hosts.ts`. */
+export function loadExternalScript(address: string, id = ''): Promise<void> {
+  const known = loading.get(address);
+  if (known) return known;
+
+  const script = document.createElement('script');
+  const loaded = new Promise<void>((resolve, reject) => {
+    script.onload = () => resolve();
+    script.onerror = () => {
+      loading.delete(address);
+      script.remove();
+      reject(new Error(`No answer from ${new URL(address).host}`));
+    };
+  });
+  loading.set(address, loaded);
+  script.id = id;
+  script.src = address;
+  document.head.append(script);
+  return loaded;
+}

@@ -1,0 +1,87 @@
+import { inject, Injectable } from '@angular/core';
+import { MenuController } from '@ionic/angular/menu-controller';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { Platform } from '@ionic/angular/platform';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { firstValueFrom } from 'rxjs';
+import { AlertsService } from '../platform/data/alerts.service';
+import { SheetsService } from '../platform/data/sheets.service';
+import { uncoverPage } from '../shared/data/close-on-back';
+import { MobileHomeService } from '../shared/data/mobile-home.service';
+import { goBackOrDismiss, topCoveringModal } from '../shared/data/modal-leaving';
+
+/** Android's back button: a press undoes one thing, what lies on top first. */
+@Injectable({ providedIn: 'root' })
+export class BackButtonService {
+  private readonly sheets = inject(SheetsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly home = inject(MobileHomeService);
+  private readonly menu = inject(MenuController);
+  private readonly modalController = inject(ModalController);
+  private readonly popovers = inject(PopoverController);
+
+  /** A modal that was told to close, and may be asking the person first. */
+  private leaving?: HTMLIonModalElement;
+
+  constructor() {
+    const { backButton } = inject(Platform);
+    backButton.subscribeWithPriority(101, (next) => void this.press(next));
+    // Nothing is left to go back to. The device puts an app aside then, but leaves it to one that hears the button.
+    backButton.subscribeWithPriority(-1, async () => (await import('@capacitor/app')).App.minimizeApp());
+  }
+
+  async press(next: () => void): Promise<void> {
+    const alert = await this.alerts.getTop();
+    // One that wants an answer keeps everything as it is. Others are closed as Ionic does it, so that they hear it.
+    if (alert) return alert.backdropDismiss ? next() : undefined;
+    const steps = {
+      actionSheet: async () => (await this.sheets.getTop())?.dismiss(),
+      popover: async () => (await this.popovers.getTop())?.dismiss(),
+      modal: () => this.closeModal(),
+      menu: async () => (await this.menu.isOpen()) && this.menu.close(),
+      cover: async () => uncoverPage(),
+      stack: () => goBackInPage(),
+      slides: () => this.firstSlide(),
+      history: async () => canGoBack() && (history.back(), true),
+    };
+    for (const [name, step] of Object.entries(steps)) {
+      try {
+        if (await step()) return;
+      } catch (error) {
+        console.warn('The back button failed at', name, error);
+      }
+    }
+    next();
+  }
+
+  /** One with unsaved changes may stay, and nothing beneath it moves then. */
+  private async closeModal(): Promise<boolean> {
+    const top = topCoveringModal(await this.modalController.getTop());
+    if (top && top !== this.leaving) {
+      this.leaving = top;
+      await goBackOrDismiss(top).finally(() => (this.leaving = undefined));
+    }
+    return !!top;
+  }
+
+  private async firstSlide(): Promise<boolean> {
+    const slides = document.querySelector<HTMLElement>('.homeSlides');
+    if (!slides?.offsetWidth || !(await firstValueFrom(this.home.getMobileSlides()))) return false;
+    this.home.setMobileSlide(0);
+    return true;
+  }
+}
+
+/** The history's length also counts the pages that somebody has come back from. */
+function canGoBack(): boolean {
+  const { navigation } = globalThis as { navigation?: { canGoBack: boolean } };
+  return navigation?.canGoBack ?? history.length > 1;
+}
+
+/** A page may hold a stack of its own. */
+async function goBackInPage(): Promise<boolean> {
+  for (const stack of document.querySelectorAll('ion-nav')) {
+    if (stack.offsetWidth && stack.offsetHeight && (await stack.canGoBack())) return stack.pop();
+  }
+  return false;
+}

@@ -1,0 +1,164 @@
+import { Environment } from '@common/environment';
+import type { SignedIn } from '@common/wire/session';
+import { comingWeeks, REACH } from '../events/data/reach';
+import { type Ahead, homePath, socketEndpoint } from '../session/data/ahead';
+import type { SocketRequest } from '../session/data/request-queue';
+import { CLUB_DB } from '../session/data/store/club-database';
+import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/store/schema';
+import type { Needs, Operation } from '../session/data/store/store-messages';
+import { clubOfTab } from '../session/data/tab-club';
+import type { SocketEvent, SocketOrder } from '../session/data/worker-socket';
+import { bring } from './cache-script';
+
+/** The build's names of what home needs. */
+declare const files: {
+  home: string[];
+  /** Of the other tabs. */
+  tabs: string[];
+  words: { en: string; es: string };
+  allWords: { en: string[]; es: string[] };
+  socketWorker: string;
+  storeWorker: string;
+};
+
+declare global {
+  interface Window {
+    trustedTypes?: { createPolicy(name: string, rules: object): { createScriptURL(text: string): string } };
+  }
+}
+
+const { home, tabs, words, allWords, socketWorker, storeWorker } = files;
+const kept = (key: string) => localStorage.getItem(`brivel.${key}`) ?? '';
+const first = document.querySelector<HTMLLinkElement>('link[rel=modulepreload]');
+const language = (kept('language') || navigator.language).startsWith('es') ? 'es' : 'en';
+
+// A device that knows its person asks for all of home at once, not for one file after another, and connects meanwhile.
+if (homePath.test(location.pathname) && kept('userHash') && window.Worker && window.top === window.self) {
+  // At once: on a device that has the code, the app is there so soon that it would begin anew.
+  try {
+    if (globalThis.ahead !== null) {
+      globalThis.ahead = connect();
+    }
+  } catch {
+    // The app does it all by itself.
+  }
+  // The first date takes a slow phone long, and it has nothing to do before the code is there.
+  setTimeout(() => new Intl.DateTimeFormat('en-US', { timeZone: 'Europe/London' }).format());
+  const bringHome = () => {
+    for (const href of [...home, words[language]]) {
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
+    }
+  };
+  // The app's own code has the whole line first, so that it starts while the rest is on its way.
+  if (!first || performance.getEntriesByName(first.href).length) {
+    bringHome();
+  } else {
+    first.onload = first.onerror = bringHome;
+  }
+}
+
+type Early = NonNullable<Ahead['store']>;
+
+function connect(): Ahead {
+  const policy = window.trustedTypes?.createPolicy('ahead', { createScriptURL: (file: string) => file });
+  const start = (file: string, name: string) =>
+    new Worker(policy?.createScriptURL(file) ?? file, { type: 'module', name });
+  const worker = start(socketWorker, 'socket-worker');
+  const uuid = crypto.randomUUID();
+  const [userId, userHash] = [kept('userAccountId'), kept('userHash')];
+  const club = clubOfTab(userId) ?? kept('lastClubCode');
+  const order = { id: 0, ...socketEndpoint(Environment.websocketHost, userHash, { ci: '0', userId, uuid }) };
+  const events: SocketEvent[] = [];
+  const questions: SocketRequest[] = [];
+  const tell = (order: SocketOrder) => worker.postMessage(order);
+  const ask = (fields: Omit<SocketRequest, 'metadata'> & { method: string }, after?: string[]) => {
+    const question = { club, ...fields, metadata: { uuid: crypto.randomUUID() } };
+    questions.push(question);
+    const sender = { userAccountId: Number(userId), userHash, appId: Environment.APP_ID };
+    tell({ id: 0, text: JSON.stringify({ ...sender, ...question, mkII: true, isPlatform: 'web' }), after });
+  };
+  worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => events.push(data);
+  worker.onerror = () => (globalThis.ahead = undefined);
+  tell(order);
+  const person = heard(worker, 'r_initUser');
+  ask({ method: 'initUser' });
+  const store: Early = { worker: start(storeWorker, 'store-worker'), calls: [], said: [] };
+  store.worker.onerror = () => delete globalThis.ahead?.store;
+  const hear = ({ data }: MessageEvent) => store.said.push(data);
+  store.worker.onmessage = hear;
+  // A device that was in the club before has its teams and events.
+  const asked = isFirstVisit(club).then(async (isNew) => {
+    // The app may have taken over already.
+    if (!isNew) return store.worker.onmessage === hear ? readHome(store, club) : undefined;
+
+    ask({ method: 'getContactLabels' });
+    // Its long answer would be in the way of home's code, but has the line while home is drawn.
+    ask({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, [first?.href ?? '', ...home]);
+    const allEvents = heard(worker, 'r_syncEvents');
+    const { responseData } = JSON.parse(await person) as { responseData?: SignedIn };
+    const addressBookId = responseData?.dravoVouchers.find((one) => one.club === club)?.addressBookId;
+    if (addressBookId) {
+      ask({ method: 'getContacts', addressBookId, userAccountIds: [Number(userId)] });
+    }
+    await allEvents;
+  });
+  return {
+    worker,
+    uuid,
+    order,
+    events,
+    questions,
+    store,
+    askMore: async () => {
+      await asked;
+      // While home is drawn, the line would have nothing to do.
+      for (const file of [...tabs, ...allWords[language]]) {
+        await bring(file, 'low');
+      }
+    },
+  };
+}
+
+/** Asks for what home is made of, in the order of the app, which takes the answers as if they were its own. */
+function readHome({ worker, calls }: Early, club: string): void {
+  const ask = <M extends Operation>(method: M, needs: Needs<M>) => {
+    const call = { method, uuid: crypto.randomUUID(), needs };
+    calls.push(call);
+    worker.postMessage(call);
+  };
+  const read = (inClub: string, ...names: Collection[]) => {
+    for (const collectionName of names) {
+      ask('getCollectionData', { collectionName, club: inClub, stripNested: false });
+    }
+  };
+  const { PERSISTED_WEB_SOCKETS, USER, CLUBS, EVENT_FIXTURES, CONTACTS, CONTACT_LABELS } = StoreCollection;
+  ask('readAhead', { club });
+  ask('initMasterDB', { rememberUser: true });
+  read('', PERSISTED_WEB_SOCKETS, USER, CLUBS);
+  ask('loadClubDataBase', { club, reload: false });
+  ask('getSyncTime', { name: SyncTimeKey.contactLabelsSyncTime, club });
+  read(club, CONTACT_LABELS);
+  ask('getCollectionRowPk', { collectionName: CONTACTS, club, key: Number(kept('userAccountId')) });
+  ask('getRowsBetween', { collectionName: EVENT_FIXTURES, club, field: 'startDate', ...comingWeeks() });
+}
+
+/** Not every browser can tell. */
+async function isFirstVisit(club: string): Promise<boolean> {
+  try {
+    return !(await indexedDB.databases()).some(({ name }) => name === CLUB_DB + club);
+  } catch {
+    return false;
+  }
+}
+
+function heard(worker: Worker, method: string): Promise<string> {
+  return new Promise((resolve) => {
+    const listen = ({ data }: MessageEvent<SocketEvent>) => {
+      const text = 'text' in data ? data.text : 'part' in data && 'frame' in data.part ? data.part.frame : '';
+      if (!text.includes(method)) return;
+      worker.removeEventListener('message', listen);
+      resolve(text);
+    };
+    worker.addEventListener('message', listen);
+  });
+}

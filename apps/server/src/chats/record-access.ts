@@ -1,0 +1,38 @@
+import type { Attachment } from '@common/wire/chats';
+import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
+import { defineRecordAccess } from '../record-access';
+import { fileOfMessage } from '../shared/attachments';
+import { chatsOf } from './state';
+
+/** A file that somebody sends: one of their own, a document that they may open, or one that they were sent. */
+export function attachedFile(
+  session: Session,
+  attachment: WithUntrustedIds<Attachment>,
+): Pick<Attachment, 'contentType' | 'contentId' | 'sketchData' | 'sessionData'> {
+  const { contentType, sketchData, sessionData } = attachment;
+  const contentId = Number(attachment.contentId);
+  const wasSent = isSent(contentType, contentId, session);
+  // Who sends their own photo on names it, and the server has the rest.
+  if (wasSent && !sketchData && !sessionData) return { contentType, contentId };
+
+  const own = fileOfMessage(attachment, session);
+  if (own) return { contentType, ...own };
+
+  refuseUnless(wasSent, 'There is no such file');
+  return { contentType, contentId };
+}
+
+const isSent = (contentType: Attachment['contentType'], contentId: number, { world, userId }: Session) =>
+  chatsOf(world).reaches({ contentType, contentId }, userId);
+
+/** What was in some message that the person may read. */
+export const sentPicture = defineRecordAccess(
+  'picture',
+  ({ world }, id) => chatsOf(world).sketches.get(id),
+  (session, { customPracticeId }) => isSent('CustomPractice', customPracticeId, session),
+);
+export const sentDocument = defineRecordAccess(
+  'document',
+  ({ world }, id) => chatsOf(world).sessions.get(id),
+  (session, { sessionEntityId }) => isSent('SessionEntity', sessionEntityId, session),
+);

@@ -1,0 +1,140 @@
+import type { Session, UntrustedId } from '../handlers';
+import { defineRecordAccess, matchesAnyId } from '../record-access';
+import type { Member } from '../world';
+import { Contacts, labelsOf, View } from './records';
+
+/** Whoever has a place in the club, as far as who asks may know of them. */
+export const member = defineRecordAccess(
+  'member',
+  ({ world, club }, id) => world.membership(club, id),
+  (session, found) => {
+    const view = new View(session);
+    return view.knows(view.contacts.contact(found));
+  },
+  {
+    // Who sees the app as another gives nobody rights in their name.
+    appoint: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators may do this'],
+    relate: [
+      ({ rights }) => rights.canSeeAllDetails,
+      'Only administrators who see members’ details may do this',
+    ],
+    speak: [
+      (session, { userAccountId }) => session.canActFor(userAccountId) || session.rights.canSeeAllDetails,
+      'You may not change this',
+    ],
+    details: [
+      (session, found) => {
+        const view = new View(session);
+        return view.seesDetails(view.contacts.contact(found));
+      },
+      'You may not see this',
+    ],
+    // Any coach may put any member on their team, so looking after somebody isn't enough.
+    remove: [
+      (session, found) =>
+        session.rights.canManageMembers && (!hasOffice(session, found) || session.rights.canSetUpClub),
+      'You may not do this with this member',
+    ],
+    decide: [(session, found) => decides(session, found.userAccountId), 'You may not see this'],
+  },
+);
+
+/** Also who has left: what they did for the club stays theirs. */
+export const memberEver = defineRecordAccess(
+  'member',
+  ({ world, club }, id) => new Contacts(world, club).find(id),
+  (session, found) => new View(session).knows(found),
+);
+
+/** Anybody with an account, whatever their clubs. */
+export const account = defineRecordAccess(
+  'member',
+  ({ world }, id) => world.accounts.get(id),
+  ({ user }) => user.isSupportUser,
+);
+
+/** Those of many whom the club has let in. */
+export function acceptedAmong(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  named: readonly (UntrustedId | number)[],
+): Member[] {
+  const isAsked = matchesAnyId(named);
+  return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));
+}
+
+/** Those of many to whom somebody may write: also who waits to be let in, if that is theirs to know. */
+export function reachableAmong(session: Session, named: readonly (UntrustedId | number)[]): Member[] {
+  const { world, club } = session;
+  const isAsked = matchesAnyId(named);
+  const view = new View(session);
+  return world
+    .members(club)
+    .filter(
+      (found) => isAsked(found.userAccountId) && (!found.waiting || view.knows(view.contacts.contact(found))),
+    );
+}
+
+/** Who has one is for those who set up the club. */
+export function hasOffice({ world, club }: Session, found: Member): boolean {
+  const { access = {} } = new Contacts(world, club).contact(found).address.clubAccesses ?? {};
+  return found.administrator || found.treasurer || Object.values(access).some(Boolean);
+}
+
+/** Managers of the team, and administrators who look after members. */
+export const looksAfter = (session: Session, teamId: number): boolean =>
+  session.manages(teamId) &&
+  (session.rights.canManageMembers || session.world.managesTeam(session.member, teamId));
+
+/** Who looks after somebody, or runs the club. */
+export function decides(session: Session, userAccountId: number): boolean {
+  const view = new View(session);
+  const contact = view.contacts.find(userAccountId);
+  return !!contact && view.decides(contact);
+}
+
+export const team = defineRecordAccess(
+  'team',
+  ({ world, club }, id) => world.teamsOf(club).find(({ teamId }) => teamId === id),
+  () => true,
+  {
+    manage: [(session, { teamId }) => looksAfter(session, teamId), 'Only managers of this team may do this'],
+  },
+);
+
+/** What somebody is on one team. */
+export const place = defineRecordAccess(
+  'place on a team',
+  ({ world, club }, id) =>
+    world
+      .members(club)
+      .flatMap((holder) => holder.roles.map((role) => ({ holder, role })))
+      .find(({ role }) => role.addressLabelId === id),
+  () => true,
+  {
+    leave: [
+      (session, { holder, role }) =>
+        session.canActFor(holder.userAccountId) || looksAfter(session, role.teamId),
+      'Only managers of this team may do this',
+    ],
+  },
+);
+
+export const label = defineRecordAccess(
+  'team or group',
+  ({ world, club }, id) => labelsOf(world, club).find(({ contactLabelId }) => contactLabelId === id),
+  () => true,
+  {
+    setUp: [({ rights }) => rights.canSetUpClub, 'Only administrators may do this'],
+    follow: [
+      (session, { contactLabelId }) =>
+        session.manages(contactLabelId) ||
+        session.world
+          .members(session.club)
+          .some(
+            ({ userAccountId, roles }) =>
+              session.canActFor(userAccountId) && roles.some(({ teamId }) => teamId === contactLabelId),
+          ),
+      'You are not on this team',
+    ],
+  },
+);

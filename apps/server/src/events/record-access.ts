@@ -1,0 +1,40 @@
+import { isExistingEvent } from '@common/events';
+import { defineRecordAccess } from '../record-access';
+import { calendarOf } from './state';
+import { EventView } from './view';
+
+/** What the club plans. Handlers that do more with it go through their `EventView`. */
+export const event = defineRecordAccess(
+  'event',
+  ({ world, club }, id) => calendarOf(world, club).events.get(id),
+  (session, found) => !session.member.waiting && new EventView(session).sees(found),
+  {
+    manage: [
+      (session, found) => isExistingEvent(found) && new EventView(session).manages(found),
+      'Only managers of the team can do this',
+    ],
+  },
+);
+
+export const venue = defineRecordAccess(
+  'venue',
+  ({ world, club }, id) => calendarOf(world, club).venues.get(id),
+  () => true,
+);
+
+/** A league or cup. */
+export const competition = defineRecordAccess(
+  'competition',
+  ({ world, club }, id) => calendarOf(world, club).competitions.get(id),
+  () => true,
+  {
+    manage: [
+      (session, { competitionLabels = [] }) =>
+        new EventView(session).managesTeams(
+          competitionLabels.map(({ contactLabelId }) => contactLabelId),
+          'Fixture',
+        ),
+      'Only managers of the teams can do this',
+    ],
+  },
+);

@@ -1,0 +1,23 @@
+import { canReadPage } from '@common/site-pages';
+import { defineRecordAccess } from '../record-access';
+import { siteOf } from './pages';
+import { readerOf, reports } from './rights';
+
+/** Whoever writes a report finds it also when somebody has deleted it. */
+export const page = defineRecordAccess(
+  'page',
+  ({ world, clubRecord }, id) => siteOf(world, clubRecord).pages.get(id),
+  (session, found) => canReadPage(found, readerOf(session)) || reports(session, found.url),
+);
+
+export const feature = defineRecordAccess(
+  'feature',
+  ({ world, clubRecord }, id) => siteOf(world, clubRecord).features.get(id),
+  () => true,
+  {
+    decide: [
+      (session) => readerOf(session).canEditWebsite,
+      'Only the club’s webmasters decide what is featured',
+    ],
+  },
+);
