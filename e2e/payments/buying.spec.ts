@@ -7,6 +7,23 @@ import { expect, test } from '../journey';
 test.describe('a family', () => {
   test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
+  test('shows the card of a child who has paid without a network, though somebody else in the family hasn’t', async ({
+    announced,
+    page,
+  }) => {
+    announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED/);
+    await page.goto('/app/payments');
+    const cards = page.locator('app-membership-cards');
+    const open = page.getByRole('button', { name: 'Memberships', exact: true });
+    await open.click();
+    await expect(cards.getByText('Junior membership')).toBeVisible();
+    await cards.getByRole('button', { name: 'Close' }).click();
+    await expect(cards).toBeHidden();
+    await page.context().setOffline(true);
+    await open.click();
+    await expect(cards.getByText('Junior membership')).toBeVisible();
+  });
+
   test('is not sold a membership that it has', async ({ page }) => {
     await page.goto('/app/payments/membership/1002');
     await page.getByRole('button', { name: /Junior membership/ }).click();

@@ -100,7 +100,10 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     loader: async ({ params: people, abortSignal }): Promise<CheckedMemberships> => {
       const checking = this.checkMemberships(people);
       const stored = await this.readStoredMemberships(people);
-      const answer = await withTimeout(checking, stored ? STORED_TIMEOUT_MS : TIMEOUT_MS);
+      const answer = await withTimeout(
+        checking,
+        stored && isComplete(stored) ? STORED_TIMEOUT_MS : TIMEOUT_MS,
+      );
       if (answer && isComplete(answer)) return answer;
 
       if (!answer) {
@@ -156,7 +159,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
       .catch(() => undefined);
   }
 
-  /** What the device last heard of all these people; undefined if it doesn't know of somebody, or if they may have paid since. */
+  /** What the device last heard of these people. Undefined if it knows of nobody. Those who hadn't paid may have since. */
   private async readStoredMemberships(people: readonly Person[]): Promise<CheckedMemberships | undefined> {
     const rows = await this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []);
     const stored = people.map((person) =>
@@ -165,8 +168,9 @@ export class MembershipCardsComponent extends ModalScreen<void> {
           userAccountId === person.userAccountId && (membership.hasMembership || membership.notRequired),
       ),
     );
-    if (!stored.every((row) => !!row)) return undefined;
-    return { season: stored[0]?.season, memberships: stored.map(({ membership }) => membership) };
+    const known = stored.find((row) => !!row);
+    if (!known) return undefined;
+    return { season: known.season, memberships: stored.map((row) => row?.membership ?? UNKNOWN) };
   }
 
   private async showLateAnswer(checking: Promise<CheckedMemberships>, abortSignal: AbortSignal) {
