@@ -1,6 +1,6 @@
 import type { ClubAdvert, ClubRecord } from './wire/session';
 
-/** What a club advertises now. */
+/** The advert that a club is showing at the moment, if any. */
 export const liveAdvert = (
   { partnerData }: Pick<ClubRecord, 'partnerData'>,
   now = Date.now(),

@@ -11,8 +11,8 @@ const invoices = (amounts: number[]) =>
   })) as unknown as Invoice[];
 
 test.each([
-  ['lets a smaller one in after a larger', [20, 15, 10], [20, 10], [15], 45],
-  ['takes credits first, which make room', [20, 15, -5], [5, 20, 15], [], 30],
+  ['takes a smaller invoice that still fits after a larger one', [20, 15, 10], [20, 10], [15], 45],
+  ['takes credits first, because they make room', [20, 15, -5], [5, 20, 15], [], 30],
   ['fills the limit to the penny', [10.1, 19.9, 0.01], [10.1, 19.9], [0.01], 30.01],
 ])('%s', (_, amounts, now, later, total) => {
   const { currentOutstanding, overflowOutstanding, outstandingTotal } = splitByLimit(invoices(amounts), 30);

@@ -9,17 +9,20 @@ export interface Part<Of = Invoice> {
   total: number;
 }
 
-/** What the next monthly payment takes of a member, and what is left for the one after it. */
+/** What the next monthly payment takes from a member, and which invoices have to wait for the one after it. */
 export interface Outstanding<Of = Invoice> {
   currentOutstanding: Part<Of>;
   overflowOutstanding: Part<Of>;
   outstandingTotal: number;
 }
 
-/** What an invoice adds to a payment: a credit makes it less. */
+/** What an invoice adds to a payment. A credit reduces it. */
 export const amountToTotal = (invoice: Bill) => (isCredit(invoice) ? -invoice.amount : invoice.amount);
 
-/** Credits come first, since they make room for more; then the oldest. A smaller one can still fit after a larger. */
+/**
+ * Splits invoices into those that fit the limit of the next monthly payment, and those that have to wait. Credits come first
+ * because they make room for more, then the oldest invoices.
+ */
 export function splitByLimit<Of extends Bill>(invoices: readonly Of[], limit: number): Outstanding<Of> {
   const parts = { current: [] as Of[], overflow: [] as Of[] };
   const totals = { current: 0, overflow: 0 };

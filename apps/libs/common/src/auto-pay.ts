@@ -5,13 +5,13 @@ import type { Invoice } from './wire/payments/invoices';
 import type { Product } from './wire/payments/products';
 import type { ClubRecord } from './wire/session';
 
-/** Where the monthly payments of a club's members go. */
+/** The account that receives the monthly payments of a club's members. */
 export interface AutoPayAccount {
   handler: string;
   accountId: number;
 }
 
-/** From the club's mark, "STRIPE:5"; nothing while the club collects nothing by itself. */
+/** Reads the account from the club's setting, such as "STRIPE:5". It is empty if the club takes no monthly payments. */
 export function autoPayAccount(mark: string | undefined): AutoPayAccount | undefined {
   const [handler = '', id = ''] = (mark ?? '').split(':').map((part) => part.trim());
   return handler && id ? { handler, accountId: Number(id) } : undefined;
@@ -20,19 +20,19 @@ export function autoPayAccount(mark: string | undefined): AutoPayAccount | undef
 type Member = { address?: Partial<Contact['address']> | null };
 type Club = Pick<ClubRecord, 'autoPayLimit' | 'currency'>;
 
-/** What the club would take for a member each month: their own limit, else that of all. */
+/** The most that the club wants to take for a member each month: the member's own limit, or else the club's usual one. */
 export const requestedLimit = (
   { autoPayLimit: usual = 0 }: Pick<Club, 'autoPayLimit'>,
   { address }: Member,
 ): number => address?.autoPayLimit || usual;
 
-/** How much who pays for a member has agreed to each month. In another currency that says nothing. */
+/** The most that a member's payer has agreed to each month, or 0 if they agreed in another currency. */
 export const agreedLimit = ({ currency }: Pick<Club, 'currency'>, { address }: Member): number =>
   isSameCurrency(address?.autoPayAgreed?.currency, currency) ? (address?.autoPayAgreed?.upTo ?? 0) : 0;
 
 /**
- * How much may be taken for a member each month: what the club wants, and no more than who pays has agreed to. Who agreed to
- * pay in another way than the club takes hasn't agreed to this.
+ * The most that may be taken for a member each month: what the club wants, but no more than the payer has agreed to. It is 0
+ * if the payer agreed to another way of paying than the club uses.
  */
 export function autoPayLimit(
   club: Club,
@@ -46,7 +46,7 @@ export function autoPayLimit(
     : 0;
 }
 
-/** Whether there is room for it in a month that takes nothing else. A credit always has some. */
+/** Whether an invoice is within the monthly limit if nothing else is due that month. A credit always is. */
 export const fitsMonth = (
   { invoiceProducts, amount, currency }: Pick<Invoice, 'invoiceProducts' | 'amount' | 'currency'>,
   club: Pick<Club, 'currency'>,
@@ -55,7 +55,7 @@ export const fitsMonth = (
   isSameCurrency(currency, club.currency) &&
   (invoiceProducts.some(isCreditLine) || (limit > 0 && amount <= limit));
 
-/** Whether the monthly payment takes an invoice, so that nobody has to. */
+/** Whether the monthly payment will include an invoice, so that nobody has to pay it themselves. */
 export function isAutoPayable(
   invoice: Omit<Invoice, 'unseen'>,
   club: Pick<Club, 'currency'>,
@@ -65,17 +65,17 @@ export function isAutoPayable(
   if (!account || !fitsMonth(invoice, club, limit)) return false;
   const { invoiceProducts, eventFixtureId, invoiceEvent, deferredById = 0 } = invoice;
   if (!invoiceProducts.some(isCreditLine)) {
-    // A place that others could still take is only kept once it is paid.
+    // While others could still take the place at an event, it is only reserved once it is paid. This can't wait a month.
     if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
     if (invoice.paidTimestamp > 0 || hasBankPayment(invoice)) return false;
-    // What a month's payment failed to take waits until somebody tries again, also when they did so in vain.
+    // If a monthly payment has already failed to take this invoice, somebody has to pay it themselves.
     const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
     if (hasFailed && (invoice.autoPayStatementId ?? 0) > 0) return false;
   }
   return goesMonthly(invoice, account);
 }
 
-/** Whether all of it may be paid monthly, and its money goes where that does. */
+/** Whether everything on an invoice may be paid monthly, and its money goes to the account for monthly payments. */
 export const goesMonthly = (
   { invoiceProducts }: Pick<Invoice, 'invoiceProducts'>,
   { handler, accountId }: AutoPayAccount,
@@ -92,7 +92,7 @@ export const isSameCurrency = (one = '', other = ''): boolean => one.toLowerCase
 const isCreditLine = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
   stripeProductTypeId === ProductType.Credit;
 
-/** Whether members may pay a product monthly: it fits into a month, and its money goes to no other account. */
+/** Whether members may pay for a product monthly: it is within the limit, and no other account receives its money. */
 export function canBeTakenMonthly(
   product: Pick<Product, 'cost' | 'stripeConnectedAccountId' | 'goCardlessAccountId'>,
   { handler, accountId }: AutoPayAccount,
@@ -104,7 +104,7 @@ export function canBeTakenMonthly(
 
 const day = 86_400_000;
 
-/** Whether an invoice that was put off still waits, and if the club's time for that is over, why not. */
+/** Whether an invoice is still deferred. If the club's time limit for that is over, `failNotes` says why it wasn't paid. */
 export function deferralStatus(
   invoice: Pick<
     Invoice,

@@ -2,7 +2,7 @@ import { lightOrDark } from './colours';
 import type { Branding } from './wire/club';
 import type { ClubRecord } from './wire/session';
 
-/** A stock branding. Its cover becomes the club record's `bannerImage`. */
+/** A ready-made set of colours and images for a club. Its `bannerImage` is copied to the club's record. */
 export interface BrandPreset {
   activeLinkColor: string;
   bgColor: string;
@@ -32,7 +32,7 @@ const preset = (
   textColor: white,
 });
 
-/** New clubs start with the first. */
+/** New clubs start with the first preset. */
 export const brandPresets: readonly BrandPreset[] = [
   preset('grey', '#a6a6a6', '#FF7F4C', 'rgb(236, 236, 235)', 'rgb(158, 157, 155)'),
   preset('lightBlue', '#4491bf', 'rgb(255, 150, 0)', 'rgb(208, 227, 239)', 'rgb(162, 201, 224)'),
@@ -42,12 +42,12 @@ export const brandPresets: readonly BrandPreset[] = [
   preset('green', '#03646a', 'rgb(231, 76, 60)', 'rgb(192, 216, 218)', 'rgb(130, 178, 181)'),
 ];
 
-/** A logo or cover that the club never changed. It lies on the product's web host. */
+/** Whether a logo or cover comes from a preset, so that the club hasn't chosen it. */
 export function isStockImage(address: string | undefined): boolean {
   return !!address?.includes('Actual.png');
 }
 
-/** The cover that the club shows; empty when it has none of its own, or hides it. */
+/** The club's own cover image, or an empty text if it has none or hides it. */
 export function coverOf({
   bannerImage,
   branding,
@@ -57,8 +57,8 @@ export function coverOf({
 }
 
 /**
- * A club that chose its colours keeps the stock pictures that it began with. This gives it the crest in its colours, and
- * no cover: visitors of its website take one for a photo of something.
+ * Replaces the preset images of a club that has chosen its own colours. Its logo becomes the one in these colours. The cover
+ * is removed, because visitors of the club's website would take it for a real photo.
  */
 export function withoutStockImages<Club extends Pick<ClubRecord, 'branding' | 'groupIcon' | 'bannerImage'>>(
   club: Club,
@@ -71,18 +71,18 @@ export function withoutStockImages<Club extends Pick<ClubRecord, 'branding' | 'g
   };
 }
 
-/** Whether small places, such as a tab, show the club's logo. */
+/** Whether the club's logo is shown in small places, such as a tab. */
 export function logoOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Branding): boolean {
   return !!logo && showLogo !== false && !dontShowLogoOnTabs && logoShape !== 'rectangle';
 }
 
-/** The stock logo of a new club, by its sport. */
+/** The version of a preset's logo for the club's sport, such as "greyLogoHockeyActual.png". */
 export function stockLogo(logo: string, sportCodeId: number): string {
   const sports: Record<number, string> = { 1001: 'Hockey', 1011: 'Football', 1009: 'Rugby' };
   return logo.replace(/Actual.*$/, `${sports[sportCodeId] ?? 'Other'}Actual.png`);
 }
 
-/** What mails of a club are drawn with: readable on its own colour. */
+/** The name, logo and colours for a club's emails, with a text colour that is dark enough to read. */
 export function mailBranding({
   branding,
   groupIcon = '',

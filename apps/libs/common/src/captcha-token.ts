@@ -1,4 +1,4 @@
-/** Stands for the proof that a person acts, where no service for it is set up. The local server takes it. */
+/** Replaces the token of a captcha service if none is set up. Only the local server accepts it. */
 export function localCaptchaToken(action: string): string {
   return `person:${action}`;
 }

@@ -1,10 +1,10 @@
-// What the app and the provider of card payments say to each other. The product's server never sees a card's number.
+// What the app and the provider of card payments send each other. Card numbers never reach the product's own server.
 
 export interface CardDetails {
   number: string;
   /** From 1 to 12. */
   expMonth: number;
-  /** In four digits. */
+  /** With four digits. */
   expYear: number;
   cvc: string;
 }
@@ -19,30 +19,32 @@ export interface CardBillingDetails {
   countryCode: string;
 }
 
-/** Saving a card or paying is one intent there. Who knows its secret may go on with it, and with nothing else. */
+/**
+ * Asks the provider to save a card or take a payment, which it calls an intent. The secret gives access to this intent only.
+ */
 export interface IntentRequest {
   /** The product's public key. */
   key: string;
   clientSecret: string;
-  /** The club's account, of a payment. */
+  /** The club's account at the provider. Only payments need it. */
   account?: string;
-  /** To save it. */
+  /** A new card that is to be saved. */
   card?: CardDetails;
   billing?: CardBillingDetails;
-  /** To pay with one that is saved. */
+  /** A saved card to pay with. */
   paymentMethodId?: string;
 }
 
 export interface IntentState {
   id: string;
   status: 'requires_payment_method' | 'requires_confirmation' | 'requires_action' | 'succeeded';
-  /** Why the card wasn't taken, in words for its owner. */
+  /** Why the card was refused, in words for its owner. */
   error?: string;
-  /** The page on which the bank asks whether it is really the card's owner. */
+  /** The bank's page on which the card's owner has to confirm the payment. */
   challenge?: string;
 }
 
-/** Stands for a card, once. */
+/** Stands for a card, and can be used only once. */
 export interface CardToken {
   id: string;
   card: { id: string; brand: string; last4: string; funding: string; expMonth: number; expYear: number };

@@ -1,8 +1,8 @@
-// Colours as clubs store them: "#rrggbb", the same with two digits of opacity, or "rgb(r, g, b)".
+// Clubs store colours as "#rrggbb", as "#rrggbbaa" with opacity, or as "rgb(r, g, b)".
 
 type Channels = [red: number, green: number, blue: number];
 
-/** Nothing for a text that names no colour, so that it never reaches a style. */
+/** The red, green and blue of a colour, or undefined if the text isn't a colour. This keeps other texts out of styles. */
 export function parseColour(colour: string | undefined): Channels | undefined {
   const text = colour?.trim() ?? '';
   const hex = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})(?:[\da-f]{2})?$/i.exec(text);
@@ -13,14 +13,14 @@ export function parseColour(colour: string | undefined): Channels | undefined {
   return channels?.every((channel) => channel <= 255) ? channels : undefined;
 }
 
-/** "#rrggbb", without opacity; a text that names no colour stays as it is. */
+/** The colour as "#rrggbb", without its opacity. A text that isn't a colour is returned unchanged. */
 export function toHex(colour: string): string {
   const channels = parseColour(colour);
   if (!channels) return colour;
   return `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** How bright people see it, from 0 to 1. */
+/** How bright a colour looks to people, from 0 to 1. */
 function luminance(channels: Channels): number {
   const [red, green, blue] = channels.map((channel) => {
     const part = channel / 255;
@@ -29,7 +29,7 @@ function luminance(channels: Channels): number {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
-/** From 1 (the same) to 21 (black on white). Text needs 4.5. */
+/** The contrast between two colours, from 1 (the same) to 21 (black on white). Text needs at least 4.5. */
 export function contrast(one: string, other: string): number {
   const [first, second] = [parseColour(one), parseColour(other)];
   if (!first || !second) return 1;
@@ -37,13 +37,13 @@ export function contrast(one: string, other: string): number {
   return (light + 0.05) / (dark + 0.05);
 }
 
-/** Neither white nor black, nor a grey between them. */
+/** Whether a colour is neither white, black nor grey. */
 export function isColourful(colour: string): boolean {
   const channels = parseColour(colour);
   return !!channels && Math.max(...channels) - Math.min(...channels) >= 32;
 }
 
-/** The text colour that somebody chose, where people can read it; else the look takes black or white. */
+/** The chosen text colour if people can read it on this background. If not, the design uses black or white. */
 export function readableTextColour(
   text: string | undefined,
   background: string | undefined,
@@ -51,15 +51,14 @@ export function readableTextColour(
   return text && background && contrast(text, background) >= 4.5 ? toHex(text) : undefined;
 }
 
-/** What reads on the colour. */
 export const contrastingTextColour = (colour: string) => (lightOrDark(colour) === 'light' ? '#333' : '#fff');
 
-/** Black reads better on a light colour, white on a dark one. */
+/** Whether black text is easier to read on a colour ("light"), or white text ("dark"). */
 export function lightOrDark(colour: string): 'light' | 'dark' {
   const channels = parseColour(colour);
   return channels && luminance(channels) < 0.179 ? 'dark' : 'light';
 }
 
-/** A colour that may stand in a style, also by its name; nothing for any other text. */
+/** The text if it is a colour that may be used in a style, such as "#fff" or "red", and undefined for any other text. */
 export const safeColour = (text: string | undefined): string | undefined =>
   /^#[0-9a-f]{3,8}$|^rgba?\([\d., %/]+\)$|^[a-z]+$/i.test(text?.trim() ?? '') ? text?.trim() : undefined;

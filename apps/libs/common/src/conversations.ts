@@ -1,13 +1,12 @@
 import type { Conversation, ConversationMessage, ConversationUser } from './wire/chats';
 
-/** Whether somebody still takes part in a conversation. */
 export function isInConversation({
   removedDateTimestamp,
 }: Pick<ConversationUser, 'removedDateTimestamp'>): boolean {
   return removedDateTimestamp === -1;
 }
 
-/** News for many people is written by who began it. The others answer one to one. */
+/** Only the person who started a broadcast can write in it. The others reply in a separate conversation. */
 export function canWriteIn(
   { broadcast, creatorId }: Pick<Conversation, 'broadcast' | 'creatorId'>,
   userAccountId: number,
@@ -15,18 +14,16 @@ export function canWriteIn(
   return !broadcast || creatorId === userAccountId;
 }
 
-/** Where somebody finds again what they sent to many at once: nobody else has ever read there. */
+/** Whether this is the sender's own copy of a broadcast. Nobody else has ever been in that conversation. */
 export const isSentBroadcastCopy = (
   { broadcast }: Pick<Conversation, 'broadcast'>,
   members: readonly unknown[],
 ): boolean => broadcast && members.length === 1;
 
-/** Whether a message was deleted by its sender or an administrator. */
 export function isDeletedMessage({ deleted }: Pick<ConversationMessage, 'deleted'>): boolean {
   return !!deleted && deleted !== -1;
 }
 
-/** Whether a message was sent while a member took part. */
 export function wasMemberWhenSent(
   {
     joinedDateTimestamp,
@@ -42,14 +39,12 @@ export function wasMemberWhenSent(
   );
 }
 
-/** Whether the person put the conversation away. */
 export function isArchivedConversation({
   userConversationData,
 }: Pick<Conversation, 'userConversationData'>): boolean {
   return (userConversationData?.archivedTimestamp ?? -1) !== -1;
 }
 
-/** Whether the person gets no notifications of the conversation now. */
 export function isMuted({ userConversationData }: Pick<Conversation, 'userConversationData'>): boolean {
   const { silent, muteUntilTimestamp = -1 } = userConversationData ?? {};
   return !!silent || muteUntilTimestamp > Date.now();

@@ -1,8 +1,8 @@
-/** A country as the server keeps it of a person or a club. */
+/** A country as the server stores it for a person or a club. */
 export interface Country {
   id: number;
   name: string;
-  /** Two letters; the countries of the United Kingdom share theirs. */
+  /** Two letters. England, Scotland, Wales and Northern Ireland share "GB". */
   code: string;
 }
 
@@ -257,12 +257,12 @@ const rows: [id: number, code: string, name: string][] = [
 
 export const countries: readonly Country[] = rows.map(([id, code, name]) => ({ id, code, name }));
 
-/** The same as lists of choices take it: one record a country, its id and name. */
+/** The countries as select lists expect them: one record for each, with the country's name under its id. */
 export const countriesList: readonly Record<number, string>[] = countries.map(({ id, name }) => ({
   [id]: name,
 }));
 
-/** By its two letters, "GB" as "gb". A number from the United Kingdom is taken for an English one. */
+/** Finds a country by its two letters, in upper or lower case. "GB" gives England. */
 export function countryByCode(code: string): Country | undefined {
   const wanted = code.toUpperCase();
   const all = countries.filter((country) => country.code === wanted);

@@ -15,7 +15,7 @@ USD AS BQ EC FM GU IO MH MP PR PW SV TC TL UM US VG VI ZW, UYU UY, UZS UZ, VES V
 XAF CF CG CM GA GQ TD, XCD AG AI DM GD KN LC MS VC, XCG CW SX, XOF BF BJ CI GW ML NE SN TG, XPF NC PF WF, YER YE,
 ZAR ZA, ZMW ZM`;
 
-/** By the two letters of a country: in which money people pay there. */
+/** The currency of each country, by the country's two letters. */
 export const currenciesByCountry: ReadonlyMap<string, string> = new Map(
   rows.split(',').flatMap((row) => {
     const [currency = '', ...countries] = row.trim().split(/\s+/);

@@ -4,162 +4,162 @@ const here = globalThis.location as { origin: string; host: string } | undefined
 const origin = here?.origin ?? 'http://127.0.0.1';
 
 /**
- * What a deployment decides: hosts, keys, names. The values here serve a local copy.
- * A key or host that is empty turns its feature off. Hosts have no "/" at their end.
+ * Settings that differ between deployments, such as hosts, keys and names. The values here are for a local copy. An empty
+ * key or host turns its feature off. Hosts have no "/" at the end.
  */
 export const Environment = {
   appName: 'brivel',
-  /** Only the build for people's devices is. */
+  /** True only in the build for people's devices. */
   production: typeof ngDevMode !== 'undefined' && !ngDevMode,
   isApp: true,
-  /** A developer's own address, where the developer pages are open. */
+  /** Whether a developer runs the app on their own computer. This opens the developer pages. */
   devApp: ['localhost:8100', 'localhost:8101'].includes(here?.host ?? ''),
   hmr: false,
   workingTitle: 'Brivel - Team Management Made Easy',
   twitterName: '@brivel',
   siteTitle: 'brivel',
-  /** As the stores offer it. */
+  /** The current versions in the app stores. */
   appVersion: { ios: '2.1.75', android: '2.1.75' },
 
-  /** The app's identifier on the server, in the socket's address and in every request. */
+  /** Identifies the app to the server, in the address of the websocket and in every request. */
   APP_ID: 'brivel-web',
-  /** Seconds by which a kept request waits longer after each run of the app that left it unanswered. */
+  /** A stored request waits this many seconds longer for each earlier start of the app in which it got no answer. */
   SOCKET_BACK_OFF: 2,
 
   webHost: origin,
-  /** A phone opens links to this domain, and to all hosts below it, in the app. */
+  /** On phones, links to this domain and its subdomains open in the app. */
   webDomain: here?.host ?? '127.0.0.1',
-  /** Where that domain serves the web app. */
+  /** The host of the web app. */
   webAppHost: here?.host ?? '127.0.0.1',
-  /** Links in mails lead there. */
+  /** Links in emails begin with this address. */
   webAppBaseAddress: origin,
-  /** Where the codes at the gates of venues lead. */
+  /** The codes at the entrances of venues lead to this host. */
   checkInHost: origin,
   websocketHost: origin.replace(/^http/, 'ws'),
-  /** Relative addresses of pictures and files lie there. */
+  /** Relative addresses of pictures and files belong to this host. */
   mediaHost: origin,
-  /** Where the media that people upload lie. */
+  /** Stores the photos and videos that people upload. */
   mediaStorage: `${origin}/storage`,
-  /** Gives a file that is attached its address at the media storage. */
+  /** Gives each attached file its address in the media storage. */
   companion: `${origin}/companion`,
-  /** Lets people take files from their cloud drive; not offered without an address. */
+  /** Lets people choose files from their cloud drive. The app only offers this if there is an address. */
   cloudDrive: `${origin}/companion/drive`,
-  /** Where clubs keep their documents. */
+  /** Stores the clubs' documents. */
   clubFiles: `${origin}/storage`,
-  /** Shows the rounds of cups. */
+  /** Shows the rounds of cup competitions. */
   competitionHost: origin,
-  /** The main site of who makes the product, for its other flavours. */
+  /** The product's main website, for apps that run on another host. */
   makerHost: origin,
-  /** Serves the websites that clubs publish, each below the club's code, and takes what they publish. */
+  /** Receives the websites that clubs publish. Each is then available below the club's code. */
   clubSitesHost: `${origin}/sites`,
   /**
-   * The page in whose frame webmasters see their site before it is published. It runs scripts of the site, so in
-   * production it lies on the main site's host and not on the app's.
+   * This page shows webmasters a preview of their site in a frame. It runs scripts of the site, so in production it must not
+   * be on the app's own host.
    */
   sitePreview: `${origin}/bweb/21/qSitesDev/preview`,
-  /** The film that shows administrators how a club gets its website, at Vimeo. */
+  /** The Vimeo id of a video that shows administrators how to get a website for their club. */
   websiteFilm: '101',
-  /** A recorded talk about the clubs' websites, for webmasters; not offered without an address. */
+  /** A recorded webinar about the clubs' websites. Webmasters are only offered it if there is an address. */
   websiteWebinar: '',
-  /** To which a club turns its own domain when its website goes live. */
+  /** The name servers that a club has to enter for its own domain when its website goes live. */
   siteNameservers: [1, 2, 3, 4].map((number) => `ns${number}.sites.brivel.test`),
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,
-  /** A chat of this address book doesn't turn the app to its club; 0 for none. */
+  /** Opening a chat from this address book doesn't switch the app to that club. 0 for none. */
   excludedAddressBookId: 0,
-  /** The product's own club. Its members also see the media that were made of posts. */
+  /** The product team's own club. Its members also see the media that were generated from posts. */
   BrivelClubAddressBookId: 0,
-  /** A page on this host name talks to a server on its own host, for work on the app. */
+  /** Pages on this host name connect to a server on the same host. This is for developing the app. */
   developmentHostName: '',
   /**
-   * Draws graphics and videos for the maker of social posts, Creatomate in production. With its public token the
-   * service's own player shows them beforehand; else the app draws its own templates. `templates` replaces their ids.
+   * Renders graphics and videos for social media (Creatomate in production). With a public token, the service's own player
+   * shows the preview. Without it, the app draws its own templates. `templates` replaces template ids.
    */
   renderService: {
     host: `${origin}/outside/renders`,
     publicToken: '',
     templates: {} as Partial<Record<string, string>>,
   },
-  /** Pages of drills and of coaching films, whose address the product's own club takes into a post. */
+  /** Web pages with drills and coaching videos. The product team's club can add their addresses to a post. */
   drills: {
     drillExample: `${origin}/drills/football-passing-12345.jsp`,
     videoSite: `${origin}/outside/coaching`,
     videoExample: `${origin}/outside/coaching/videos/coaching/101?ft=0`,
   },
-  /** Players of outside films, to which the film's id is added; Vimeo's in production. */
+  /** Players for videos from other sites. The video's id is added to the address. The first is Vimeo's in production. */
   vimeoPlayer: `${origin}/outside/films`,
   youtubePlayer: 'https://www.youtube-nocookie.com/embed',
-  /** Turns links to accounts into their latest posts, on the clubs' websites. Without it they stay links. */
+  /** On the clubs' websites, this script replaces links to Twitter accounts with their latest posts. */
   twitterWidgets: 'https://platform.twitter.com/widgets.js',
-  /** Finds places and countries on the map, Google's in production. */
+  /** Finds places and countries on the map (Google in production). */
   mapsHost: `${origin}/outside`,
-  /** Serves Google's maps library; the key has to allow it. */
+  /** Google's maps library. The key `googleMapsApiKey` has to allow it. */
   mapsLibrary: 'https://maps.googleapis.com/maps/api/js',
-  /** Draws a map of a place that is known by its address only. */
+  /** Draws a map of a place if only its address is known. */
   staticMaps: 'https://maps.googleapis.com/maps/api/staticmap',
-  /** Searches a place on the device's own maps; more of the query follows. */
+  /** Opens a search in the maps of the device. The searched place is added to the address. */
   mapsSearch: 'https://www.google.com/maps/search/?api=1',
-  /** Presents the club's own mails, for circulars. Without it they are only named. */
+  /** A page about the clubs' emails. Without it, their name is shown without a link. */
   clubMailPage: '',
-  /** The server's frame for the mails that members write. */
+  /** The server's template for emails that members write. */
   mailTemplate: 'club-mail',
-  /** What the mail service calls its mails about payments. */
+  /** The mail service's ids of the templates for emails about payments. */
   receiptTemplate: '5d0c3d0e-6c0f-4b8e-9a51-2f7b8c1e4a90',
   registrationLinkTemplate: '7be0d5a1-2c94-4f37-8e6b-d1a3f5c80b62',
   paymentOverdueTemplate: 'c1a7f2b4-83d5-4e6f-b0c9-7d2e5a4f1b38',
-  /** Clubs whose members count as covered by monthly payments, whatever their own settings say. */
+  /** In these clubs, members always count as covered by monthly payments, whatever the club's settings say. */
   clubsOverideAutoPay: [] as string[],
-  /** Clubs whose treasurers see at once since when somebody is a member. */
+  /** Codes of the clubs whose table of memberships shows when each member joined. */
   clubsShowingJoinedCreated: [] as string[],
-  /** The same for the table of all members, by the clubs' codes. */
+  /** The same for the table of all members. */
   joinedColumnClubs: [] as string[],
-  /** Codes of clubs that always follow what their members agreed to with the national hockey body. */
+  /** Codes of the clubs whose table of members always shows who has agreed to the terms of the national hockey body. */
   participationColumnClubs: [] as string[],
-  /** Voucher codes of hockey clubs that have nothing to do with it. */
+  /** Codes of hockey clubs that have nothing to do with the national hockey body. */
   ehExcludedVoucherCodes: [] as string[],
-  /** What explains monthly payments to clubs and their members, outside the app. */
+  /** Pages outside the app that explain monthly payments to clubs and their members. */
   autoPayResources: { blog: '', slides: '', sheet: '' },
-  /** Where clubs keep their books. */
+  /** The accounting service that clubs use. */
   accounting: { host: `${origin}/outside/accounting` },
-  /** Finds moving pictures for chats, Giphy in production. The key goes nowhere else. */
+  /** Finds GIFs for chats (Giphy in production). The key is never sent to another host. */
   gifs: { host: `${origin}/outside/gifs`, key: '' },
-  /** Proves phone numbers, Google's identity service in production. */
+  /** Verifies phone numbers (Google's identity service in production). */
   identityHost: `${origin}/outside/identity`,
-  /** The only page that may be handed a sign-in for the web shop. */
+  /** The only site that may receive a sign-in for the web shop. */
   webShopOrigin: '',
-  /** Where the web app before this one runs. It and this one may lie in a frame of each other. */
+  /** The address of the previous web app. Each of the two apps may show the other in a frame. */
   oldWebApp: origin,
-  /** The club that the support sees first on the administration's page. */
+  /** The club that support staff see first on the administration page. */
   templateClub: '',
-  /** The club of those who make the product: they see what the support's assistant finds. */
+  /** The product team's own club. Its members see what the support assistant finds. */
   staffClub: '',
-  /** A film that the developer pages embed, with the script of the service that shows it. */
+  /** A video on the developer pages, and the script of its player. */
   embedTest: { script: '', video: '' },
-  /** The developer who may open what is being tried out: 0 and empty for nobody. */
+  /** The developer who may open unfinished features. 0 and empty for nobody. */
   superAdmin: { userAccountId: 0, email: '' },
-  /** Opens the developer pages when an address has it in its query. */
+  /** Opens the developer pages if the query of the page's address contains this word. */
   developerWord: '',
 
-  /** The spreadsheets that reports go to. */
+  /** The spreadsheets that collect reports. */
   sheets: {
     UserFeedback: '5hnJsdtIK86-ebsg0LtXNInsUYHxIzK8Co6I6I1lpOSK',
     BrivelNewClubCreated: '93LuIEw02GDD4i_C2i6x5A6JGO1LK0FI7R0zNeS0n6KJ',
     BrivelClubStructureError: '3TJ7GgOzvxWQLT9iWtzM3n2Dtw9OTeVbX3FHtOnUYXqV',
   },
 
-  /** Where the national hockey body shows its competitions; the server fetches pages from there. */
+  /** The competitions of the national hockey body. The server downloads pages from this site. */
   hockeyCompetitions: `${origin}/outside/hockey/competitions`,
-  /** Where its members agree to what it asks of who takes part. */
+  /** The form in which members give the national hockey body their consent. */
   hockeyConsentForm: `${origin}/outside/hockey/consent`,
-  /** Where football's governing body shows its matches, fetched by the server, too. */
+  /** The matches of football's governing body. The server downloads pages from this site, too. */
   fullTimeSite: `${origin}/outside/full-time`,
-  /** Where cricket clubs have their pages, on this host or on hosts of their own below it. */
+  /** The site on which cricket clubs have their pages. Some have a subdomain of it. */
   playCricketSite: `${origin}/outside/play-cricket`,
-  /** Films that explain how matches are imported. */
+  /** Videos that explain how to import matches. */
   importFilms: { fixtures: `${origin}/outside/films/102`, cricket: `${origin}/outside/films/102` },
 
-  /** The match that a new manager finds in the calendar. Its venues are addresses that the server keeps. */
+  /** An example match for the calendar of new managers. Its venues are addresses that the server stores. */
   demoFixture: {
     europeanVenue: { addressId: 1, addressBookId: 1 },
     pacificVenue: { addressId: 2, addressBookId: 1 },
@@ -167,58 +167,60 @@ export const Environment = {
     imageUrl: '',
   },
 
-  /** What the product's own site says about its accounting partner. */
+  /** News about the product's accounting partner. */
   partnerNews: `${origin}/brivel/news/newpartnerxero`,
   /** The club whose website explains the product. */
   brivelDravoVoucherId: 100_000,
 
-  /** The code of the club in which the product is shown: there also an administrator's own searches are kept. */
+  /**
+   * The code of the club for demonstrations. When administrators look at a member's account there, their searches are saved.
+   */
   demoClub: '',
 
-  /** How cricket's governing body treats what members let it have. */
+  /** The privacy policy of cricket's governing body, for members who share their data with it. */
   ecbPrivacyPolicy: 'https://www.ecb.co.uk/privacy-policy',
 
   /**
-   * Codes of the clubs whose website can do more: questions that the product's assistant answers, a colour behind the
-   * title of a page, tags on pages that are no articles.
+   * Codes of the clubs whose website has extra features: an assistant that answers questions, a colour behind the title of a
+   * page, and tags on pages that aren't articles.
    */
   websiteClubs: {
     assistant: ['saltmarsh'],
     titleColour: ['saltmarsh'],
     tags: ['saltmarsh'],
-    /** Who runs competitions between clubs, and who tries out what they have. */
+    /** Clubs that run competitions, and clubs that can have a page with live games. */
     competitions: [] as string[],
     liveGames: [] as string[],
   },
 
-  /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
+  /** The key that hides the ids of members and clubs in published pages: 16 bytes as Base64. */
   contactEmailKey: 'c2FsdG1hcnNoLWNsdWIhIQ==',
 
   /**
-   * What only some clubs have on their public sites, by their codes: the look of a help centre, and forms that send to
-   * where the club keeps the addresses of who wants its letters.
+   * Extras on the public websites of a few clubs, by the clubs' codes: the design of a help centre, and forms with which
+   * visitors subscribe to the club's newsletter.
    */
   siteExtras: {
     helpCentre: 'brivel',
-    /** The text is markup. */
+    /** The `text` contains HTML. */
     counties: { club: '', heading: '', text: '' },
     newsletterA: { club: '', action: '' },
     newsletterB: { club: '', action: '' },
-    /** By their full titles, where many clubs' names stand close together. */
+    /** Short names by the full names of clubs, for pages that show many clubs close together. */
     shortClubTitles: {} as Record<string, string>,
   },
 
-  /** The product's public site, for visitors. */
+  /** The product's public website. */
   publicSite: '',
 
-  /** Where people may review the app in public. */
+  /** Where people can review the app. */
   reviewPages: {
     android: 'https://play.google.com/store/apps',
     ios: 'https://apps.apple.com',
     web: 'https://www.trustpilot.com',
   },
 
-  /** The free guide for volunteers, and where else the product can be met. */
+  /** The free guide for volunteers, and the product's accounts on social media. */
   handbook: {
     file: `${origin}/bweb/handbook/BrivelHandbook.pdf`,
     privacyPolicy: `${origin}/bweb/privacy`,
@@ -228,16 +230,16 @@ export const Environment = {
       { network: 'linkedin', handle: 'Brivel', address: 'https://www.linkedin.com' },
     ],
   },
-  /** Keeps the addresses of who wants news by e-mail. The token names our list there. */
+  /** The mailing list for news about the product. The token identifies our list at the mailing service. */
   mailingList: {
     host: `${origin}/outside/mailing-list`,
     token:
       '8A4122F346647512A2EBAE8D146777AC95AA2FFA6C9A913A5F8A77250B90F917E811D40F39161B2C493545E2139B7E3E368C88946C6E5C86F67D68F0ACA7DD7F',
   },
 
-  /** Finds the addresses of a postcode, getAddress in production. */
+  /** Finds the addresses of a postcode (getAddress in production). */
   addressLookup: `${origin}/outside/addresses`,
-  /** Links that open the app, or its page in a store. Without a host they aren't offered. */
+  /** Links that open the app, or its page in a store if it isn't installed. They are only offered if there is a host. */
   dynamicLinks: {
     host: '',
     iosBundle: 'com.corvane.brivel',
@@ -245,8 +247,8 @@ export const Environment = {
     androidPackage: 'com.corvane.brivel',
   },
   /**
-   * Where a browser gets the extension of the shopping rewards, and what the product says about them.
-   * `androidClubs` are the codes of the clubs whose members find the rewards in the menu of an Android phone, too.
+   * Pages about the shopping rewards, and their browser extension. `androidClubs` are the codes of the clubs whose members
+   * also find the rewards in the menu on Android phones.
    */
   rewards: {
     activate: `${origin}/outside/rewards`,
@@ -256,8 +258,8 @@ export const Environment = {
   },
 
   /**
-   * What explains the lottery to clubs, the club whose story is told, and who speaks in the recorded talk. An empty
-   * address hides its button.
+   * Pages that explain the lottery to clubs, the club in the success story, and the speaker in the recorded talk. A button
+   * without an address is hidden.
    */
   fundraising: {
     lottery: `${origin}/static/fundraising/lottery.pdf`,
@@ -268,20 +270,20 @@ export const Environment = {
     talk: `${origin}/static/fundraising/talk`,
     storyClub: 'Pellam',
     guest: 'Imogen Arkwright',
-    /** The project that the forecast belongs to. Forecasts that were mailed lie below it. */
+    /** The website of the project behind the forecast. Forecasts that were sent by email are stored below it. */
     initiative: `${origin}/static/fundraising/hearthwick`,
-    /** Who runs the forecast's page, at its foot. */
+    /** Names the company behind the forecast at the foot of its page. */
     notice: '',
   },
 
-  /** Mail to a team's address at this domain reaches the whole team. */
+  /** Emails to a team's address at this domain reach the whole team. */
   teamMailDomain: 'team.brivel.test',
 
-  /** Clubs build their questions with the forms of 2022. Without it all have the earlier ones. */
+  /** Whether clubs use the registration forms of 2022. If not, all clubs use the earlier ones. */
   newRegistrationForms: true,
   /**
-   * Administrators try the registration in a frame. `host` serves the pages in it, to the page at `parentOrigin`.
-   * Without an origin nothing is sent, and nothing taken.
+   * Administrators can try out the registration in a frame. `host` serves the pages in the frame, and `parentOrigin` the
+   * page around it. Without an origin, the two pages exchange no messages.
    */
   registrationPreview: {
     host: origin,
@@ -290,43 +292,43 @@ export const Environment = {
     sampleMailDomain: 'sample.brivel.test',
   },
 
-  /** Who reads what `FeedbackService` sends. */
+  /** Receives the feedback that people write in the app. */
   supportAddress: 'support@brivel.test',
-  /** Stands as the sender there. */
+  /** The sender of the emails with that feedback. */
   contactAddress: 'hello@brivel.test',
   /**
-   * Where the networks keep the pictures and films of posts, such as "https://pbs.twimg.com" and "https://*.fbcdn.net". A
-   * browser shows none from elsewhere.
+   * The hosts on which social networks store the pictures and videos of posts, such as "https://pbs.twimg.com" and
+   * "https://*.fbcdn.net". Browsers block media from all other hosts.
    */
   networkMedia: [] as string[],
-  /** Keeps copies of pictures from the networks for a month, and makes them when it is asked to. */
+  /** Stores copies of pictures from social networks for a month. `copyService` makes these copies. */
   expiryStore: { host: '', copyService: '' },
-  /** Who is shown none of the clubs' Instagram posts; 0 for nobody. */
+  /** This person never sees the clubs' Instagram posts. 0 for nobody. */
   instagramHiddenUserAccountId: 0,
-  /** Phones show the notifications on a slide beside the dashboard, without a tab of their own. */
+  /** Whether phones show the notifications on a slide beside the dashboard, and not on a tab of their own. */
   slidesOnPhones: false,
   /** Ids of people who never see the button for administrators. */
   withoutAdminButton: [] as number[],
 
   /**
-   * Takes payments by card, Stripe in production; the local server plays it. The keys are the public ones of both
-   * modes, the client ids name the product where clubs connect their accounts.
+   * Takes card payments (Stripe in production). The local server imitates it. There are public keys for real and for test
+   * payments. The client ids identify the product when a club connects its account.
    */
   cardPayments: {
     host: `${origin}/outside/cards`,
     connectHost: `${origin}/outside/cards/connect`,
     live: { publishableKey: 'local-live', clientId: 'local-live-client' },
     test: { publishableKey: 'local-test', clientId: 'local-test-client' },
-    /** Also a developer's build moves real money. Only off where the app is worked on. */
+    /** Whether developers' builds move real money, too. This is only off where the app is being developed. */
     forceLive: typeof ngDevMode !== 'undefined' && !ngDevMode,
-    /** A page on this host is a developer's. */
+    /** Pages on this host belong to a developer. */
     debugHost: 'localhost:9999',
   },
-  /** Codes of the clubs that only show how direct debits work: no real money leaves their members' bank accounts. */
+  /** Codes of the clubs that only demonstrate direct debits. No real money leaves their members' bank accounts. */
   sandboxClubs: [] as string[],
-  /** Codes of the clubs in which a cheaper membership can lead to other teams than the full one. */
+  /** Codes of the clubs in which members with a reduced membership can join other teams than those who pay in full. */
   teamsByConcessionClubs: [] as string[],
-  /** Pages of the agency that claims the tax on donations to British clubs. The local server plays them. */
+  /** Pages of the agency that claims back the tax on donations to British clubs. The local server imitates them. */
   giftAid: {
     login: `${origin}/outside/gift-aid/login`,
     learnMore: `${origin}/outside/gift-aid/about`,
@@ -335,19 +337,19 @@ export const Environment = {
     contact: `${origin}/outside/gift-aid/contact`,
   },
 
-  /** Where people prove who they are with another account. The local server plays each of them. */
+  /** Services that people can sign in with. The local server imitates them. */
   signIn: {
     google: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'openid email profile' },
     apple: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'name email' },
     facebook: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'email,public_profile' },
   },
 
-  /** Properties of the web analytics: for people's devices, and for trying out. */
+  /** The ids for web analytics: one for people's devices, and one for tests. */
   analyticsId: '',
   analyticsTestId: '',
   getAddressApiKey: '',
   googleMapsApiKey: '',
-  /** For the score-based check that a person acts. */
+  /** The key for a captcha that works in the background and returns a score. */
   recaptchaSiteKey: '',
   pushMessagingConfig: {
     authDomain: '',
@@ -360,5 +362,5 @@ export const Environment = {
   },
 };
 
-/** Which app this build is: "brivel", the club app, or "vimbly", the maker of social posts alone. */
+/** Which app this build is: "brivel", the app for clubs, or "vimbly", which only makes posts for social media. */
 export const AppNameConfig = { appName: 'brivel' };

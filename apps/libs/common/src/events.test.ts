@@ -27,7 +27,7 @@ test.each([
   expect(hasEnded(event, today, today + at * hour)).toBe(over);
 });
 
-test('an event counts from its time, and may be at any time of its day while none is set', () => {
+test('an event is upcoming until it starts, or until its day is over if it has no time', () => {
   const event = { startDate: today, matchTime: today + 19 * hour };
   expect([18, 20].map((at) => isUpcoming(event, today + at * hour))).toEqual([true, false]);
   const unset = { startDate: today, matchTime: -1 };
@@ -41,7 +41,7 @@ test.each<[string, Partial<ContactLabel>[], boolean]>([
   ['a team and a committee', [{ displayTeam: true }, { displayManagement: true }], false],
   ['a group with a calendar on the website', [{}, { sitesData: { public: true, hasCalendar: true } }], false],
   ['the whole club', [{ displayAddressBook: true }], false],
-])('keeps from visitors a party of %s: %#', (_, groups, isHidden) => {
+])('decides whether visitors may see a party of %s: %#', (_, groups, isHidden) => {
   const labels = groups.map((group, contactLabelId) => ({ ...group, contactLabelId }) as ContactLabel);
   const event = { contactLabelIds: labels.map((one) => one.contactLabelId) };
   expect(isForGroupsOnly(event, labels)).toBe(isHidden);

@@ -4,46 +4,45 @@ import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from './wire/events';
 import type { ClubRecord } from './wire/session';
 
-/** Of how many events the server says at once who is invited: in a large club each is a long list. */
+/** The server returns the invited people of at most this many events at once, because large clubs have long lists. */
 export const MAX_EVENTS_PER_REQUEST = 50;
 
-/** Whether an event still stands in the calendar. */
 export function isExistingEvent({ deletedDate }: Pick<EventFixture, 'deletedDate'>): boolean {
   return !((deletedDate ?? -1) > -1);
 }
 
-/** It stays in the calendar, marked, until it is deleted. */
+/** A cancelled event stays in the calendar until it is deleted. */
 export function isCancelled({ cancelledDate }: Pick<EventFixture, 'cancelledDate'>): boolean {
   return (cancelledDate ?? -1) > -1;
 }
 
-/** Whether somebody with this part in an event is asked if they come. Umpires and helpers aren't. */
+/** Whether people with this role in an event are asked if they are coming. Umpires and helpers aren't. */
 export function isInvitedRole(userType: string): boolean {
   const isInactive = /nonplayer/i.test(userType) && !/manager|coach|captain/i.test(userType);
   return !isInactive && /player|manager|captain/i.test(userType);
 }
 
-/** Whether somebody is in the team, or came to what is no match. */
+/** Whether somebody is in the team for a match, or came to another event. */
 export function isSelected(eventUser: Pick<EventUser, 'selected'> | null | undefined): boolean {
   return (eventUser?.selected ?? -1) > 0;
 }
 
-/** The same while the team isn't published. */
+/** Whether somebody is in a team that hasn't been published yet. */
 export function isDraftSelected(eventUser: Pick<EventUser, 'draftSelection'> | null | undefined): boolean {
   return (eventUser?.draftSelection ?? -1) > 0;
 }
 
-/** What somebody has said for the day on which the event is now. */
+/** Somebody's reply, unless the event has been moved to another day since. */
 export function currentResponse(
   eventUser: Pick<EventUser, 'responseType' | 'answeredFor'> | null | undefined,
 ): ResponseType | undefined {
   return (!eventUser?.answeredFor && eventUser?.responseType) || undefined;
 }
 
-/** So long before its start a draft shows once its team stands. */
+/** A draft event becomes visible this long before its start, if its team has been published. */
 const DRAFT_SHOWS = 5 * 86_400_000;
 
-/** Whether those who are invited may know of an event. Who manages it always does. */
+/** Whether the invited people can already see an event. Its managers always can. */
 export function isVisibleToInvitees(
   { publishOptions, startDate }: Pick<EventFixture, 'publishOptions' | 'startDate'>,
   invited: readonly Pick<EventUser, 'selected' | 'draftSelection'>[],
@@ -53,20 +52,23 @@ export function isVisibleToInvitees(
   return startDate - now < DRAFT_SHOWS && invited.some(isSelected) && !invited.some(isDraftSelected);
 }
 
-/** Its players are checked in at the ground. */
+/** Whether players have to check in at the venue. */
 export const hasCheckIn = ({
   locationAddress,
   responseOptions,
 }: Partial<Pick<EventFixture, 'locationAddress' | 'responseOptions'>>): boolean =>
   !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
 
-/** Whether visitors of the club's website may know of an event. What its managers still plan is theirs until it begins. */
+/** Whether visitors of the club's website can see an event. Drafts are hidden until they begin. */
 export const isPublicEvent = (
   event: Pick<EventFixture, 'publishOptions' | 'startDate' | 'deletedDate'>,
   now = Date.now(),
 ): boolean => isExistingEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
 
-/** What only groups plan is nothing for visitors, unless one of them has a calendar on the website. */
+/**
+ * Whether an event is only for groups, such as the committee. Visitors don't see it then, unless one of these groups has a
+ * calendar on the website.
+ */
 export function isForGroupsOnly(
   { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
   labels: readonly ContactLabel[],
@@ -80,22 +82,22 @@ export function isForGroupsOnly(
 const hasSiteCalendar = ({ sitesData, deletedDate }: ContactLabel): boolean =>
   !!sitesData?.public && !!sitesData.hasCalendar && !(deletedDate > 0);
 
-/** When it starts, as far as that is known. */
+/** The event's time, or the beginning of its day if no time is set. */
 export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
   return matchTime > 0 ? matchTime : startDate;
 }
 
 const DAY = 86_400_000;
 
-/** Whether it is still to come. While its time isn't known, it may be at any time of its day. */
+/** Whether an event hasn't started yet. If no time is set, it may still start until the end of its day. */
 export const isUpcoming = (
   { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
   now = Date.now(),
 ): boolean => (matchTime > 0 ? matchTime : startDate + DAY) > now;
 
 /**
- * Until when members may answer; undefined for as long as they like. It counts from the day, not from the event's time:
- * the server closes answers then, and clubs have set their deadlines by it.
+ * When replies to an event close, or undefined if they stay open. The deadline is counted back from the beginning of the
+ * day, not from the event's time. The server does the same, and clubs have chosen their deadlines accordingly.
  */
 export function responseDeadline({
   startDate,
@@ -105,7 +107,7 @@ export function responseDeadline({
   return deadline > 0 ? startDate - deadline : undefined;
 }
 
-/** Then only managers of the event change answers. */
+/** After the deadline, only managers of the event can change replies. */
 export function deadlinePassed(
   event: Pick<EventFixture, 'startDate' | 'responseOptions'>,
   now = Date.now(),
@@ -115,8 +117,8 @@ export function deadlinePassed(
 }
 
 /**
- * Places that cost nothing go by the answers, those that are sold by their tickets. Undefined for any number, and while
- * the answers are not known.
+ * How many places are left at an event without tickets, counted by the replies. Undefined if the number of places is
+ * unlimited, or if the replies aren't loaded yet.
  */
 export function freePlacesLeft(
   {
@@ -130,18 +132,21 @@ export function freePlacesLeft(
   const spaces = responseOptions?.spaces ?? 0;
   if (spaces <= 0 || !invited) return undefined;
   const known = invited.filter(({ responseType }) => responseType === 'Yes').length;
-  // Where people don't see each other's answers, they are told how many places the others have.
+  // If members can't see each other's replies, the server only tells them how many places are taken.
   const unseen = publishOptions?.availabilityVisible === false ? spacesTaken : 0;
   return Math.max(0, spaces - known - unseen);
 }
 
-/** Whether somebody can't say yes any more. Who did so for the day from which it was moved still has the place. */
+/**
+ * Whether somebody can't accept an invitation because the event is full. People who have accepted keep their place, even if
+ * the event is moved to another day.
+ */
 export const isFullFor = (
   event: Parameters<typeof freePlacesLeft>[0],
   place: Pick<EventUser, 'responseType'> | null | undefined,
 ): boolean => place?.responseType !== 'Yes' && freePlacesLeft(event) === 0;
 
-/** A place at it costs something. */
+/** Whether people have to pay for a place at an event. */
 export const sellsTickets = ({
   spacesAvailable = 0,
   stripeProductIds,
@@ -156,9 +161,9 @@ type Managed = Pick<
 >;
 
 /**
- * Whether a member manages an event: as an administrator, with access to the club's fixtures, as its creator, with a
- * manager's part in it, or as a manager of an invited team, unless the event limits those. `own` is the member's place
- * in the event, when the event is seen by somebody else.
+ * Whether a member manages an event: as an administrator, with access to all fixtures of the club, as its creator, with a
+ * manager's role in the event, or as a manager of an invited team, unless the event excludes those. `own` is the member's
+ * role in the event. It is only needed if the event was loaded for somebody else.
  */
 export function canManageEvent(
   event: Managed,
@@ -173,14 +178,14 @@ export function canManageEvent(
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
-/** Managers delete what they made themselves, and where the club lets them all that they manage. */
+/** Managers can delete the events that they created. If the club allows it, they can delete all events that they manage. */
 export const canDeleteEvent = (
   { creatorId }: Pick<EventFixture, 'creatorId'>,
   { userAccountId, clubAdmin }: { userAccountId: number; clubAdmin: boolean },
   { clientSettings }: Pick<ClubRecord, 'clientSettings'>,
 ): boolean => creatorId === userAccountId || clubAdmin || !!clientSettings?.['managersDeleteEvents'];
 
-/** When it ends, if that is known. A party that ends after midnight has all its times on its first day. */
+/** When an event ends, if that is known. If it ends after midnight, its end is stored with the date of the first day. */
 export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>): number | undefined {
   const [start, end = -1] = [startOf(event), event.endDate ?? -1];
   if (end > start) return end;
@@ -188,10 +193,13 @@ export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'end
   return end > 0 && nextDay - start < DAY / 2 ? nextDay : undefined;
 }
 
-/** So long what has no end may go on after midnight. */
+/** An event without an end may go on for this long after midnight. */
 const LATE = 3 * 3_600_000;
 
-/** Whether its end has passed, or its day when it has none; `today` is the midnight with which this one began. */
+/**
+ * Whether an event is over. If it has no end, it is over when its day is. `today` is the time at which the current day
+ * began.
+ */
 export function hasEnded(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>,
   today: number,
@@ -201,7 +209,6 @@ export function hasEnded(
   return end ? end < now : startOf(event) < Math.min(today, now - LATE);
 }
 
-/** Whether it has begun: then there are results and fees. */
 export const hasStarted = (event: Pick<EventFixture, 'startDate' | 'matchTime'>, now = Date.now()) =>
   startOf(event) < now;
 
@@ -223,7 +230,7 @@ export const isNewMemberGroup = (label: ContactLabel): boolean =>
   !label.displayTeam &&
   !label.displayAddressBook;
 
-/** The event's teams, in their order. */
+/** The teams and groups of an event, in the order in which the event lists them. */
 export function calcEvContactLabels(
   event: Pick<EventFixture, 'contactLabelIds'>,
   labels: readonly ContactLabel[],
@@ -234,7 +241,7 @@ export function calcEvContactLabels(
 const SCHOOL_SPORT = 2902;
 const MANY_SPORTS = 4966;
 
-/** The sport of an event: the club's, or in a school or a club of many sports that of its teams. */
+/** The sport of an event: the club's, or the one that its teams share if the club is a school or has many sports. */
 export function calcSportCode(
   club: Pick<ClubRecord, 'sportCodeId'> | undefined,
   teams: readonly ContactLabel[] = [],

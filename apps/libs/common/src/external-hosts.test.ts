@@ -5,7 +5,7 @@ import { externalHosts } from './external-hosts';
 const { expiryStore, networkMedia } = Environment;
 afterEach(() => void Object.assign(Environment, { expiryStore, networkMedia }));
 
-it('lets a page load pictures of the networks, and their copies, once it is said where they are', () => {
+it('lets pages load pictures from social networks, and copies of them, once their hosts are set', () => {
   const before = externalHosts('images');
   Environment.networkMedia = ['https://*.pictures.example'];
   Environment.expiryStore = { host: 'https://copies.example/eu', copyService: 'https://copier.example' };

@@ -9,7 +9,7 @@ interface Hosts {
   videos?: string[];
 }
 
-/** What an outside service needs, once the setting beside it is there. */
+/** The hosts that each external service needs. They are only allowed if the setting in front of them is filled in. */
 const services = (): [setting: unknown, hosts: Hosts][] => [
   ...[Environment.mediaHost, new URL(Environment.mediaStorage).origin].map((host): [boolean, Hosts] => [
     host !== Environment.webHost,
@@ -79,7 +79,7 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
   [Environment.pushMessagingConfig.apiKey, { requests: [new URL(Environment.identityHost).origin] }],
 ];
 
-/** The outside hosts that a page may turn to. Without keys there is none. */
+/** The external hosts that a page may load something from. Without any keys there are none. */
 export function externalHosts(use: keyof Hosts): string[] {
   return services().flatMap(([setting, hosts]) => (setting ? (hosts[use] ?? []) : []));
 }

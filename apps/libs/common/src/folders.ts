@@ -7,7 +7,9 @@ type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {
 };
 type Node = Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId'>;
 
-/** The teams and groups that a member is on, the sections above them, and all below those that they manage. */
+/**
+ * The ids of a member's teams and groups, of the sections above them, and of everything below those that the member manages.
+ */
 export function memberLabelIds(
   places: readonly Place[] | undefined,
   labels: ReadonlyMap<number, Node>,
@@ -24,7 +26,7 @@ export function memberLabelIds(
   return new Set([...ids, ...withDescendantLabels(managerLabelIds(places), labels)]);
 }
 
-/** Whether a folder's own locks let somebody in who is on these labels. Administrators may open every folder. */
+/** Whether a folder is open to somebody on these teams and groups. Administrators can open every folder. */
 export function opensTo(
   { contactLabelIds }: Pick<SessionFolder, 'contactLabelIds'>,
   labelIds: ReadonlySet<number>,
@@ -34,7 +36,7 @@ export function opensTo(
 
 const longestName = 120;
 
-/** A folder's name as it is kept: one line of text, empty when there is nothing to read. */
+/** A folder's name as it is stored: a single line without control characters, which may be empty. */
 export function cleanFolderName(name: string): string {
   const line = name.replace(/[\p{Cc}\p{Bidi_Control}]+/gu, ' ').trim();
   return [...line].slice(0, longestName).join('');

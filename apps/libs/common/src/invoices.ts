@@ -4,10 +4,10 @@ import { ProductType } from './product-type';
 import type { Invoice, InvoiceProduct, ShownSum } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
-/** Each is an invoice of its own. */
+/** The most instalments that a plan can have. Each of them is a separate invoice. */
 export const MAX_INSTALMENTS = 60;
 
-/** What is paid in the end for something that is paid in instalments. */
+/** The total price of something that is paid in instalments. */
 export const planTotal = ({
   cost,
   instalmentCost = cost,
@@ -17,17 +17,14 @@ export const planTotal = ({
     ? fromMinorUnits(toMinorUnits(cost) + toMinorUnits(instalmentCost) * (instalmentCount - 1))
     : cost;
 
-/** 1 for the first and for a single payment. */
+/** 1 for the first instalment, and for something that is paid at once. */
 export const instalmentNumber = ({
   stripeInvoiceId,
   firstInstalmentInvoiceId: first = 0,
 }: Pick<Invoice, 'stripeInvoiceId' | 'firstInstalmentInvoiceId'>): number =>
   first > 0 ? stripeInvoiceId - first + 1 : 1;
 
-/**
- * Of what is paid in instalments only the first one, which stands for all of them. Once the club has deleted that, it is the
- * next one.
- */
+/** Keeps only the first instalment of each plan. If the club has deleted that one, the next one takes its place. */
 export function firstInstalments<
   Row extends Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number },
 >(invoices: readonly Row[]): Row[] {
@@ -41,29 +38,29 @@ export function firstInstalments<
   return invoices.filter((invoice) => first.get(planId(invoice)) === invoice);
 }
 
-/** What all instalments of the same thing have in common: the id of the first one, also when that is gone. */
+/** The id that all instalments of a plan share. This is the id of the first one, even if that has been deleted. */
 export const planId = ({
   stripeInvoiceId,
   firstInstalmentInvoiceId: first = 0,
 }: Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number }): number =>
   first > 0 ? first : stripeInvoiceId;
 
-/** What it asks for, each as often as it was ordered. */
+/** The products on an invoice, each as often as it was ordered. */
 export const invoiceLines = ({
   stripeInvoiceItems: items,
   invoiceProducts,
 }: Pick<Invoice, 'stripeInvoiceItems' | 'invoiceProducts'>): InvoiceProduct[] =>
   items.length ? items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct) : invoiceProducts;
 
-/** What it is for, in words. Who pays less buys the same. */
+/** The names of the products on an invoice. A name is mentioned only once, even if some people pay a lower price. */
 export const invoiceTitle = ({ invoiceProducts }: Pick<Invoice, 'invoiceProducts'>): string =>
   [...new Set(invoiceProducts.map(({ title }) => title))].join(', ');
 
-/** Of a family that comes together some may pay less. */
+/** Whether everybody on an invoice pays the same. In a family, some may pay less. */
 export const hasSinglePrice = (invoice: Parameters<typeof invoiceLines>[0]): boolean =>
   new Set(invoiceLines(invoice).map((line) => `${line.stripeInvoiceProductId} ${line.cost}`)).size < 2;
 
-/** What was taken, or is to be: in cash it may be another price, and some things have only that one. */
+/** The amount that was or will be paid. The price in cash may be different, and some things can only be paid in cash. */
 export const chargedAmount = ({
   amount,
   amountCash = amount,
@@ -71,7 +68,10 @@ export const chargedAmount = ({
 }: Pick<Invoice, 'amount' | 'amountCash' | 'paymentType'>): number =>
   paymentType === 'CASH' || isCashOnly({ amount, amountCash }) ? amountCash : amount;
 
-/** What a screen shows of it. Who writes says so, and is refused when somebody else has changed that since. */
+/**
+ * The amounts that a screen shows. They are sent along with a change, so that the server can refuse it if somebody else has
+ * changed the amounts meanwhile.
+ */
 export const displayedAmounts = ({
   amount,
   amountCash = amount,
@@ -80,11 +80,11 @@ export const displayedAmounts = ({
   amountCash,
 });
 
-/** It costs nothing online, and something in cash: then the club takes it in cash only. */
+/** Whether something can only be paid in cash: it has a price in cash, and its price online is 0. */
 export const isCashOnly = ({ amount, amountCash = 0 }: Partial<Pick<Invoice, 'amount' | 'amountCash'>>) =>
   amount === 0 && amountCash > 0;
 
-/** What is left to pay, online where that is possible. */
+/** What has to be paid: the price online, or the price in cash if it can only be paid in cash. */
 export const amountDue = (invoice: Pick<Invoice, 'amount' | 'amountCash'>): number =>
   isCashOnly(invoice) ? (invoice.amountCash ?? 0) : invoice.amount;
 
@@ -94,23 +94,22 @@ export const isPaid = ({
 }: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp'>): boolean =>
   paidTimestamp > -1 && refundedTimestamp === -1;
 
-/** Money has come for it. What a credit settled is paid as well, but nobody paid it. */
+/** Whether money was received for an invoice. If a credit settled it, it counts as paid, but no money was received. */
 export const isPaymentReceived = (
   invoice: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp' | 'paymentType'>,
 ): boolean => isPaid(invoice) && invoice.paymentType !== 'CREDIT';
 
-/** Neither owed nor received: a credit took its place. */
 export const isSettledByCredit = (
   invoice: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp' | 'paymentType'>,
 ): boolean => isPaid(invoice) && invoice.paymentType === 'CREDIT';
 
-/** What the club owes a member. It makes less what they have to pay, and nobody can pay it. */
+/** Whether an invoice is a credit: money that the club owes a member. It reduces what the member has to pay. */
 export const isCredit = ({ invoiceProducts: [line] }: Pick<Invoice, 'invoiceProducts'>): boolean =>
   line?.stripeProductTypeId === ProductType.Credit;
 
 /**
- * Who wanted to give or buy something may think again, until it is paid or in their hands. Of what is paid in parts the
- * first one stands for all. What the club asked for stays.
+ * Whether somebody can cancel an unpaid invoice themselves: a donation, or something that they ordered and haven't received
+ * yet. They can't cancel what the club asked for. In a plan, only the first instalment can be cancelled, for all of them.
  */
 export const canWithdrawOrder = (
   {
@@ -129,22 +128,21 @@ export const canWithdrawOrder = (
 
 const ownWishes: number[] = [ProductType.Merchandise, ProductType.Pass, ProductType.Ticket];
 
-/** A bank has taken it, or is about to. It has several words for that. */
+/** Whether a bank has collected the money, or is about to. Several statuses mean this. */
 export const hasBankPayment = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
   /PENDING|PAID/.test(goCardlessStatus ?? '');
 
-/** Somebody is charged at the moment, or already was. */
 export const isPaymentInProgress = (invoice: Pick<Invoice, 'goCardlessStatus' | 'inProgress'>): boolean =>
   !!invoice.inProgress || hasBankPayment(invoice);
 
-/** It stands and can still be changed, also what the club owes. */
+/** Whether an invoice is unpaid and can still be changed. This can also be a credit. */
 export const isOpenInvoice = (
   invoice: Pick<Invoice, 'paidTimestamp' | 'goCardlessStatus' | 'inProgress'>,
 ): boolean => invoice.paidTimestamp === -1 && !isPaymentInProgress(invoice);
 
 /**
- * Somebody has still to pay it. Who asks adds what else counts there: whether its day has come, whether it was put off, and
- * whether the monthly payment takes it.
+ * Whether somebody still has to pay an invoice. This doesn't check whether it is due yet, was deferred, or is part of the
+ * monthly payment.
  */
 export const isOwed = (
   invoice: Parameters<typeof isOpenInvoice>[0] &
@@ -156,26 +154,28 @@ export const isOwed = (
   !isCredit(invoice) &&
   !isForCancelledEvent(invoice);
 
-/** Somebody pays it later, as the club lets them. A bank that was asked about it in between changes nothing about that. */
+/** Whether the club lets somebody pay an invoice later. This doesn't change if a bank asks for a confirmation meanwhile. */
 export const isDeferredInvoice = ({
   goCardlessStatus,
   deferredById = 0,
 }: Pick<Invoice, 'goCardlessStatus' | 'deferredById'>): boolean =>
   goCardlessStatus === 'DEFERRED' || (goCardlessStatus === 'requires_action' && deferredById > 0);
 
-/** Of products: who buys it is there. It is worth nothing without its event. */
+/** Whether a product is a place at an event, which is worth nothing if the event is cancelled. */
 export const isTicketOrFee = (kind?: number): boolean =>
   kind === ProductType.Ticket || kind === ProductType.MatchFee;
 
 /**
- * Its money is on its way, or is taken later. What couldn't be taken once the club's time for that was over is due like all
- * else.
+ * Whether the money is on its way, or will be taken later. If a deferred payment has failed, the invoice is due like any
+ * other.
  */
 export const isPaymentExpected = (
   invoice: Parameters<typeof isPaymentInProgress>[0] & Pick<Invoice, 'deferredById' | 'handlerChargeError'>,
 ): boolean => isPaymentInProgress(invoice) || (isDeferredInvoice(invoice) && !invoice.handlerChargeError);
 
-/** A place at what doesn't take place: nobody pays for it now. When the event takes place after all, it is due again. */
+/**
+ * Whether an unpaid invoice is for a cancelled or deleted event. It only has to be paid if the event takes place after all.
+ */
 export const isForCancelledEvent = (
   invoice: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'paidTimestamp' | 'goCardlessStatus'>,
 ): boolean => {
@@ -190,8 +190,8 @@ export const isForCancelledEvent = (
 };
 
 /**
- * What was sold to somebody for nothing whom the club doesn't let in. What they had already stays as it is, such as an evening
- * as a guest, or a season that is over.
+ * What somebody bought but can't use, because the club doesn't accept them as a member. This leaves out everything that they
+ * already had, such as a past event or season.
  */
 export function unusablePurchases<Row extends Omit<Invoice, 'unseen'>>(
   invoices: readonly Row[],
@@ -210,13 +210,15 @@ export function unusablePurchases<Row extends Omit<Invoice, 'unseen'>>(
   );
 }
 
-/** Of these, what somebody may want back. A gift stays one. */
+/** Whether somebody can get their money back for an invoice. Donations aren't refunded. */
 export const isRefundable = (invoice: Omit<Invoice, 'unseen'>): boolean =>
   invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Donation &&
   invoice.refundedTimestamp === -1 &&
   (isPaymentReceived(invoice) || hasBankPayment(invoice));
 
-/** Parents pay for their children, and some things are for several people. Guests come with who pays. */
+/**
+ * Whether an invoice is for this person alone, and not for their children, for example. Guests count as the person who pays.
+ */
 export const isOnlyFor = (
   { userAccountId: payer, stripeInvoiceItems }: Pick<Invoice, 'userAccountId' | 'stripeInvoiceItems'>,
   userAccountId: number,
@@ -225,7 +227,7 @@ export const isOnlyFor = (
   return (people.length ? people : [payer]).every((id) => id === userAccountId);
 };
 
-/** Who took cash, a transfer or a card at a terminal; 0 for what was paid online. */
+/** The id of the person who took the cash, the bank transfer or the card at a terminal. 0 if it was paid online. */
 export const cashCollectorId = ({
   paymentType,
   collectedById = 0,
@@ -233,12 +235,12 @@ export const cashCollectorId = ({
 }: Pick<Invoice, 'paymentType' | 'collectedById' | 'amendById'>): number =>
   paymentType === 'CASH' || paymentType === 'BACS' || paymentType === 'POS' ? collectedById || amendById : 0;
 
-/** The accounts to which money goes by card and by direct debit; 0 stands for none. */
+/** The accounts that receive money by card and by direct debit. 0 means that there is none. */
 export type ReceivingAccounts = Partial<Record<'stripeConnectedAccountId' | 'goCardlessAccountId', number>>;
 
 /**
- * Where the money for something goes in each way, 0 where the club doesn't take it so. What says nothing of a way goes to
- * the club's own account, and what says 0 isn't paid in that way.
+ * The accounts that receive the money for a product or an invoice. If it names no account, the club's own one is used. 0
+ * means that it can't be paid in this way.
  */
 export function receivingAccounts(
   of: ReceivingAccounts & Partial<Pick<Invoice, 'amount' | 'amountCash'>>,
@@ -254,7 +256,6 @@ export function receivingAccounts(
   };
 }
 
-/** Whether there is a way to pay for it in the app. */
 export const isPayableInApp = (
   of: Parameters<typeof receivingAccounts>[0],
   club: ReceivingAccounts,
@@ -262,15 +263,15 @@ export const isPayableInApp = (
 
 const DAY = 86_400_000;
 
-/** On the day itself nobody is late yet. */
+/** An invoice is only overdue once its due date has passed. */
 export const isPastDue = ({ paymentDueTimestamp }: Pick<Invoice, 'paymentDueTimestamp'>, now = Date.now()) =>
   paymentDueTimestamp > 0 && paymentDueTimestamp < now - DAY;
 
-/** The tax in an amount that includes it; `vat` is 0.2 for 20 per cent. */
+/** The tax that an amount includes. `vat` is 0.2 for 20 per cent. */
 export const includedTax = (amount: number, vat = 0): number =>
   sumOf([amount, -fromMinorUnits(toMinorUnits(amount / (1 + vat)))]);
 
-/** Without the passes of earlier seasons beside which the club sells a newer one under the same name. */
+/** Removes the passes of earlier seasons if the club sells a newer one with the same name. */
 export const withoutPreviousPasses = <
   Row extends Pick<
     Product,
@@ -294,7 +295,7 @@ export const withoutPreviousPasses = <
 
 export const isArchivedSeason = ({ archived }: Pick<ClubSeason, 'archived'>): boolean => archived > 0;
 
-/** Whether it can be bought now. Either end may be open. */
+/** Whether a product can be bought now. If its start or end is -1, there is no such limit. */
 export const isOnSale = (
   {
     availableFromTimestamp: from,

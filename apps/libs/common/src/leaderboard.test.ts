@@ -6,7 +6,7 @@ import type { RewardConversion } from './wire/fundraising';
 const day = (year: number, month: number, date: number, hour = 0) =>
   new Date(year, month - 1, date, hour).getTime();
 
-it('begins weeks on Sundays, and months when the club began', () => {
+it('starts weeks on Sundays, and lists the months since the club began', () => {
   const weeks = weeklyBuckets(day(2024, 1, 10, 15)).map(({ timestamp }) => timestamp);
   expect([weeks[0], weeks[5], weeks.length]).toEqual([day(2023, 12, 3), day(2024, 1, 7), 6]);
   const months = (since: number) => monthlyBuckets(since, day(2024, 6, 9)).map(({ timestamp }) => timestamp);
@@ -24,7 +24,7 @@ it('begins weeks on Sundays, and months when the club began', () => {
   ]);
 });
 
-it('begins weeks on Sundays also across a change of the clocks', () => {
+it('starts weeks on Sundays even if the clocks change', () => {
   vi.stubEnv('TZ', 'Europe/London');
   const weeks = weeklyBuckets(Date.parse('2027-04-07T12:00:00Z'));
   const begin = weeks.map(({ timestamp }) => [new Date(timestamp).getDay(), new Date(timestamp).getHours()]);

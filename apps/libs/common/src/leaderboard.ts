@@ -2,16 +2,16 @@ import { isInCurrentSeason, isLive } from './members';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { RewardConversion } from './wire/fundraising';
 
-/** A club aims at that much while it has set no target. */
+/** The target in pounds for clubs that haven't set one. */
 export const DEFAULT_TARGET = 1000;
 
-/** In pence, where nothing gets lost. */
+/** Adds the amounts in pence, to avoid rounding errors. */
 export function sumOfPounds(rows: readonly { gbpClubAmount: number }[]): number {
   return rows.reduce((all, { gbpClubAmount }) => all + Math.round(gbpClubAmount * 100), 0) / 100;
 }
 
 export interface PaymentBucket {
-  /** Its start. */
+  /** When the week or month begins. */
   timestamp: number;
   total: number;
 }
@@ -25,38 +25,38 @@ export interface TeamContribution {
   payingLastSixWeeks?: number[];
 }
 
-/** What a club has raised, in pounds, over time and by its teams. */
+/** What a club has raised, in pounds: in total, over time and by team. */
 export interface LeaderboardPayments {
   totalPayment: number;
-  /** Of the target, in percent. */
+  /** In percent of the target. */
   totalProgress: number;
   lastSixWeeksPayment: number;
   paymentsByTeam: TeamContribution[];
-  /** The oldest first, like the months. */
+  /** The oldest week comes first, and so does the oldest month. */
   recentWeeklyPayments: PaymentBucket[];
   allMonthlyPayments: PaymentBucket[];
 }
 
-/** The file in which it is kept. */
+/** The file in which the server stores a club's leaderboard. */
 export interface LeaderboardData {
   leaderboard?: LeaderboardPayments;
   timestamp?: number;
-  /** Since when it counts, and against which target; 0 for none. */
+  /** When the fundraising began, and its target. 0 if there is none. */
   fundraisingDate?: number;
   target?: number;
 }
 
-/** Six weeks that begin on Sundays. */
+/** The current week and the five before it. Weeks begin on Sundays. */
 export function weeklyBuckets(now = Date.now()): PaymentBucket[] {
   const sunday = new Date(now);
   sunday.setDate(sunday.getDate() - sunday.getDay());
   const [year, month, day] = [sunday.getFullYear(), sunday.getMonth(), sunday.getDate()];
-  // Some weeks are an hour longer or shorter.
+  // This can't subtract milliseconds, because some weeks are an hour longer or shorter.
   const weeksAgo = (weeks: number) => new Date(year, month, day - 7 * weeks).getTime();
   return [5, 4, 3, 2, 1, 0].map((weeks) => ({ timestamp: weeksAgo(weeks), total: 0 }));
 }
 
-/** The whole months since then. */
+/** The months that have begun since then, including the current one. */
 export function monthlyBuckets(since: number, now = Date.now()): PaymentBucket[] {
   const buckets: PaymentBucket[] = [];
   const month = new Date(new Date(now).getFullYear(), new Date(now).getMonth(), 1);
@@ -74,7 +74,7 @@ export function finished(buckets: PaymentBucket[]): PaymentBucket[] {
   return buckets.sort((one, other) => one.timestamp - other.timestamp);
 }
 
-/** A member's money counts for each of their teams. */
+/** Calculates what a club has raised. A member's contribution counts for each of their teams. */
 export function leaderboard(
   conversions: readonly RewardConversion[],
   members: readonly Pick<Contact, 'userAccountId' | 'addressLabels'>[],
@@ -128,7 +128,7 @@ export function leaderboard(
   };
 }
 
-/** The most first; equals keep their order. */
+/** Puts the teams with the highest contributions first. */
 export function sortByContribution(
   teams: readonly TeamContribution[],
   isSixWeeks: boolean,

@@ -1,4 +1,4 @@
-/** What a team's mail address begins with: "Alevín A, Girls’" becomes "alevinagirls". */
+/** The part of a team's email address in front of the "@": "Alevín A, Girls’" becomes "alevinagirls". */
 export const mailNameOf = (name: string) =>
   name
     .normalize('NFD')

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { markupToText } from './markup-text';
 import { cleanFileName } from './uploads';
 
-it('keeps the paragraphs, the lists and where a link leads', () => {
+it('keeps paragraphs, lists and the addresses of links', () => {
   const markup =
     '<p>Bring <a class="x" href="https://kit.example/?a=1&amp;b=2"><b>the</b> kit</a>,\n <a href="mailto:a@b.example">a@b.example</a></p>' +
     '<ul><li>Boots</li><li class="b">A <a href="/app">ball</a></li></ul>2 &lt; 3 > 1<br>Bye <3';

@@ -1,8 +1,8 @@
 const entities: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ', amp: '&' };
 
 /**
- * What people formatted, as plain text with its paragraphs, for mails and fields. A link is its words and its address.
- * It goes from tag to tag: one expression for all of them would look through the rest of the text at each "<".
+ * Turns formatted text into plain text with paragraphs, for emails and text fields. The address of a link follows its text.
+ * This goes from tag to tag, because a regular expression for everything would be very slow if a text contains many "<".
  */
 export function markupToText(markup: string): string {
   const inOneLine = markup.replace(/\s+/g, (space) => (space.includes('\n') ? ' ' : space));
@@ -26,7 +26,7 @@ export function markupToText(markup: string): string {
   return parts
     .join('')
     .replace(/&(?:#(\d+)|(\w+));/g, (entity, code: string, name: string) =>
-      // No character has a higher number.
+      // No Unicode character has a higher number.
       Number(code) <= 0x10ffff ? String.fromCodePoint(Number(code)) : (entities[name] ?? entity),
     )
     .replace(/\n{3,}/g, '\n\n')
@@ -45,7 +45,9 @@ function textAndTags(markup: string): string[] {
   }
 }
 
-/** Unless the words say it already, or it leads nowhere outside. */
+/**
+ * The address of a link in brackets. It is left out if the link's text already shows it, or if it isn't a complete address.
+ */
 function addressAfter(words: string, address: string): string {
   const isSaid = address.replace(/^(https?:\/\/|mailto:|tel:)/i, '') === words.replace(/^https?:\/\//i, '');
   return isSaid || !/^(https?|mailto|tel):/i.test(address) ? '' : ` (${address})`;

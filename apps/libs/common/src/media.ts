@@ -1,9 +1,9 @@
 import type { ClubMedia } from './wire/media';
 
-/** A caption goes on with what is shared along with it, such as a link. */
+/** The first line of a caption. The other lines may contain a link that was shared with it. */
 export const firstLine = (caption: string | null | undefined): string =>
   (caption ?? '').trim().split('\n')[0]?.trim() ?? '';
 
-/** What an item is called where it is listed. */
+/** The name of a photo or video in lists. */
 export const mediaName = ({ caption, originalFileName }: Partial<ClubMedia>): string =>
   firstLine(caption) || originalFileName || '';

@@ -8,7 +8,7 @@ import type {
   ContactLabel,
 } from './wire/contacts';
 
-/** Whether a member left, was deleted, or the club's record of them was. */
+/** Whether a member has left the club or was deleted. */
 export function isDeletedMember({
   deleted,
   address,
@@ -19,38 +19,37 @@ export function isDeletedMember({
   return (deleted ?? -1) > 1 || (address?.deleted ?? -1) > -1;
 }
 
-/** Whether a team, group or section still stands, or a member's place on one. */
+/** Whether a team, group or section still exists, or whether a member is still on it. */
 export function isLive(record: Pick<ContactLabel, 'deletedDate'> | Pick<AddressLabel, 'deletedTimestamp'>) {
   return ('deletedDate' in record ? record.deletedDate : record.deletedTimestamp) === -1;
 }
 
-/** Whether a label belongs to the current season. */
 export function isInCurrentSeason({ archiveSeasonId }: Pick<ContactLabel, 'archiveSeasonId'>): boolean {
   return !(archiveSeasonId > 0);
 }
 
-/** False for who isn't in the club's address book, such as a child of whom only its parent was there. */
+/** Whether somebody is in the club's address book. A child may be missing there although its parent is in it. */
 export const isInAddressBook = ({ address }: { address?: Pick<ContactAddress, 'addressId'> }): boolean =>
   !!address && address.addressId !== -1;
 
-/** Whether a member waits to be let into the club. */
+/** Whether somebody has asked to join the club and hasn't been accepted yet. */
 export function isWaiting({ address }: { address?: Pick<ContactAddress, 'waitingData' | 'acceptedById'> }) {
   return !!address?.waitingData && !(address.acceptedById > 0);
 }
 
-/** Whether the club said no. Only the family and who keeps the members are told. */
+/** Whether the club has refused somebody as a member. Only the family and the people who manage the members are told. */
 export const isDeclined = (contact: Parameters<typeof isWaiting>[0]): boolean =>
   isWaiting(contact) && !!contact.address?.waitingData?.declinedById;
 
-/** A contact that the club entered still counts as active for two weeks and a little. */
+/** Contacts whom the club has entered count as active for a little more than two weeks. */
 const NEW_FOR = 1_210_000_000;
 const MINUTE = 60_000;
 
-/** Whether a club that activates its new members itself lists this one. */
+/** Whether a member counts as active. `newMembersInactive` is true if the club activates new members itself. */
 export function countsAsActive({ address }: { address?: ContactAddress }, newMembersInactive = false) {
   if (!newMembersInactive || !address || address.inactive === -1) return true;
   const { createdTimestamp, invitationDateTimestamp: invited, inactive } = address;
-  // Who is made inactive later, although they are invited, isn't new.
+  // Somebody who was made inactive later isn't new, even if they were invited.
   const beganSo = [createdTimestamp, invited].some((time) => Math.abs(inactive - time) < MINUTE);
   return address.contactAccount && (invited === -1 || beganSo) && Date.now() - inactive < NEW_FOR;
 }
@@ -60,13 +59,13 @@ type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {
 };
 type Node = Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId'>;
 
-/** The labels on which a member is a manager, without those below them. */
+/** The ids of the teams, groups and sections that a member manages, without those below them. */
 export function managerLabelIds(addressLabels: readonly Place[] | undefined): Set<number> {
   const places = addressLabels?.filter((place) => isLive(place) && place.clubRole?.isManager);
   return new Set(places?.map(({ contactLabelId }) => contactLabelId));
 }
 
-/** The same without what they looked after in a season that is archived: over people that gives no right any more. */
+/** The same for the current season only. Managers of an earlier season have no rights over its members any more. */
 export function currentManagerLabelIds(
   addressLabels: readonly Place[],
   labels: ReadonlyMap<number, Pick<ContactLabel, 'archiveSeasonId'>>,
@@ -75,7 +74,10 @@ export function currentManagerLabelIds(
   return new Set([...managed].filter((id) => isInCurrentSeason(labels.get(id) ?? { archiveSeasonId: 0 })));
 }
 
-/** Whether a manager of `managed` manages one of the asked labels, directly or from above. */
+/**
+ * Whether somebody who manages the labels `managed` also manages one of the labels `asked`, directly or because it is below
+ * one of theirs.
+ */
 export function managesAnyLabel(
   managed: ReadonlySet<number>,
   asked: Iterable<number>,
@@ -94,13 +96,13 @@ export function managesAnyLabel(
   return false;
 }
 
-/** These labels with all that stand below them. */
+/** These labels and everything below them. */
 export function withDescendantLabels(
   asked: Iterable<number>,
   labels: ReadonlyMap<number, Node>,
 ): Set<number> {
   const found = new Set(asked);
-  // A label stands after those above it only by chance.
+  // A label can be listed before the one above it, so repeat this until nothing is added.
   for (let size = -1; size !== found.size;) {
     size = found.size;
     for (const { contactLabelId, parentContactLabelId } of labels.values()) {
@@ -114,7 +116,7 @@ export function withDescendantLabels(
 
 type LabelMember = Partial<Pick<Contact, 'voucherAdministrator'>> & { addressLabels?: AddressLabel[] };
 
-/** Whether a member manages one of these live labels. Who is on a management group manages socials, too. */
+/** Whether a member manages one of these labels. Members of a management group also manage social events. */
 export function isLabelManager(
   { voucherAdministrator, addressLabels }: LabelMember,
   contactLabelIds: readonly number[],
@@ -138,13 +140,13 @@ export function isLabelManager(
   );
 }
 
-/** The sections of the club of which a member keeps the books. */
+/** The ids of the club's sections of which a member is the treasurer. */
 export function treasurerLabelIds(
   addressLabels: readonly AddressLabel[] | undefined,
   labels: ReadonlyMap<number, ContactLabel>,
 ): Set<number> {
   const places = addressLabels?.filter((place) => {
-    // Asked of thousands of members, of whom the name of the role tells most apart.
+    // This runs for thousands of members. The name of the role rules out most of them quickly.
     if (!/treasurer/i.test(place.clubRole.name) || !isLive(place)) return false;
     const section = labels.get(place.contactLabelId);
     return !!section?.displayAddressBook && isLive(section) && isInCurrentSeason(section);
@@ -157,29 +159,29 @@ export const isSectionTreasurer = (
   labels: ReadonlyMap<number, ContactLabel>,
 ): boolean => treasurerLabelIds(addressLabels, labels).size > 0;
 
-/** Whether a member said no to being named in public; who was never asked hasn't. */
+/** Whether a member refused to be named in public. Members who were never asked haven't refused. */
 export const hasRefusedToBeNamed = ({
   address,
 }: {
   address?: Pick<ContactAddress, 'publicationConsent'> | null;
 }): boolean => address?.publicationConsent !== undefined && !address.publicationConsent;
 
-/** Whether a member isn't to be seen in public. Who agreed to be published may be, whatever they said of photos. */
+/** Whether a member must not appear in public photos. If they agreed to be published, that counts more. */
 export const hasRefusedPhotos = ({
   address,
 }: {
   address?: Pick<ContactAddress, 'photoPermission' | 'publicationConsent'> | null;
 }): boolean => address?.photoPermission === false && !address.publicationConsent;
 
-/** "Ana Li", also of somebody who gave only one name. */
+/** "Ana Li", or a single name if the other one is missing. */
 export const fullName = ({ firstName, lastName }: { firstName?: string; lastName?: string }) =>
   [firstName?.trim(), lastName?.trim()].filter(Boolean).join(' ');
 
-/** What people type to join a team or group: its id in base 29. */
+/** The code that people enter to join a team or group: its id in base 29. */
 export const joinCode = ({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>) =>
   contactLabelId.toString(29);
 
-/** How a gender is kept. Older records begin with a capital, and lists from elsewhere say it as they like. */
+/** The genders as they are stored. Older records begin with a capital letter, and imported lists use other forms. */
 export const genders = ['female', 'male', 'other'] as const;
 
 export function parseGender(text = ''): (typeof genders)[number] | '' {
@@ -187,7 +189,7 @@ export function parseGender(text = ''): (typeof genders)[number] | '' {
   return genders.find((gender) => gender === said || (said.length === 1 && gender.startsWith(said))) ?? '';
 }
 
-/** In whole years, today or on the club's day that decides who is a junior. */
+/** The age in whole years: today, or on the date by which the club decides who is a junior. */
 export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];
   if (!day || !month || !year) return 'Unknown';
@@ -198,32 +200,35 @@ export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   return age < 0 ? 'Unknown' : age;
 }
 
-/** As it stands in the record, where some say "0/0/0" for none. */
+/** The birthday as it is stored. Some records contain "0/0/0" if it isn't known. */
 export const birthdayOrEmpty = (dob: string | null | undefined): string =>
   dob === '0/0/0' ? '' : (dob ?? '');
 
-/** Turns a birthday as it is kept, "14/02/1998", into the day that a date field holds, "1998-02-14". */
+/** Converts a stored birthday, such as "14/02/1998", to the format of date fields, "1998-02-14". */
 export const birthdayToIsoDate = (dob: string | null | undefined) =>
   birthdayOrEmpty(dob).split('/').reverse().join('-');
 export const isoDateToBirthday = (day: string) => day.split('-').reverse().join('/');
 
-/** For comparing, since some write "1/2/2015" and others "01/02/2015"; empty when it isn't known. */
+/** A birthday that can be compared, because "1/2/2015" and "01/02/2015" are both stored. Empty if it isn't known. */
 export const normalisedBirthday = (dob: string | null | undefined): string =>
   ageOf(dob) === 'Unknown' ? '' : (dob ?? '').split('/').map(Number).join('/');
 
-/** In lists, filters and groups by age, who has no known age is an adult. */
+/** In lists, filters and age groups, people of unknown age count as adults. */
 export function isAdult(age: Age): boolean {
   return age === 'Unknown' || age >= 18;
 }
 
-/** Of somebody whose date of birth only some may know; all others are sent this in its place. */
+/** Whether somebody is an adult. The server sends this to people who may not see the date of birth. */
 export function ageGroupOf({ dob, ageGroup }: Partial<Pick<Contact, 'dob' | 'ageGroup'>>): AgeGroup {
   const age = ageOf(dob);
   if (age === 'Unknown') return ageGroup ?? 'unknown';
   return isAdult(age) ? 'adult' : 'under18';
 }
 
-/** For a member's data and mail, who has no known age is one only without guardians. */
+/**
+ * Whether a member counts as an adult when it comes to their data and emails. If their age isn't known, they do unless they
+ * have a guardian.
+ */
 export function isAdultMember(
   member: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians' | 'addressBookId'>>,
 ): boolean {
@@ -232,30 +237,31 @@ export function isAdultMember(
   return group === 'adult';
 }
 
-/** The members of one club to whom a member is bound as a guardian or dependant. */
+/** The ids of a member's guardians or dependants in one club. */
 export function relativeIds(relations: Contact['guardians'] | undefined, addressBookId: number): number[] {
   return Object.entries(relations?.[addressBookId] ?? {})
     .filter(([, relation]) => relation && Object.keys(relation).length)
     .map(([userAccountId]) => Number(userAccountId));
 }
 
-/** Those for whom a member answers. Whose aunt they are stands among their dependants, too. */
+/**
+ * The ids of the people for whom a member is responsible. Other relatives, such as a niece, are also stored as dependants.
+ */
 export const dependantIdsOf = ({ dependants }: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) =>
   withRights(dependants, addressBookId);
 
-/** Who answers for a member. Aunts, and whom an adult wants to be called, stand among their guardians, too. */
+/** The ids of the people who are responsible for a member. An aunt or an emergency contact is also stored as a guardian. */
 export const guardianIdsOf = ({ guardians }: Partial<Pick<Contact, 'guardians'>>, addressBookId: number) =>
   withRights(guardians, addressBookId);
 
 const withRights = (relations: Contact['guardians'] | undefined, addressBookId: number) =>
   relativeIds(relations, addressBookId).filter((id) => relations?.[addressBookId]?.[id]?.guardian !== false);
 
-/** A club's labels by their id. */
 export function labelsById<Label extends Node>(labels: readonly Label[]): Map<number, Label> {
   return new Map(labels.map((label) => [label.contactLabelId, label]));
 }
 
-/** Whether a member under 18 has nobody in that club who answers for them. */
+/** Whether a member under 18 has no guardian in the club. */
 export function lacksGuardian(
   contact: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians'>>,
   addressBookId: number,
@@ -264,7 +270,7 @@ export function lacksGuardian(
   return ageGroupOf(contact) === 'under18' && !links.some((link) => link?.guardian);
 }
 
-/** A member's number and place on the field, also from the text in which older apps keep them. */
+/** A member's shirt number and position. Older apps store them as JSON. */
 export function parsePosition(position: unknown): { shirtNo?: string; position?: string } | undefined {
   if (position && typeof position === 'object') return position;
   if (typeof position !== 'string' || !position.includes('{')) return undefined;
@@ -275,7 +281,7 @@ export function parsePosition(position: unknown): { shirtNo?: string; position?:
   }
 }
 
-/** A member's number in the club, and until when it holds, where they have them. */
+/** A member's membership number and its expiry date, if the club has entered them. */
 export function clubMembershipOf(address: Pick<ContactAddress, 'clubData'> | null | undefined): {
   number?: string;
   expiry?: string;

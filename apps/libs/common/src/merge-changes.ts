@@ -1,8 +1,8 @@
 type Entry = number | Record<string, unknown>;
 
 /**
- * Puts what one person changed into what others have saved meanwhile. Records are merged field by field, lists entry by
- * entry; where both changed the same thing, the one who saves now has the last word.
+ * Combines one person's changes with what others have saved meanwhile. Records are merged field by field, and lists entry by
+ * entry. If both have changed the same thing, `mine` wins.
  */
 export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
   if (isDeepEqual(mine, before)) return theirs;
@@ -15,7 +15,7 @@ export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as T;
 }
 
-/** Whether both changed the same thing, each in another way: then the one who saves now overrules the other. */
+/** Whether both have changed the same thing in different ways, so that saving `mine` would undo a change in `theirs`. */
 export function hasConflict(before: unknown, mine: unknown, theirs: unknown): boolean {
   if (isDeepEqual(mine, before) || isDeepEqual(theirs, before) || isDeepEqual(mine, theirs)) return false;
   if (isList(before) && isList(mine) && isList(theirs)) {
@@ -28,12 +28,15 @@ export function hasConflict(before: unknown, mine: unknown, theirs: unknown): bo
     });
   }
   if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return true;
-  // Each change has its own time.
+  // Every change has a different time, so times are no conflict.
   const compared = Object.keys(mine).filter((name) => !/timestamp$|^(edited|lastUpdated)$/i.test(name));
   return compared.some((name) => hasConflict(before[name], mine[name], theirs[name]));
 }
 
-/** In the order of who saves now, or of others if only they moved something; what they added stands before the same entry. */
+/**
+ * Uses the order of `mine`, or that of `theirs` if only they moved something. New entries of `theirs` stay in front of the
+ * same entry as before.
+ */
 function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
   const [inBefore, inMine, inTheirs] = [placesIn(before), placesIn(mine), placesIn(theirs)];
   const kept = mine.flatMap((entry) => {
@@ -56,7 +59,7 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
     const isNew = inMine(entry) < 0 && (old === undefined || !isDeepEqual(entry, old));
     if (isNew) {
       const together = added.get(place) ?? [];
-      // The last one first: a list may be long, and isn't copied for each entry.
+      // This collects the entries in reverse order, because adding to the front of a long list is slow.
       together.push(entry);
       added.set(place, together);
     } else if (inMerged(entry) >= 0) {
@@ -69,16 +72,16 @@ function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
   ]);
 }
 
-/** Whether the entries that are in both lists follow each other in the same way. */
+/** Whether the entries that both lists contain are in the same order. */
 function isInOrder(list: Entry[], other: Entry[]): boolean {
   const places = list.map(placesIn(other)).filter((place) => place >= 0);
   return places.every((place, at) => place >= (places[at - 1] ?? 0));
 }
 
-/** By which an entry is known. One without any is another once something in it was changed. */
+/** The fields that identify an entry. An entry without any of them counts as a new one when it is changed. */
 const names = ['uuid', 'userAccountId', 'sectionContactLabelId', 'stripeProductId', 'id'];
 
-/** Tells where in the list an entry is, or -1. Lists may be long, and are looked through once. */
+/** Returns a function that gives the index of an entry, or -1. The list may be long, so it is only searched once. */
 function placesIn(list: Entry[]): (entry: Entry) => number {
   const places = new Map<unknown, number>();
   for (const [place, entry] of list.entries()) {
@@ -101,7 +104,7 @@ const inOneOrder = (_: string, value: unknown) =>
     ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
     : value;
 
-/** Whatever the order of their fields: records come back from the server in another one. */
+/** Compares two values. The order of fields doesn't matter, because the server may return them in a different one. */
 export function isDeepEqual(one: unknown, other: unknown): boolean {
   if (one === other || Object.is(one, other)) return true;
   if (one instanceof Date && other instanceof Date) return +one === +other;
@@ -118,7 +121,7 @@ function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** The order of texts may have a meaning, so these stay as one person wrote them. */
+/** Whether a value is a list that can be merged. Lists of texts can't, because their order may have a meaning. */
 function isList(value: unknown): value is Entry[] {
   return Array.isArray(value) && value.every((entry) => typeof entry === 'number' || isRecord(entry));
 }

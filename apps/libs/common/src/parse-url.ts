@@ -1,4 +1,4 @@
-/** The parts of a web address; nothing for what is none. Phones of some years ago don't know `URL.canParse()`. */
+/** The parts of a web address, or undefined if the text isn't one. Older phones don't have `URL.canParse()`. */
 export function parseUrl(text: string, base?: string): URL | undefined {
   try {
     return new URL(text, base);
@@ -7,7 +7,7 @@ export function parseUrl(text: string, base?: string): URL | undefined {
   }
 }
 
-/** What was escaped to be part of an address. A text that can't have been stays as it is. */
+/** Decodes a part of a web address. A text that isn't encoded correctly is returned unchanged. */
 export function decodeUriSafely(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -1,4 +1,4 @@
-/** What kind of thing a club sells: `stripeProductTypeId` of products and of the lines of an invoice. */
+/** What kind of thing a club sells. Products and the lines of an invoice store this as `stripeProductTypeId`. */
 export enum ProductType {
   MatchFee = 1000,
   Membership = 1001,

@@ -1,6 +1,6 @@
 import { decodeUriSafely } from './parse-url';
 
-/** Leads a member to the club's questions, as mails and previews do. */
+/** A link in emails and previews that leads a member to the club's registration questions. */
 export interface RegistrationLink {
   club: string;
   userAccountId: number;

@@ -3,14 +3,14 @@ import type { ContactLabel } from './wire/contacts';
 import type { RegistrationOption } from './wire/registration';
 import type { ClubRecord } from './wire/session';
 
-/** The heading of what has to be at hand when somebody is hurt. */
+/** The heading of the questions that matter in a medical emergency. */
 export const MEDICAL_TAG = 'Medical Information & Consent';
 
-/** The club of those who make the product: its administrators keep the questions that all clubs are offered. */
+/** Whether this is the product team's own club. Its administrators edit the questions that all clubs can use. */
 export const isTemplateClub = ({ voucherCode }: Pick<ClubRecord, 'voucherCode'>): boolean =>
   !!Environment.templateClub && voucherCode === Environment.templateClub;
 
-/** Whose welcome e-mail serves a group that sends none of its own: the id of a section above it. */
+/** The id of the section whose welcome email new members of a group get, if the group has no welcome email of its own. */
 export function checkForWelcomeLabels(
   label: Pick<
     ContactLabel,
@@ -28,7 +28,6 @@ export function checkForWelcomeLabels(
   );
 }
 
-/** The choices of a question, in their order. */
 export function choicesOf({ options, optionValues = '' }: RegistrationOption): string[] {
   const parted = [/\r?\n,/, ', ', ','].find((sign) => optionValues.search(sign) >= 0) ?? ',';
   return (options?.length ? options : optionValues.split(parted))
@@ -36,25 +35,24 @@ export function choicesOf({ options, optionValues = '' }: RegistrationOption): s
     .filter(Boolean);
 }
 
-/** Which choices an answer names. */
 export function selectedChoices(textValue: string, choices: readonly string[]): string[] {
   return partsOf(textValue, choices).chosen;
 }
 
-/** All that an answer names, also what the club has taken off the choices since, or put into other words. */
+/** All parts of an answer, including choices that the club has removed or reworded since. */
 export function splitAnswer(textValue: string, choices: readonly string[]): string[] {
   const { chosen, left } = partsOf(textValue, choices);
   return [...chosen, ...left];
 }
 
-/** Between commas, without the spaces beside them. */
+/** Prepares a list for searching: "Tea , cake" becomes ",Tea,cake,". */
 const inList = (text: string) =>
   `,${text
     .split(',')
     .map((part) => part.trim())
     .join(',')},`;
 
-/** Choices may hold commas, so the longest are looked for first. */
+/** Separates the choices in an answer from the rest. Choices may contain commas, so the longest are looked for first. */
 function partsOf(textValue: string, choices: readonly string[]): { chosen: string[]; left: string[] } {
   let left = inList(textValue);
   const found = [...choices]
@@ -74,7 +72,7 @@ function partsOf(textValue: string, choices: readonly string[]): { chosen: strin
   };
 }
 
-/** The headings under which a question can stand. */
+/** The headings that questions can have. */
 export const sectionTags = [
   'General',
   'Member Information',

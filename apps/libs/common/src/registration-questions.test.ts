@@ -63,20 +63,20 @@ it.each<[string, Partial<RegistrationAnswer> | null, boolean, boolean]>([
   ['TEXT', { textValue: 'Jo' }, true, false],
   ['BOOLEAN', { booleanValue: false }, true, false],
   ['STATEMENT', null, true, false],
-  // The club asked for a yes or no before, and the other way round.
+  // In these cases, the club has changed the type of the question since it was answered.
   ['TEXT', { booleanValue: true }, false, true],
   ['DECLARATION', { textValue: 'Jo' }, false, true],
-])('%s with %o, required %s, is still open: %s', (type, value, required, open) => {
+])('%s with %o, required %s, still needs an answer: %s', (type, value, required, open) => {
   expect(needsAnswer(question({ type, value }, { required }))).toBe(open);
 });
 
-it('finds whole choices only, those with commas too', () => {
+it('finds only whole choices, even if they contain commas', () => {
   const offered = ['Yes', 'Yes, sometimes', 'Tea, cake'];
   expect(selectedChoices('Yes, sometimes', offered)).toEqual(['Yes, sometimes']);
   expect(selectedChoices('Tea, cake,Yes', offered)).toEqual(['Yes', 'Tea, cake']);
 });
 
-it('forgets no condition that the club has put into other words since', () => {
+it('keeps a medical condition after the club has reworded that choice', () => {
   const type = 'MULTInMULTIANSWER';
   const asked = question({ type, options: ['Asthma', 'Epilepsy or seizures', 'None'] });
   expect(splitAnswer('Asthma,Epilepsy', asked.options!)).toEqual(['Asthma', 'Epilepsy']);
@@ -84,7 +84,7 @@ it('forgets no condition that the club has put into other words since', () => {
   expect(hasMedicalInfo(asked, { textValue: 'None' } as RegistrationAnswer)).toBe(false);
 });
 
-it('asks whom a question concerns', () => {
+it('asks only the people whom a question concerns', () => {
   const limited = question({ title: 'limited' }, { contactLabelIds: [5] });
   const adults = question({ title: 'adults' }, { ageGroup: 'ADULTS' });
   const fresh = question({ title: 'new', newRegistrations: undefined });
@@ -112,7 +112,7 @@ it('asks whom a question concerns', () => {
   expect(sectionsOf({ addressLabels }, [adults], labels)).toEqual([]);
 });
 
-it('greets who joins a group without a mail of its own with that of the nearest section', () => {
+it('uses the welcome email of the nearest section if a group has none', () => {
   const labels = [
     { contactLabelId: 1, registrationSettings: { welcomeLive: true } },
     { contactLabelId: 2, registrationSettings: { welcomeLive: false } },

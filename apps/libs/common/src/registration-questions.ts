@@ -11,7 +11,7 @@ import type { ClubRecord } from './wire/session';
 
 const NINETY_DAYS = 7_776_000_000;
 
-/** How a club asks a question about which it has decided nothing. */
+/** The settings of a question that the club hasn't changed. */
 export const defaultClubOption: ClubRegistrationOption = {
   clubRegistrationOptionId: 0,
   dravoVoucherId: 0,
@@ -27,19 +27,18 @@ export const defaultClubOption: ClubRegistrationOption = {
 
 export interface QuestionFilter {
   ageGroup?: RegistrationAgeGroup;
-  /** Only what the club says about people's data. */
+  /** Returns only the privacy notices. */
   privacyOnly?: boolean;
-  /** Leaves out what the club has switched off. */
+  /** Leaves out questions that the club has switched off. */
   live?: boolean;
-  /** Of the member who is asked. */
+  /** The sections of the member who is asked. */
   sections?: readonly number[];
-  /** Who answers. */
+  /** The member who is asked. */
   answering?: Pick<Contact, 'dob' | 'address'>;
   noStatements?: boolean;
   club?: Omit<ClubRecord, 'unseen'>;
 }
 
-/** Those of a club's questions that concern somebody. */
 export function filterQuestions(
   questions: readonly RegistrationOption[],
   filter: QuestionFilter,
@@ -68,7 +67,7 @@ export function filterQuestions(
   });
 }
 
-/** The sections that a member registered for, as far as a question is limited to any. */
+/** The sections that a member registered for. This is empty if all questions are for all sections. */
 export function sectionsOf(
   { addressLabels }: Pick<Contact, 'addressLabels'>,
   questions: readonly RegistrationOption[],
@@ -88,13 +87,13 @@ export function sectionsOf(
 export interface Asked {
   ageGroup: RegistrationAgeGroup;
   questions: RegistrationOption[];
-  /** The groups that were looked at, for the support. */
+  /** Explains to support staff how the age group was chosen. */
   reason: string;
 }
 
 /**
- * What a club asks one member, as a junior, a guardian or an adult. A parent who plays is asked as an adult once
- * nothing is open for them as a parent.
+ * The questions that a club asks a member, as a junior, a guardian or an adult. A parent who also plays first gets the
+ * questions for guardians. Once these are answered, they get those for adults.
  */
 export function questionsFor(
   member: Pick<Contact, 'dob' | 'addressLabels'>,
@@ -123,8 +122,8 @@ export function questionsFor(
 }
 
 /**
- * Nobody has answered it yet, not even with nothing. Nothing doesn't do for what the club insists on, be it only since
- * the form was filled in.
+ * Whether a question still needs an answer. An empty answer is enough, unless the club requires one. The club may have
+ * decided that after the question was answered.
  */
 export const needsAnswer = (question: RegistrationOption) =>
   question.type !== 'STATEMENT' &&
@@ -132,7 +131,7 @@ export const needsAnswer = (question: RegistrationOption) =>
     hasOutdatedAnswer(question) ||
     (!!question.clubOption?.required && !isAnswered(question)));
 
-/** Somebody answered before the club asked for another kind of answer, such as words in place of a yes. */
+/** Whether the club has changed the type of a question since it was answered, for example from yes or no to text. */
 export function hasOutdatedAnswer({ type, value }: RegistrationOption): boolean {
   if (!value) return false;
   const [isYesOrNo, isText] = [value.booleanValue !== undefined, value.textValue !== undefined];
@@ -140,8 +139,8 @@ export function hasOutdatedAnswer({ type, value }: RegistrationOption): boolean 
 }
 
 /**
- * An answer to a yes or no, or to what the club asked in another way before: who told of an allergy has told of it, whatever
- * the club asks now.
+ * An answer as text. If the club has changed the type of the question since, this still includes the old answer, so that
+ * nobody's allergy gets lost.
  */
 export function answerText(
   { type, medicalData }: Pick<RegistrationOption, 'type' | 'medicalData'>,
@@ -153,16 +152,16 @@ export function answerText(
   return [isTold ? yesOrNo(booleanValue) : '', words].filter(Boolean).join(': ');
 }
 
-/** Whether what somebody answered is enough where the club insists on an answer. */
+/** Whether an answer is enough for a required question. */
 export function isAnswered({ type, value }: RegistrationOption): boolean {
   if (!value) return false;
   if (type === 'BOOLEAN') return value.booleanValue !== undefined;
   if (type === 'DECLARATION') return value.booleanValue !== undefined && (value.userValue ?? 0) > 0;
-  // Who looked again at a yes of before, and had no words to add.
+  // The second case is an earlier "yes" that somebody has looked at again without adding a text.
   return !!value.textValue?.trim() || (!!value.booleanValue && value.textValue === '');
 }
 
-/** What people write who have nothing to tell. */
+/** What people write if they have nothing to report. */
 const nothing = new Set(
   [
     'no',
@@ -222,7 +221,7 @@ function bare(text: string): string {
   return text.trim().toLowerCase().replace(/\.$/, '');
 }
 
-/** Whether an answer tells something that has to be known when somebody is hurt. */
+/** Whether an answer contains something that matters in a medical emergency. */
 export function hasMedicalInfo(
   question: RegistrationOption,
   answer: RegistrationAnswer | null = question.value,
@@ -230,7 +229,7 @@ export function hasMedicalInfo(
   if (!answer) return false;
   const { booleanValue, textValue = '', userValue = 0 } = answer;
   const choices = choicesOf(question);
-  // A yes of before the club asked for words.
+  // This "yes" is from a time when the club didn't ask for a text yet.
   if (booleanValue && !textValue && question.type !== 'DECLARATION') return true;
   switch (question.type) {
     case 'BOOLEAN':
@@ -241,7 +240,7 @@ export function hasMedicalInfo(
     case 'DECLARATION':
       return !!booleanValue && userValue > 0;
     case 'MULTInSINGLEANSWER':
-      // The club may have had another last choice when somebody answered.
+      // The last choice means "none". It may have had another text when somebody answered, so look for such words first.
       if (!textValue || isNothing(textValue)) return false;
       return choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1);
     case 'MULTInMULTIANSWER':
@@ -253,7 +252,7 @@ export function hasMedicalInfo(
   }
 }
 
-/** Whether an answer says no to photos, be it in a word. */
+/** Whether an answer refuses photos. This can also be a text such as "no". */
 export function checkPhoto({ type, value }: RegistrationOption, answer: RegistrationAnswer | null = value) {
   if (!answer) return false;
   const { booleanValue, textValue = '', userValue } = answer;
@@ -262,7 +261,7 @@ export function checkPhoto({ type, value }: RegistrationOption, answer: Registra
   return type !== 'MULTInMULTIANSWER' && type !== 'STATEMENT' && textValue.trim().toLowerCase() === 'no';
 }
 
-/** Whether an answer allows photos. Of what was said in words only a no counts; undefined where it says neither. */
+/** Whether an answer allows photos. A text can only refuse them. Undefined if the answer says neither. */
 export function allowsPhotos(
   question: RegistrationOption,
   answer: RegistrationAnswer | null,
@@ -271,10 +270,10 @@ export function allowsPhotos(
   return booleanValue ?? (textValue && checkPhoto(question, answer) ? false : undefined);
 }
 
-/** Whether an answer protects who gave it: it tells of their health, or says no to photos. */
+/** Whether an answer protects the person who gave it: it mentions a medical condition, or refuses photos. */
 export function isProtectiveAnswer(question: RegistrationOption, answer: RegistrationAnswer | null): boolean {
   if (!answer) return false;
-  // It may have been given while the club asked for another kind.
+  // The club may have changed the type of the question since.
   const given = answer.textValue === undefined ? 'BOOLEAN' : 'TEXT';
   const asked = hasOutdatedAnswer({ ...question, value: answer })
     ? ({ ...question, type: given } as const)
@@ -285,7 +284,7 @@ export function isProtectiveAnswer(question: RegistrationOption, answer: Registr
   );
 }
 
-/** More can follow where a sentence had ended. */
+/** Removes punctuation from the end of a text, so that more can be added. */
 function open(text: string): string {
   let end = text.length;
   while (end > 0 && /[\s,.;]/.test(text.charAt(end - 1))) {
@@ -294,7 +293,7 @@ function open(text: string): string {
   return text.slice(0, end).trimStart();
 }
 
-/** What a text says beyond one with which it begins; undefined where it begins otherwise. */
+/** What `text` adds to `known`, or undefined if it doesn't begin with `known`. */
 export function addedTo(known: string, text: string): string | undefined {
   const begin = open(known);
   const rest = text.trimStart().slice(begin.length);

@@ -10,68 +10,70 @@ import {
 import type { AddressLabel, ClubAccess, Contact, ContactAddress, ContactLabel } from './wire/contacts';
 import type { ClubRecord } from './wire/session';
 
-// Who may do what in a club. Screens, guards and the server ask here, and nobody else reads `clubAccesses.access`.
+// Who may do what in a club. Screens, guards and the server all use these functions. No other code reads
+// `clubAccesses.access`.
 
-/** A member, as far as their rights in one club depend on it. */
+/** The data of a member that decides about their rights in a club. */
 export interface Person extends Partial<Pick<Contact, 'voucherAdministrator'>> {
   address?: Partial<Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>> | null;
   addressLabels?: AddressLabel[];
 }
 
-/** What an officer's post gives or takes. */
+/** Whether an officer has this entry in their access. Some entries give a right, and others take one away. */
 const has = ({ address }: Person, access: ClubAccess): boolean => !!address?.clubAccesses?.access?.[access];
 
 const isAdministrator = ({ voucherAdministrator }: Person): boolean => !!voucherAdministrator;
 
 export const isTreasurer = (person: Person): boolean => has(person, 'isTreasurer');
 
-/** Treasurers, and administrators unless they look after other things. */
+/** Treasurers can manage payments. Administrators can, too, unless the club has excluded them from that. */
 export const canManagePayments = (person: Person): boolean =>
   !has(person, 'noPayments') && (isAdministrator(person) || isTreasurer(person));
 
-/** The same of a section of the club. */
+/** Whether somebody can manage the payments of their section. */
 export const canManageSectionPayments = (
   person: Person,
   labels: ReadonlyMap<number, ContactLabel>,
 ): boolean =>
   !has(person, 'noPayments') && isSectionTreasurer({ addressLabels: person.addressLabels ?? [] }, labels);
 
-/** What the club sells, and the accounts that its money goes to. */
+/** Whether somebody can change what the club sells, and which accounts receive the money. */
 export const canEditProducts = (person: Person): boolean =>
   isAdministrator(person) && !has(person, 'noPayments');
 
-/** Events of all teams, not only of one's own. */
 export const canManageAllEvents = (person: Person): boolean =>
   isAdministrator(person) || has(person, 'clubFixtures');
 
-/** The matches of all teams stand in their calendar. */
+/** Whether somebody sees the matches of all teams in their calendar. */
 export const canSeeAllFixtures = (person: Person): boolean =>
   canManageAllEvents(person) || has(person, 'clubFixturesReadOnly');
 
 export const canEditWebsite = (person: Person): boolean =>
   isAdministrator(person) || !!person.address?.isWebmaster;
 
-/** The club's library of pictures and videos. */
+/** Whether somebody can manage the club's library of pictures and videos. */
 export const canManageMedia = (person: Person): boolean =>
   isAdministrator(person) || has(person, 'socialMedia');
 
-/** What members entrusted to the club, such as how to reach them. */
+/** Whether somebody can see the personal data of all members, such as their phone numbers. */
 export const canSeeAllDetails = (person: Person): boolean =>
   isAdministrator(person) && !has(person, 'noUserDetails');
 
-/** Who is in the club, and on which team. Some administrators look after none of that. */
+/** Whether somebody can decide who is in the club and on its teams. Some administrators only have other duties. */
 export const canManageMembers = (person: Person): boolean =>
   isAdministrator(person) &&
   !(has(person, 'noUserDetails') && has(person, 'noClubAdmin') && has(person, 'noTeamAdmin'));
 
-/** The club's name, teams, seasons and officers. */
+/** Whether somebody can change the club's name, teams, seasons and officers. */
 export const canSetUpClub = (person: Person): boolean =>
   isAdministrator(person) && !has(person, 'noClubAdmin');
 
-/** Appointed to look after the check-in at the club's venues. */
+/** Whether the club has asked somebody to look after the check-in at its venues. */
 export const canManageCheckIn = (person: Person): boolean => has(person, 'kestroOnly');
 
-/** Has a post in the club, or a right that other members lack, and so belongs there also without a team or a child. */
+/**
+ * Whether somebody has a post or a special right in the club. Officers belong to the club even without a team or a child.
+ */
 export function isOfficer({ voucherAdministrator, address }: Person): boolean {
   const { title, access = {} } = address?.clubAccesses ?? {};
   return (
@@ -81,7 +83,7 @@ export function isOfficer({ voucherAdministrator, address }: Person): boolean {
 
 const ADULT = 18;
 
-/** To write in the newsfeed, as the club decided. Children never do. */
+/** Whether somebody can write in the newsfeed. The club decides which adults can. Children never can. */
 export function canPostNews(
   person: Person & Partial<Pick<Contact, 'dob'>>,
   labels: readonly ContactLabel[],
@@ -107,7 +109,7 @@ export function canPostNews(
   return (allowed === 1 && (isManager || isOnCommittee)) || (allowed === 2 && isOnCommittee);
 }
 
-/** What a member is and may do in one club. */
+/** A member's roles and rights in one club. */
 export interface Rights {
   clubAdmin: boolean;
   isTreasurer: boolean;
@@ -116,18 +118,18 @@ export interface Rights {
   isWebmaster: boolean;
   /** Looks after the check-in at the club's venues, and nothing else. */
   kestroOnly: boolean;
-  /** Appointed to look after the events of all teams. */
+  /** Looks after the events of all teams. */
   clubFixtures: boolean;
   /** Looks after at least one team or group. */
   isTeamManager: boolean;
-  /** The same, or runs the club. */
+  /** Looks after a team or group, or is an administrator or a support user. */
   isManager: boolean;
   /** Looks after a section of the club. */
   sectionManager: boolean;
-  /** No whole section, but a part of one. */
+  /** Looks after a part of a section, but not after a whole one. */
   subSectionManager: boolean;
 
-  /** An administrator who is kept from some of the tools. */
+  /** These exclude an administrator from some of the tools. */
   noPayments: boolean;
   noClubAdmin: boolean;
   noTeamAdmin: boolean;
@@ -141,11 +143,11 @@ export interface Rights {
   canSeeAllDetails: boolean;
   canManageMembers: boolean;
   canSetUpClub: boolean;
-  /** Of whatever team they look after. */
+  /** Can select the players of the teams that they look after. */
   canPickTeams: boolean;
 }
 
-/** With one of these a person finds something to administer. */
+/** Somebody with one of these rights has something to administer. */
 export const administrationRights = [
   'clubAdmin',
   'isTreasurer',
@@ -154,7 +156,7 @@ export const administrationRights = [
   'isTeamManager',
 ] as const satisfies (keyof Rights)[];
 
-/** With the club's labels of this season. */
+/** The rights of a member. `labels` are the club's labels of the current season. */
 export function rightsOf(
   person: Person & { isSupportUser?: boolean },
   labels: readonly ContactLabel[],
@@ -194,7 +196,7 @@ export function rightsOf(
   };
 }
 
-/** The live labels on which a member is a manager, and all below them. */
+/** The labels that a member manages, and all labels below them. */
 function managedBy(places: AddressLabel[] | undefined, labels: readonly ContactLabel[]): ContactLabel[] {
   const own = managerLabelIds(places);
   if (!own.size) return [];

@@ -15,8 +15,8 @@ const english: RoleWords = {
 };
 
 /**
- * What a member is on a team: "Coach, Mother of Ann Lee". Nothing for players, who need no word. Without a label,
- * only the family; `members` are where it is looked up.
+ * What a member is on a team, such as "Coach, Mother of Ann Lee". This is empty for players. Without a label, only the
+ * family is mentioned. `members` has to include the member's relatives.
  */
 export function roleInTeam(
   member: Contact,

@@ -7,12 +7,12 @@ it.each([
   ['Away', 'Home'],
   ['Away', 'Unknown'],
   ['Unknown', 'Home'],
-] as const)('knows who won a match that was entered as %s and is put right to %s', (before, after) => {
+] as const)('keeps the winner when a match that was entered as %s is corrected to %s', (before, after) => {
   const match = { homeScore: '3', awayScore: '2', homeFixture: before };
   expect(outcomeOf({ ...match, ...withHomeOrAway(match, after) })).toBe(outcomeOf(match));
 });
 
-it('knows who won by another rule, and what each side made, when a match is put right to away', () => {
+it('keeps the runs and a winner by a special rule when a match is corrected to away', () => {
   const override = { result: 'win' as const, sentence: 'Won by 3 runs (DLS)' };
   const [ours, theirs] = [{ runs: 120 }, { runs: 140 }];
   const match = {
@@ -30,7 +30,7 @@ it('knows who won by another rule, and what each side made, when a match is put 
 });
 
 it.each([
-  // What was seen, what a colleague has made of it, what one person changes, and both.
+  // The score that a person saw, a colleague's change to it, the person's own change, and both changes together.
   ['a goal of the other side', ['1', '0'], ['1', '1'], ['2', '0'], ['2', '1']],
   [
     'the second innings',
@@ -39,7 +39,7 @@ it.each([
     [{ runs: 151 }, { runs: 40 }],
     [{ runs: 151 }, { runs: 98 }],
   ],
-] as const)('keeps %s that a colleague has written since', (_, before, now, mine, joined) => {
+] as const)('keeps %s that a colleague has entered since', (_, before, now, mine, joined) => {
   const match = (scores: readonly (string | object)[], side: 'Home' | 'Away' = 'Home') => {
     const [homeScore = '', awayScore = ''] = scores.map((one) =>
       typeof one === 'string' ? one : JSON.stringify(one),
@@ -48,7 +48,7 @@ it.each([
     return { ...atHome, ...withHomeOrAway(atHome, side) };
   };
   expect(mergeResult(match(now), match(before), match(mine))).toEqual(match(joined));
-  // One of the two has turned home and away round besides.
+  // One of the two people has also swapped home and away.
   expect(mergeResult(match(now, 'Away'), match(before), match(mine))).toEqual(match(joined, 'Away'));
   expect(mergeResult(match(now), match(before), match(mine, 'Away'))).toEqual(match(joined, 'Away'));
 });
@@ -56,16 +56,16 @@ it.each([
 it.each([
   ['1', '0', '0', '0'],
   ['0', '3', '3', '0'],
-])('takes who writes down both sides at their word: %s:%s, then %s:%s', (...scores) => {
+])('keeps the second of two complete results: %s:%s, then %s:%s', (...scores) => {
   const [none, theirs, mine] = [['', ''], scores.slice(0, 2), scores.slice(2)].map(
     ([homeScore = '', awayScore = '']) => ({ homeScore, awayScore, homeFixture: 'Home' as const }),
   );
   expect(mergeResult(theirs!, none!, mine!)).toEqual(mine);
-  // It was said first, and comes late.
+  // The first result arrives late.
   expect(mergeResult(mine!, none!, theirs!)).toEqual(theirs);
 });
 
-it('keeps the result of an away match that was rained off before both sides had batted', () => {
+it('keeps the result of an away match that was abandoned before both sides had batted', () => {
   const override = { result: 'draw' as const, sentence: 'Abandoned' };
   const homeScore = JSON.stringify({ override });
   const match = { homeScore, awayScore: JSON.stringify({ runs: 61 }), homeFixture: 'Away' as const };
@@ -75,9 +75,9 @@ it('keeps the result of an away match that was rained off before both sides had 
 });
 
 it.each([
-  ['a score, and the other side by somebody else', [null, null, 'Away'], [3, 1, 'Home'], [1, 3, 'Away']],
-  ['only the side, and the score by somebody else', [3, 1, 'Home'], [null, null, 'Away'], [1, 3, 'Away']],
-  ['both, over a later score', [0, 0, 'Home'], [1, 3, 'Away'], [1, 3, 'Away']],
+  ['the score, and somebody else corrects it to away', [null, null, 'Away'], [3, 1, 'Home'], [1, 3, 'Away']],
+  ['only home to away, and somebody else the score', [3, 1, 'Home'], [null, null, 'Away'], [1, 3, 'Away']],
+  ['both, and somebody else has entered another score', [0, 0, 'Home'], [1, 3, 'Away'], [1, 3, 'Away']],
   ['nothing', [2, 2, 'Away'], [null, null, 'Home'], [2, 2, 'Away']],
 ] as const)('keeps what each side scored when one person changes %s', (_, now, mine, joined) => {
   const match = ([homeScore, awayScore, homeFixture]: typeof now | typeof mine | typeof joined) => ({
@@ -88,7 +88,7 @@ it.each([
   expect(mergeResult(match(now), match([null, null, 'Home']), match(mine))).toEqual(match(joined));
 });
 
-it('counts a goal once that two people write down', () => {
+it('counts a goal once if two people enter it', () => {
   const goal = { keyName: 'goal', title: 'Goal', icon: '' };
   const sami: MatchStatistic = { event: goal, time: 12, userAccountId: 7 };
   const told = { ...sami, description: 'From the halfway line' };
@@ -97,6 +97,6 @@ it('counts a goal once that two people write down', () => {
   expect(mergeStatistics([sami], [], [told])).toEqual([told]);
   expect(mergeStatistics([told], [], [sami, { ...sami, time: 13 }])).toEqual([told, { ...sami, time: 13 }]);
   expect(mergeStatistics([unclear], [], [unclear])).toHaveLength(2);
-  // Who saw the first one means another.
+  // Somebody who has seen the first goal means another one.
   expect(mergeStatistics([sami], [sami], [sami, sami])).toHaveLength(2);
 });

@@ -7,7 +7,7 @@ export const CRICKET = 1012;
 type Match = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
 export type Outcome = 'won' | 'lost' | 'drawn';
 
-/** 0 is a score; an empty text is none. */
+/** 0 is a score, but an empty text isn't. */
 export function isScore(score: FixtureScore | undefined): score is NonNullable<FixtureScore> {
   return score !== undefined && score !== null && score !== '';
 }
@@ -16,12 +16,11 @@ export function hasScore({ homeScore, awayScore }: Pick<Match, 'homeScore' | 'aw
   return isScore(homeScore) && isScore(awayScore);
 }
 
-/** A result can be told of it. */
 export const hasMatchResult = (
   event: Pick<EventFixture, 'homeScore' | 'awayScore' | 'startDate' | 'matchTime'>,
 ): boolean => startOf(event) < Date.now() && hasScore(event);
 
-/** Runs, wickets and overs, which travel as JSON text. */
+/** The runs, wickets and overs of a side in cricket. The server sends them as JSON. */
 export function parseCricketScore(score: FixtureScore | undefined): CricketScore | undefined {
   if (typeof score !== 'string') return score && typeof score === 'object' ? score : undefined;
   try {
@@ -32,7 +31,7 @@ export function parseCricketScore(score: FixtureScore | undefined): CricketScore
   }
 }
 
-/** Whether a match was played in cricket. Its score says so: the team may have turned to another sport since. */
+/** Whether a match was played in cricket. The score decides, because the team may play another sport by now. */
 export function isCricketMatch(
   { homeScore, awayScore }: Pick<Match, 'homeScore' | 'awayScore'>,
   sportCodeId = -1,
@@ -41,25 +40,28 @@ export function isCricketMatch(
   return known.length ? known.some((score) => !!parseCricketScore(score)) : sportCodeId === CRICKET;
 }
 
-/** The sport of a match, for what can happen in it; -1 when that of its team isn't its own. */
+/** The sport of a match. -1 if the team plays cricket now, but this match was another sport. */
 export function sportOf(match: Pick<Match, 'homeScore' | 'awayScore'>, sportCodeId: number): number {
   if (isCricketMatch(match, sportCodeId)) return CRICKET;
   return sportCodeId === CRICKET ? -1 : sportCodeId;
 }
 
-/** "145/6", and nothing for a side that has made no runs. */
+/** The runs and wickets of a side, such as "145/6". Empty if it has no runs. */
 export function inningsText(score: CricketScore | undefined): string {
   return Number(score?.runs) > 0 ? `${score?.runs}/${score?.wickets ?? 0}` : '';
 }
 
-/** What one side scored: "2", and in cricket "145/6". Empty while there is no score. */
+/** What one side scored, such as "2", or "145/6" in cricket. Empty if there is no score. */
 export function scoreText(score: FixtureScore | undefined): string {
   if (!isScore(score)) return '';
   const isRecord = typeof score === 'object' || String(score).startsWith('{');
   return isRecord ? inningsText(parseCricketScore(score)) : String(score);
 }
 
-/** How the match ended for the club, or undefined before it did. Count results with it, not by their words. */
+/**
+ * How the match ended for the club, or undefined if there is no result. Use this to count wins, not a text that describes
+ * the result.
+ */
 export function outcomeOf(match: Match): Outcome | undefined {
   if (!hasScore(match)) return undefined;
 
@@ -77,7 +79,7 @@ export function outcomeOf(match: Match): Outcome | undefined {
   return lead > 0 ? 'won' : lead < 0 ? 'lost' : 'drawn';
 }
 
-/** The same match at home or away: each side keeps what it scored. */
+/** The fields to change when a match is corrected to home or away. Each side keeps what it scored. */
 export function withHomeOrAway(match: Match, homeFixture: Match['homeFixture']): Partial<Match> {
   const turns = (match.homeFixture === 'Away') !== (homeFixture === 'Away');
   const { homeScore, awayScore } = match;
@@ -86,15 +88,15 @@ export function withHomeOrAway(match: Match, homeFixture: Match['homeFixture']):
   const { override, ...first } = parseCricketScore(homeScore) ?? {};
   if (!override) return { homeFixture, homeScore: awayScore, awayScore: homeScore };
 
-  // Who won is said with the score of the first side, whichever that is. A side may not have batted before the rain.
+  // The first score also says who won, even if that side never batted.
   const turned = JSON.stringify({ ...parseCricketScore(awayScore), override });
   return { homeFixture, homeScore: turned, awayScore: JSON.stringify(first) };
 }
 
 /**
- * How a match ended, as one person changed it: `before` is what they saw, `now` what others have made of that meanwhile. They
- * are right about each side that they changed. Whoever puts right where the club played changes nothing of what each side
- * scored, and the other way round.
+ * Combines one person's change to a result with those of others. `before` is the result that this person saw, and `now` is
+ * what others have saved since. For each side, the score of the person who changed it is used. A correction of home or away
+ * keeps what each side scored.
  */
 export function mergeResult(now: Match, before: Match, mine: Match): Match {
   const [latest, seen, own] = [atHome(now), atHome(before), atHome(mine)];
@@ -108,25 +110,26 @@ export function mergeResult(now: Match, before: Match, mine: Match): Match {
 const atHome = (match: Match): Match => ({ ...match, ...withHomeOrAway(match, 'Home') });
 const comparable = (score: FixtureScore) => parseCricketScore(score) ?? (isScore(score) ? String(score) : '');
 
-/** As it travels. A side whose figures were all taken out has no score. */
+/** The score of a side as the server expects it. If all figures were removed, there is no score. */
 export function inningsRecord(score: CricketScore): string {
   const text = JSON.stringify(score);
   return text === '{}' ? '' : text;
 }
 
-/** In the order of the match; what has no minute comes last. */
+/** Sorts the events of a match by time. Those without a minute come last. */
 export function sortByMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
   const minute = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));
   return [...statistics].sort((a, b) => minute(a) - minute(b) || 0);
 }
 
-/** Somebody scored, for their own side. */
+/** Whether somebody scored for their own side. */
 export const isGoal = ({ event }: Pick<MatchStatistic, 'event'>): boolean =>
   ['goal', 'penalty', 'try', 'conversion', 'dropGoal'].includes(event?.keyName ?? '');
 
 /**
- * What happened in a match, as one person changed it: `before` is what they began with, `seen` all that they knew. What others
- * noted meanwhile stays, and a goal that two people wrote down is one.
+ * Combines one person's changes to the events of a match with those of others. `before` is the list that this person started
+ * with, and `seen` is everything that they had seen. Events that others added are kept, and a goal that two people entered
+ * counts once.
  */
 export function mergeStatistics(
   now: readonly MatchStatistic[],
@@ -148,7 +151,10 @@ export function mergeStatistics(
   return sortByMinute(joined);
 }
 
-/** Without a minute or a name nobody can tell, and what both described each in their own words stays. */
+/**
+ * Whether two people entered the same event. Events without a minute or player never count as the same, nor do those with
+ * different descriptions.
+ */
 function isSameMoment(one: MatchStatistic, other: MatchStatistic): boolean {
   const [who, text] = [one.userAccountId || one.opposition, one.description];
   return (
@@ -162,7 +168,7 @@ function isSameMoment(one: MatchStatistic, other: MatchStatistic): boolean {
   );
 }
 
-/** Of two that are the same one stays when only one is taken out. */
+/** Removes entries from a list. If an entry is in the list twice and only one is to be removed, the other stays. */
 function without(entries: readonly MatchStatistic[], gone: readonly MatchStatistic[]): MatchStatistic[] {
   const left = [...gone];
   return entries.filter((entry) => {

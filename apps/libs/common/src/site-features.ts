@@ -4,10 +4,10 @@ export type FeatureState = 'default' | 'live' | 'expired' | 'denied' | 'requeste
 
 type Dates = Pick<WebsiteFeature, 'defaultOrderIndex' | 'activated' | 'denied' | 'expiry'>;
 
-/** Whether something stands on the first page of the club's website: always, now, or not. */
+/** Whether a feature is on the first page of the club's website: always, at the moment, or not. */
 export function featureStateOf(feature: Dates, now = Date.now()): FeatureState {
   const { defaultOrderIndex = -1, activated, denied, expiry } = feature;
-  // They have no end, and may never have been asked for.
+  // Default features don't expire, and nobody may ever have requested them.
   if (defaultOrderIndex > -1) return 'default';
   if (denied > -1) return 'denied';
   if (activated < 0) return 'requested';

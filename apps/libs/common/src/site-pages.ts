@@ -2,24 +2,24 @@ import { readableTextColour, safeColour } from './colours';
 import type { ClubRecord } from './wire/session';
 import type { SitePage } from './wire/website';
 
-/** Whether visitors may read a page. The report of an event is for its team until somebody says otherwise. */
+/** Whether all visitors may read a page. Reports of events are only for the team, unless somebody has changed that. */
 export const isPublicPage = ({ data, deleted = -1 }: Pick<SitePage, 'data' | 'deleted'>): boolean =>
   deleted < 1 &&
   !data.isDraft &&
   (data.visible ?? (data.eventFixtureId ? 'teamOnly' : 'public')) === 'public';
 
-/** Who reads a club's website. */
+/** Somebody who reads a club's website. */
 export interface SiteReader {
   userAccountId: number;
-  /** Whom the club has let in. */
+  /** Whether the club has accepted them as a member. */
   isMember: boolean;
   canEditWebsite: boolean;
-  /** Whether they write about an event, or else belong to its team. */
+  /** Whether they can write the report of an event, or only belong to its team. */
   partIn: (eventFixtureId: number) => 'writes' | 'belongs' | undefined;
   isOn: (contactLabelId: number) => boolean;
 }
 
-/** Whether somebody may read a page, its text and whatever else belongs to it. */
+/** Whether somebody may read a page and everything that belongs to it. */
 export function canReadPage(
   page: Pick<SitePage, 'data' | 'deleted' | 'authorId' | 'contactLabelIds'>,
   reader: SiteReader,
@@ -37,12 +37,15 @@ export function canReadPage(
 
 const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');
 
-/** A club's website speaks the language of the club's country, whoever writes and publishes it. */
+/** The language of a club's website. It depends on the club's country, not on the person who publishes the website. */
 export function languageOf({ countryCode }: Pick<ClubRecord, 'countryCode'>): 'en' | 'es' {
   return spanishSpeaking.includes(countryCode?.toUpperCase()) ? 'es' : 'en';
 }
 
-/** What the site's style sheet works everything out from: the club's first colour, and all of them as a rule. */
+/**
+ * The club's first colour, and a CSS rule with all of its colours. The website's style sheet calculates the others from
+ * them.
+ */
 export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding' | 'sitesData'>) {
   const own = sitesData?.siteColours;
   const first = safeColour(own?.primary) ?? safeColour(branding.bgColor);
@@ -58,7 +61,7 @@ export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding'
   return { first, rule: values.length ? `:root { ${values.join('; ')} }` : '' };
 }
 
-/** What each page of a site shows of its club. */
+/** Everything about the club that appears on each page of its website, as a text that can be compared. */
 export function siteLook({
   title,
   groupIcon,
@@ -69,7 +72,10 @@ export function siteLook({
   return JSON.stringify([title, groupIcon, bannerImage, bgColor, textColor, highlight, logo]);
 }
 
-/** Of a club's website, as people write it: the one made here once that has its own domain, else the one that the club named. */
+/**
+ * The address of a club's website, as people write it. This is the one that was made in the app, if it has its own domain,
+ * or else the one that the club has entered.
+ */
 export function websiteName({
   sitesData,
   websiteDomain,

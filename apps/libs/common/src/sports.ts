@@ -1,6 +1,6 @@
 import { CRICKET } from './scores';
 
-/** By the server's number. Schools and clubs of many sports have one of their own. */
+/** The sports by their number on the server. Schools and clubs with many sports have their own numbers. */
 export const sports: Readonly<Record<number, string>> = {
   1001: 'Hockey',
   1002: 'Netball',
@@ -17,6 +17,6 @@ export const sports: Readonly<Record<number, string>> = {
   4966: 'Multi-sport',
 };
 
-/** The month in which a club's year begins: in autumn, but for cricket in Europe, which is played in summer. */
+/** The month in which a club's season begins: August, or January for cricket in Europe, which is played in summer. */
 export const seasonMonth = (club: { sportCodeId: number; timezone?: string }): number =>
   club.sportCodeId === CRICKET && club.timezone?.startsWith('Europe/') ? 1 : 8;

@@ -1,10 +1,10 @@
-/** How many characters a line may have, such as a name or a title. The app's fields end there; the server refuses more. */
+/** The maximum length of a single line, such as a name or a title. Input fields end there, and the server refuses more. */
 export const longestLine = 255;
 
-/** The same of what may have several lines, and of all that isn't named here. */
+/** The maximum length of texts with several lines, and of all fields that aren't listed here. */
 export const MAX_TEXT_LENGTH = 10_000;
 
-/** Of an address on the web. */
+/** The maximum length of a web address. */
 export const longestAddress = 2000;
 
 const lines = [
@@ -68,12 +68,12 @@ const lines = [
 
 const longest = new Map<string, number>([
   ...lines.map((field): [string, number] => [field, longestLine]),
-  // It may hold markup.
+  // A message may contain HTML.
   ['message', 20_000],
-  // The score of a match has each ball.
+  // The score of a cricket match contains every ball.
   ['homeScore', 100_000],
   ['awayScore', 100_000],
-  // Whole mails and pages.
+  // These contain whole emails and pages.
   ['dataMap', 500_000],
   ['emailHTML', 500_000],
   ['emailText', 500_000],
@@ -84,5 +84,8 @@ const longest = new Map<string, number>([
   ['content', 5_000_000],
 ]);
 
-/** How many characters a text in a field of this name may have: where it isn't named, as many as what the field lies in. */
+/**
+ * The maximum length of a text in a field with this name. If the field isn't listed, the limit of the record around it is
+ * used.
+ */
 export const maxLengthOf = (field: string, around = MAX_TEXT_LENGTH): number => longest.get(field) ?? around;

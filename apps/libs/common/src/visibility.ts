@@ -11,18 +11,20 @@ import { canManagePayments, canSeeAllDetails, isTreasurer } from './rights';
 import type { Contact, ContactAddress, ContactLabel } from './wire/contacts';
 
 /**
- * A record as the server keeps it. No reply and no push takes one: only what says who may see what of it makes one that
- * can be sent.
+ * A record as the server stores it. The types of replies and pushes don't accept it, so it can't be sent by mistake. Only
+ * code that checks who may see what turns it into a record that can be sent.
  */
 export type ServerOnly<Record extends { unseen?: never }> = Omit<Record, 'unseen'> & { unseen: true };
 
-/** How much one member is told of another. */
+/** How much one member can see of another. */
 export interface Visibility {
-  /** Addresses, phone numbers, and what the club notes. */
+  /** Addresses, phone numbers, and the club's notes. */
   details: boolean;
-  /** Date of birth, gender and occupation. Others only learn whether somebody is under 18. */
+  /** Date of birth, gender and occupation. Other members only see whether somebody is under 18. */
   personal: boolean;
-  /** Who pays for them every month, and how much at most: else it looks as if they owed that by hand. */
+  /**
+   * Who pays for a member each month, and the limit for that. Without them, it looks as if the member had to pay by hand.
+   */
   money: boolean;
 }
 
@@ -36,7 +38,10 @@ const privateFields = [
   'registrationOptions',
 ] as const satisfies (keyof Contact)[];
 
-/** Oneself and one's kin. An aunt who doesn't answer for a child sees no more of it than others. */
+/**
+ * The ids of a member, their guardians and their dependants. An aunt who isn't a child's guardian sees no more of the child
+ * than other members do.
+ */
 export function familyOf(me: ServerOnly<Contact>): ReadonlySet<number> {
   const { userAccountId, addressBookId, dependants, guardians } = me;
   const kin = [dependants, guardians].flatMap((relations) =>
@@ -46,9 +51,9 @@ export function familyOf(me: ServerOnly<Contact>): ReadonlySet<number> {
 }
 
 /**
- * What a member is told of the others in a club: everything of their family and of those on teams that they manage,
- * administrators of everybody. Treasurers also need ages, those of a section in their section, and so do managers for
- * players whom they pick from other teams of their section.
+ * Returns a function that says how much a member can see of another one. Members see everything of their family and of the
+ * teams that they manage, and administrators see everything of everybody. Treasurers also see ages, at least in their
+ * section. So do managers, because they pick players from other teams of their section.
  */
 export function visibilityFor(
   me: ServerOnly<Contact>,
@@ -69,7 +74,7 @@ export function visibilityFor(
     if (family.has(contact.userAccountId) || canSeeAllDetails(me)) return EVERYTHING_VISIBLE;
 
     const places = contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
-    // Who waits to be let in hopes for a team.
+    // People who are waiting to be accepted may have chosen a team.
     const hoped = Number(contact.address.waitingData?.groupToJoin ?? 0);
     if (hoped) {
       places.push(hoped);
@@ -83,7 +88,7 @@ export function visibilityFor(
   };
 }
 
-/** A member as somebody may know them. */
+/** A member's record with only what somebody else may see of it. */
 export function visibleContact(
   { details, personal, money }: Visibility,
   { unseen, ...contact }: ServerOnly<Contact> | Contact,
@@ -94,7 +99,7 @@ export function visibleContact(
   return { ...known, dob: null, gender: '', occupation: '', ageGroup: ageGroupOf(contact) };
 }
 
-/** Enough to list, name and reach them in the app. */
+/** Only what is needed to list members, show their names and contact them in the app. */
 function withoutDetails(contact: Contact, money: boolean): Contact {
   const { address, brivelSettings } = contact;
   const known = { ...shownAddress(address), ...(money && monthlyPart(address)) };
@@ -137,12 +142,12 @@ function shownAddress(address: ContactAddress): ContactAddress {
   if (address.waitingData) {
     shown.waitingData = {};
   }
-  // Scorecards name players by it, and team mates read how their season goes.
+  // Scorecards identify players by this id, and team mates see how each other's season is going.
   const { playCricket } = address.clubData ?? {};
   if (playCricket) {
     shown.clubData = { playCricket };
   }
-  // Everybody may know whom to turn to, and nobody what they may do.
+  // Everybody can see who has which post in the club, but not which rights they have.
   const { title, roleRef } = address.clubAccesses ?? {};
   if (title || roleRef) {
     shown.clubAccesses = { title, roleRef };

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { wait, withTimeout } from './wait';
 
-it('waits for an answer, but no longer than it was told, and leaves no timer behind', async () => {
+it('waits for a result until the timeout, and leaves no timer behind', async () => {
   vi.useFakeTimers();
   try {
     const after = (time: number) => wait(time).then(() => 'answer');
@@ -17,7 +17,7 @@ it('waits for an answer, but no longer than it was told, and leaves no timer beh
     await vi.advanceTimersByTimeAsync(40);
     expect(vi.getTimerCount()).toBe(0);
 
-    // What fails too late is nobody's error any more.
+    // An error after the timeout is ignored.
     const failing = after(90).then(() => Promise.reject(new Error('Too late to matter')));
     const given = withTimeout(failing, 50, 'late');
     await vi.advanceTimersByTimeAsync(100);

@@ -1,8 +1,8 @@
 export const wait = (milliseconds: number) => new Promise<void>((over) => setTimeout(over, milliseconds));
 
 /**
- * What `work` answers, or `otherwise` if that takes too long. The work itself goes on: who still cares for its answer keeps
- * the promise. What fails in time fails here, too.
+ * The result of `work`, or `otherwise` if it takes too long. The work itself continues after the timeout. If it fails
+ * before, this fails, too.
  */
 export async function withTimeout<Answer, Late = undefined>(
   work: Promise<Answer>,

@@ -7,8 +7,8 @@ import type { VimblyPost } from './wire/vimbly';
 import type { SitePage, WebsiteFeature } from './wire/website';
 
 /**
- * Who may write the fields of a record by a request: whoever has this right in the club, or `nobody`, which leaves it to
- * the server. A new field doesn't compile until somebody has decided.
+ * Who can change each field of a record by sending a request: people with this right in the club, or `nobody` if only the
+ * server changes it. A new field causes a compiler error until it is added here.
  */
 export type Writers<Fields, Who extends string = never> = Record<keyof Fields, keyof Rights | Who | 'nobody'>;
 
@@ -60,8 +60,8 @@ export const clubWriters: Writers<Omit<ClubRecord, 'unseen'>> = {
 };
 
 /**
- * What is a person's own, and their family's, in all clubs. Managers may change it for their club's people, and nothing that
- * protects a child reads that. With what somebody signs in, only they change.
+ * Data that is the same in all clubs. It can be changed by the person, their family, and managers in their club. Nothing
+ * that protects a child may depend on it. Login data isn't included, because only the person can change that.
  */
 export type PersonalFields = Pick<
   Contact,
@@ -76,7 +76,10 @@ export type PersonalFields = Pick<
   | 'hasProfileImage'
 >;
 
-/** Of a member: `family` are they and who answers for them, `manager` who decides about them. */
+/**
+ * Who can change a member's record in the club. `family` means the member and their guardians, and `manager` somebody who
+ * decides about the member. `profile` means both, but only managers who can see the member's details.
+ */
 export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'profile'> = {
   addressId: 'nobody',
   addressBookId: 'nobody',
@@ -84,7 +87,7 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'pro
   invitationDateTimestamp: 'nobody',
   contactAccount: 'nobody',
   deleted: 'nobody',
-  // Nobody but who pays says how much.
+  // Only the person who pays can agree to an amount.
   autoPayAgreed: 'nobody',
 
   clubAccesses: 'canSetUpClub',
@@ -121,7 +124,7 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'pro
   hasMedicalData: 'family',
 };
 
-/** Of a team or group: `manager` looks after it. */
+/** Who can change a team or group. `manager` means somebody who looks after it. */
 export const labelWriters: Writers<ContactLabel, 'manager'> = {
   contactLabelId: 'nobody',
   addressBookId: 'nobody',
@@ -135,7 +138,7 @@ export const labelWriters: Writers<ContactLabel, 'manager'> = {
   parentSectionName: 'nobody',
   clubRole: 'nobody',
 
-  // What makes it a team, a section or a committee decides who sees and may do what.
+  // These make it a team, a section or a committee, and so decide who can see and do what.
   parentContactLabelId: 'canSetUpClub',
   displayTeam: 'canSetUpClub',
   displayAddressBook: 'canSetUpClub',
@@ -159,7 +162,7 @@ export const labelWriters: Writers<ContactLabel, 'manager'> = {
   sitesData: 'canEditWebsite',
 };
 
-/** Of what a club sells. Treasurers may make it, too. */
+/** Who can change a club's products. Treasurers can create some, too. */
 export const productWriters: Writers<Product> = {
   stripeProductId: 'nobody',
   productType: 'nobody',
@@ -169,7 +172,7 @@ export const productWriters: Writers<Product> = {
   createdTimestamp: 'nobody',
   deletedTimestamp: 'nobody',
   fastMode: 'nobody',
-  // What a club sells is in its currency.
+  // Products always have the club's currency.
   currency: 'nobody',
 
   stripeProductTypeId: 'canEditProducts',
@@ -204,7 +207,7 @@ export const productWriters: Writers<Product> = {
   accountCode: 'canEditProducts',
 };
 
-/** Of an event, by saving it. Other requests call it off, or pick its team. */
+/** Who can change an event by saving it. There are other requests to cancel it or pick its team. */
 export const eventWriters: Writers<EventFixture, 'manager'> = {
   unseen: 'nobody',
   eventFixtureId: 'nobody',
@@ -227,7 +230,7 @@ export const eventWriters: Writers<EventFixture, 'manager'> = {
   series: 'nobody',
   dateCorrected: 'nobody',
   resultUnsent: 'nobody',
-  // Each team passes its door.
+  // Each team is checked separately.
   contactLabelIds: 'nobody',
 
   eventType: 'manager',
@@ -265,15 +268,15 @@ export const eventWriters: Writers<EventFixture, 'manager'> = {
 };
 
 /**
- * Of a place where the club plays. The code by which visitors check in is printed and hangs on its wall, so `place` is for
- * managers only while it has none, and while no more than one event is there.
+ * Who can change a venue of the club. The code for the check-in is printed and hangs on its wall. So managers can only
+ * change the fields with `place` if the venue has no code, and no more than one event takes place there.
  */
 export const venueWriters: Writers<EventVenue, 'manager' | 'place' | 'checkIn'> = {
   addressId: 'nobody',
   addressBookId: 'nobody',
   kestroUrl: 'checkIn',
 
-  // Managers find out where it lies on the map.
+  // Managers look up where the venue is on the map.
   latitude: 'manager',
   longitude: 'manager',
 
@@ -292,7 +295,10 @@ export const venueWriters: Writers<EventVenue, 'manager' | 'place' | 'checkIn'> 
   inactive: 'place',
 };
 
-/** Of a post that is made for the club's social media. Who made it, or looks after them, decides what is in it. */
+/**
+ * Who can change a post for social media. `author` means the person who made it, or somebody who looks after the club's
+ * media.
+ */
 export const designWriters: Writers<VimblyPost, 'author'> = {
   vimblyPostId: 'nobody',
   userAccountId: 'nobody',
@@ -321,7 +327,7 @@ export const designWriters: Writers<VimblyPost, 'author'> = {
   resourceTags: 'author',
 };
 
-/** Of a page of the club's website: `author` writes the report of an event. */
+/** Who can change a page of the club's website. `author` includes people who write the report of an event. */
 export const pageWriters: Writers<SitePage, 'author'> = {
   sitesPageId: 'nobody',
   dravoVoucherId: 'nobody',
@@ -348,7 +354,7 @@ export const pageWriters: Writers<SitePage, 'author'> = {
   data: 'author',
 };
 
-/** Of what the website's first page features. A member asks for it, a webmaster decides. */
+/** Who can change the features on the website's first page. Members request them, and webmasters decide. */
 export const featureWriters: Writers<WebsiteFeature, 'member'> = {
   websiteFeatureId: 'nobody',
   dravoVoucherId: 'nobody',

@@ -3,7 +3,7 @@ import { drawLine, drawLines } from './letters';
 import { drawLogo, drawStripes } from './shapes';
 import type { Modifications } from './sheet';
 
-/** The wide picture at the foot of a club's mails, which invites to its lottery. */
+/** Draws the wide picture at the end of a club's emails that invites members to the lottery. */
 export function drawBanner(modifications: Modifications, w: number, h: number): string {
   const value = (key: string) => String(modifications[key] ?? '');
   const ground = hex(value('PrimaryColour.fill_color'), '#14503f');

@@ -2,7 +2,7 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
 import { looksSame } from './merge-posts';
 
-it('takes a post for changed only when something else is drawn', () => {
+it('counts a post as changed only if its picture changes', () => {
   const post = (mediaSettings: object) =>
     ({
       format: 'Reel',

@@ -1,6 +1,6 @@
 import type { VimblyPost, VimblySection } from '../wire/vimbly';
 
-/** A post as it is sent: without what only the open builder needs. */
+/** The post as it is sent to the server, without data that only the open editor needs. */
 export function postToSend(post: VimblyPost): VimblyPost {
   return { ...post, updateThumb: undefined, sections: post.sections.map(sentSection) };
 }
@@ -13,7 +13,7 @@ function sentSection(section: VimblySection): VimblySection {
   return { ...section, data: { ...section.data, teamsheet: sent(teamsheet), subStaff: sent(subStaff) } };
 }
 
-/** Whether a picture or film of one would look like one of the other. */
+/** Whether two posts result in the same picture or video. */
 export function looksSame(one: VimblyPost, other: VimblyPost): boolean {
   const drawn = (post: VimblyPost) => {
     const { type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections } =
@@ -23,7 +23,7 @@ export function looksSame(one: VimblyPost, other: VimblyPost): boolean {
   return JSON.stringify(drawn(one), inOrder) === JSON.stringify(drawn(other), inOrder);
 }
 
-/** What only the form of a photo or film needs isn't compared, nor whom it shows. */
+/** These fields aren't compared. They say which part of a form is open, or who is in a photo. */
 const unseen = ['mediaOptionsOpen', 'isVideo', 'resourceTags'];
 
 const inOrder = (name: string, value: unknown) =>
@@ -34,8 +34,8 @@ const inOrder = (name: string, value: unknown) =>
       : value;
 
 /**
- * Two people, or one on two devices, changed a post since it was `base`. Each change stays, down to the single field;
- * where both changed the same one, it is `mine`.
+ * Combines changes by two people, or on two devices. `base` is the post before these changes. Every changed field is kept.
+ * If both changed the same field, `mine` is used.
  */
 export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPost): VimblyPost {
   const sent = postToSend(mine);
@@ -47,7 +47,7 @@ export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPos
   ) as VimblyPost;
   return {
     ...rest,
-    // The server's own.
+    // Only the server changes these.
     vimblyPostId: theirs.vimblyPostId,
     directory: theirs.directory,
     thumbnailFileName: theirs.thumbnailFileName,
@@ -65,7 +65,7 @@ export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPos
   };
 }
 
-/** `sent` is `mine` without what isn't compared. */
+/** `sent` is `mine` without the fields that aren't sent to the server. */
 function merge(base: unknown, sent: unknown, theirs: unknown, mine: unknown): unknown {
   if (same(theirs, base) || same(theirs, sent)) return mine;
   if (same(sent, base)) return theirs;
@@ -80,7 +80,7 @@ function merge(base: unknown, sent: unknown, theirs: unknown, mine: unknown): un
   );
 }
 
-/** Somebody else may have chosen another match. */
+/** Removes the loaded match if somebody else has chosen another one. */
 function sound(section: VimblySection): VimblySection {
   if (section.type !== 'EventInfo') return section;
   const { eventFixture, eventFixtureId } = section.data;

@@ -1,4 +1,4 @@
-/** On the media storage: videos that show what can be made. */
+/** Videos in the media storage that show what people can make. */
 export const sampleVideos = [
   'vimbly/4e20/0/2724/originals/original.mp4',
   'vimbly/61a8/0/3135/originals/original.mp4',

@@ -31,7 +31,7 @@ const inFront = { 'Media.source': photo };
 const behind = { 'BackgroundImage.source': photo };
 const designs = (kind: Kind) => templates.filter((template) => template.kind === kind);
 
-describe('what the builder offers shows in every design', () => {
+describe('every design reacts to', () => {
   const lists: Kind[] = ['fixtures', 'results'];
   it.each<[string, Kind[], Modifications, Modifications?]>([
     ['a photo behind', ['teamsheet', 'result', ...lists], behind],
@@ -58,7 +58,7 @@ describe('what the builder offers shows in every design', () => {
   });
 });
 
-it('says where and when also when that takes long, in letters that can be read', () => {
+it('shows a long place and opponent in readable letters', () => {
   const long = {
     'opponent.text': 'Club Deportivo Universitario de Villanueva de la Cañada',
     'location.text': 'Polideportivo Municipal Príncipes de Asturias, Pista 3',
@@ -67,14 +67,14 @@ it('says where and when also when that takes long, in letters that can be read',
     const drawn = drawTemplate(design, { ...post, ...long });
     const [, size] = /font-size="([\d.]+)"[^>]*>[^<]*Pista 3</.exec(drawn) ?? [];
     expect(Number(size), design.theme).toBeGreaterThan(20);
-    // Two lines don't run into the name above them.
+    // The second line doesn't overlap the name above.
     const [, foot] = /y="([\d.]+)"[^>]*>FALCONS</.exec(drawn) ?? [];
     const [, line, high] = /y="([\d.]+)" font-size="([\d.]+)"[^>]*>Full Time/.exec(drawn) ?? [];
     expect(Number(line) - Number(high) * 0.75, design.theme).toBeGreaterThan(Number(foot));
   }
 });
 
-it('has the score of who lost no higher than that of who won', () => {
+it('shows the loser’s score no larger than the winner’s', () => {
   for (const design of designs('result')) {
     const drawn = drawTemplate(design, { ...post, 'homeScore.text': '102', 'awayScore.text': '98' });
     const size = (text: string) => Number(new RegExp(`font-size="([\\d.]+)"[^>]*>${text}<`).exec(drawn)?.[1]);
@@ -82,7 +82,7 @@ it('has the score of who lost no higher than that of who won', () => {
   }
 });
 
-it('keeps scores free of the sponsors', () => {
+it('keeps scores above the sponsors', () => {
   const sponsor = { 'Sponsor1.text': 'Bakery' };
   for (const design of designs('result')) {
     const drawing = drawTemplate(design, { ...post, ...sponsor });
@@ -92,7 +92,7 @@ it('keeps scores free of the sponsors', () => {
   }
 });
 
-it('sets a second list of a squad apart', () => {
+it('separates the second list of a squad from the first', () => {
   for (const design of designs('squad')) {
     const [all, three] = [people('Haddad', 'Okafor', 'Lee', 'Prys'), people('Haddad', 'Okafor', 'Lee')];
     const together = drawTemplate(design, { ...post, 'Players.elements': all, 'SubsStaff.elements': [] });
@@ -102,7 +102,7 @@ it('sets a second list of a squad apart', () => {
 
 const shown = (drawing: string, text: string) => drawing.split(`>${text}<`).length - 1;
 
-it('tells words between matches once, above them', () => {
+it('shows a heading between matches once, above its matches', () => {
   const events = rows([match('Rovers'), { EventSubtitle: 'Juniors' }, match('Albion'), match('Town')]);
   for (const design of [...designs('fixtures'), ...designs('results')]) {
     const drawing = drawTemplate(design, { ...post, 'Events.elements': events });
@@ -111,12 +111,11 @@ it('tells words between matches once, above them', () => {
       const [, y] = new RegExp(`y="([\\d.]+)"[^>]*>${text}<`).exec(drawing) ?? [];
       return Number(y);
     });
-    // On shirts the opponent stands below what hangs there.
     expect(places).toEqual([...places].sort((one, other) => one - other));
   }
 });
 
-it('says where each match is, also when there are many', () => {
+it('shows where each match is, even if there are many', () => {
   const away = { ...match('Albion'), EventHomeAway: 'Away', EventPlace: 'Fuera' };
   for (const count of [3, 10]) {
     const events = rows([...Array.from({ length: count }, () => match('Rovers')), away]);
@@ -127,7 +126,7 @@ it('says where each match is, also when there are many', () => {
   }
 });
 
-it('keeps the names of a team sheet large when one of them is long', () => {
+it('keeps the names of a team sheet large even if one of them is long', () => {
   const names = [
     'Haddad',
     'Okafor',
@@ -149,7 +148,7 @@ it('keeps the names of a team sheet large when one of them is long', () => {
   expect(size('Featherstonehaugh-Abercrombie')).toBe(size('Marsh'));
 });
 
-it('lets a player’s film stand still after its time, without its sound', () => {
+it('freezes a player’s video after its duration, and stops its sound', () => {
   const film = {
     'Media.source': 'http://127.0.0.1/storage/walk.mp4',
     'Media.duration': '6 s',
@@ -162,7 +161,7 @@ it('lets a player’s film stand still after its time, without its sound', () =>
   }
 });
 
-it('shows each player of a squad as they were placed, with film, sound and words', () => {
+it('shows each player of a squad with their video, its position and sound, and their note', () => {
   const film = { source: 'http://127.0.0.1/storage/walk.mp4', trim_start: '2 s', volume: '40%', x: '0%' };
   const elements = [
     { name: 'PlayerName0', text: 'Haddad' },
@@ -180,7 +179,7 @@ it('shows each player of a squad as they were placed, with film, sound and words
   }
 });
 
-it('finds the part of a film that tells of a photo', () => {
+it('finds the time at which a video shows a photo', () => {
   const photos = [0, 2].map((place) => ({ name: `Photo${place}`, source: photo, duration: 4 }));
   for (const { id } of designs('photo')) {
     const reel = { 'title.text': 'Derby', 'Photos.elements': photos };
@@ -193,11 +192,11 @@ it.each([
   ['the same green', '#14503f', '#14503f', '#ffffff'],
   ['nearly the same yellow', '#ffe27a', '#ffe07a', '#0d100e'],
   ['a red as dark as the green', '#a51d24', '#14503f', '#a51d24'],
-])('tells %s apart from what lies below it', (_, colour, below, seen) =>
+])('makes %s visible on the colour behind it', (_, colour, below, seen) =>
   expect(distinctColour(colour, below)).toBe(seen),
 );
 
-it('begins no line with the dot between two notes', () => {
+it('never begins a line with the dot between two notes', () => {
   const notes = { 'firstName.text': 'Oluwaseun', 'tagLine.text': 'Player of the match, and of the season' };
   for (const design of designs('profile')) {
     expect(drawTemplate(design, { ...post, ...notes })).not.toMatch(/>\s*·/);

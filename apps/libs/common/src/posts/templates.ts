@@ -1,6 +1,6 @@
 /**
- * Posters that clubs share, drawn as SVG from a modifications map: layer and property ("clubName.text") to value.
- * Works in browsers and in Node.js alike: nothing is measured on a screen, letters come with a table of their widths.
+ * Posters that clubs share, drawn as SVG. Their content is a modifications map. Its keys consist of a layer and a property,
+ * such as "clubName.text". This works in browsers and in Node.js, because the widths of all letters are known in advance.
  */
 
 import { Environment } from '../environment';
@@ -19,17 +19,17 @@ export type Format = 'Post' | 'Reel';
 export type Theme = 'shirt' | 'chant' | 'stickers';
 
 export interface Template {
-  /** Looks like the render service's ids. */
+  /** Has the same format as the render service's ids. */
   id: string;
   kind: PosterKind;
   format: Format;
   theme: Theme;
-  /** Size of the finished picture; all is drawn 1080 wide. */
+  /** The size of the finished picture. The drawing itself is always 1080 wide. */
   width: number;
   height: number;
-  /** Second at which it stands complete: for still pictures. */
+  /** The second at which all elements are in place, for still pictures. */
   still: number;
-  /** The layers that it reads. */
+  /** The layers that this design uses. */
   layers: readonly string[];
 }
 
@@ -41,7 +41,7 @@ const themes: Record<Theme, Record<PosterKind, DrawPoster>> = {
 
 const sizes = { Post: { width: 1080, height: 1080 }, Reel: { width: 720, height: 1280 } };
 
-/** It stands alone, without a theme. */
+/** The banner in emails about the lottery. It has no themes. */
 export const lotteryBanner = {
   id: 'b0571e00-0000-4000-8000-000000000001',
   width: 1080,
@@ -79,12 +79,12 @@ const people = ['Players.elements', 'SubsStaff.elements'];
 
 const events = ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'Events.showDay'];
 
-/** What has no place in a design. */
+/** Layers that a theme ignores in a certain kind of poster. */
 const without: Partial<Record<Theme, Partial<Record<PosterKind, string>>>> = {
   chant: { result: 'headline.x_alignment', profile: 'Stripes.visible' },
 };
 
-/** Kinds in the order of their ids, with the layers that each adds to those of `everywhere`. */
+/** The layers that each kind of poster uses in addition to those in `everywhere`. The template ids depend on this order. */
 const kinds: Record<PosterKind, readonly string[]> = {
   teamsheet: ['headline.text', ...match.slice(0, 5), ...people, 'staffHeading.text', ...photos],
   result: [
@@ -135,7 +135,7 @@ export const templates: readonly Template[] = (Object.keys(kinds) as PosterKind[
   ),
 );
 
-/** What each type of post is drawn as. */
+/** The kind of poster for each type of post. */
 const drawnAs: Partial<Record<VimblyPostType, PosterKind>> = {
   teamsheet: 'teamsheet',
   result: 'result',
@@ -150,7 +150,7 @@ const drawnAs: Partial<Record<VimblyPostType, PosterKind>> = {
 export const typeOf = ({ kind }: Template): VimblyPostType | undefined =>
   (Object.keys(drawnAs) as VimblyPostType[]).find((type) => drawnAs[type] === kind);
 
-/** The id of a post's template at the render service; empty when there is none. */
+/** The id of a post's template at the render service, or an empty text if there is none. */
 export function templateId(type: VimblyPostType, format: Format, theme: Theme = 'shirt'): string {
   const { id = '' } =
     templates.find((one) => one.kind === drawnAs[type] && one.format === format && one.theme === theme) ?? {};
@@ -159,19 +159,19 @@ export function templateId(type: VimblyPostType, format: Format, theme: Theme = 
 
 const atService = (id: string) => Environment.renderService.templates[id] ?? id;
 
-/** Whether a setting shows in a design, by the id that a post has of it. */
+/** Whether a design uses a setting. `templateId` is the id that the post contains. */
 export function usesSetting(templateId: string, layer: string): boolean {
   const template = templates.find(({ id }) => atService(id) === templateId);
   return !template || template.layers.includes(layer);
 }
 
-/** Seconds that a poster takes which isn't told in scenes. */
+/** The duration of a poster without scenes, in seconds. */
 const length = 10;
 
-/** What a film tells, one after another. */
+/** The scenes of a poster's video, in order. */
 function scenes(kind: PosterKind, sheet: Poster): Scene[] {
   if (kind === 'squad') {
-    // They stand together, then each player alone.
+    // The video shows the whole squad first, and then each player alone.
     const each = sheet.number('Players.duration', 2.5);
     const alone = sheet.people().map(({ name, number, note, medium }): Scene => {
       const words = { 'lastName.text': name, 'shirtNumber.text': number, 'tagLine.text': note };
@@ -200,7 +200,7 @@ function scenes(kind: PosterKind, sheet: Poster): Scene[] {
   return title ? [first, ...all] : all;
 }
 
-/** The second at which the part of a film that tells of an element stands complete; nothing when it has none. */
+/** The second at which the video shows an element completely, or undefined if the element has no scene. */
 export function timeOf(templateId: string, modifications: Modifications, about: string): number | undefined {
   const template = templates.find(({ id }) => atService(id) === templateId);
   const sheet = new Poster(sizes.Post.height, modifications, 0, length);
@@ -210,13 +210,13 @@ export function timeOf(templateId: string, modifications: Modifications, about: 
   return place < 0 ? undefined : before + Math.min(1, (all[place]?.length ?? 0) / 2);
 }
 
-/** Seconds that a template runs. */
+/** The duration of a template's video in seconds. */
 export function duration({ kind }: Template, modifications: Modifications): number {
   const sheet = new Poster(sizes.Post.height, modifications, 0, length);
   return scenes(kind, sheet).reduce((sum, scene) => sum + scene.length, 0);
 }
 
-/** When the sound of which film is heard, in seconds. */
+/** The videos whose sound is played, and the second at which each of them begins. */
 export function sounds({ kind, height, width }: Template, modifications: Modifications) {
   const tall = (1080 * height) / width;
   let [at, filmed] = [0, 0];
@@ -231,7 +231,7 @@ export function sounds({ kind, height, width }: Template, modifications: Modific
   });
 }
 
-/** Whether it would show if a post said something else. */
+/** Whether a change to a post would be visible in its picture. */
 export function isChangeVisible(
   templateId: string,
   modifications: Modifications,
@@ -245,8 +245,8 @@ export function isChangeVisible(
 const onTheLeft = new Map<string, boolean>();
 
 /**
- * Whether a design has its headline on the left as long as nobody chose a side. It is the same for all posts, so it is
- * found out once.
+ * Whether the headline of a design is on the left if nobody has chosen a side. The answer is the same for all posts, so it
+ * is only worked out once.
  */
 export function beginsLeft(templateId: string, isMoved: boolean): boolean {
   const key = `${templateId} ${isMoved}`;
@@ -256,7 +256,10 @@ export function beginsLeft(templateId: string, isMoved: boolean): boolean {
   return isLeft;
 }
 
-/** How wide and high a player's picture stands in a design, whichever way that draws it. */
+/**
+ * The size of a player's picture in a design. This draws the design and measures the result, because each design is
+ * different.
+ */
 export function playerFrame(templateId: string): { width: number; height: number } | undefined {
   const template = templates.find(({ id }) => atService(id) === templateId);
   if (!template) return undefined;
@@ -272,7 +275,7 @@ export function playerFrame(templateId: string): { width: number; height: number
   return width && height ? { width: Number(width), height: Number(height) } : undefined;
 }
 
-/** Draws the banner that invites to a club's lottery. */
+/** Draws the banner that invites members to the club's lottery. */
 export function drawLotteryBanner(modifications: Modifications): string {
   const { width, height } = lotteryBanner;
   chooseInks([]);
@@ -280,7 +283,7 @@ export function drawLotteryBanner(modifications: Modifications): string {
   return `${head}>${drawBanner(modifications, width, height)}</svg>`;
 }
 
-/** Draws a template as it looks after so many seconds. */
+/** Draws a template as it looks after `time` seconds. */
 export function drawTemplate(
   template: Template,
   modifications: Modifications,
@@ -302,7 +305,7 @@ export function drawTemplate(
   const sheet = new Poster(
     tall,
     { ...modifications, ...scene.changes },
-    // After its end a scene shows what it stood for.
+    // After its end, a scene still shows all of its elements.
     time - start > scene.length ? scene.length - 0.5 : time - start,
     scene.length,
     filmed,

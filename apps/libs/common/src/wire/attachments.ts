@@ -1,19 +1,19 @@
 import type { ObjectData, SessionData } from './chats';
 import type { CustomPractice, SessionEntity } from './club-folders';
 
-/** What the server prepared for a file before it is sent to the media storage. */
+/** What the server has prepared for a file before its upload. */
 export interface SetUpResult {
-  /** The directory that the file goes into. */
+  /** The directory for the file in the media storage. */
   awsDirectoryKey: string;
   fullKey: string;
-  /** The record of a document. */
+  /** Only for a document. */
   session?: SessionEntity;
-  /** The record of a picture or a video. */
+  /** Only for a picture or video. */
   sketch?: CustomPractice;
   objectData: ObjectData;
 }
 
-/** How one file is announced. */
+/** Tells the server about a file before its upload. */
 export interface FileSetUp {
   localId: number;
   fileSize: number;
@@ -21,7 +21,7 @@ export interface FileSetUp {
   mimeType: string;
   fileType: string;
   keepAudio: true;
-  /** It goes into a folder of the club's documents. */
+  /** Whether the file belongs in a folder of the club's documents. */
   isClubDocs: boolean;
   sportCodeId: number | null;
   userProfileId: -1;
@@ -29,7 +29,7 @@ export interface FileSetUp {
   objectData: ObjectData;
 }
 
-/** A finished upload, as it is attached to a folder. */
+/** An uploaded file that is added to a folder. */
 export interface FolderAttachment {
   contentType: 'SessionEntity';
   sessionData: Required<Pick<SessionData, 'sessionEntityId' | 'fullKey' | 'resourceLocation'>>;
@@ -37,11 +37,11 @@ export interface FolderAttachment {
 
 type Sketched = { reply: { sketch: CustomPractice; objectData: ObjectData } };
 
-/** From a file that somebody picked to a document, picture or video that the server knows. */
+/** The requests that turn a file from the device into a document, picture or video on the server. */
 export interface AttachmentMethods {
   setupSessionUpload: { request: FileSetUp; reply: SetUpResult };
   setUpAwsSketch: { request: FileSetUp; reply: SetUpResult };
-  /** A picture or video has arrived. */
+  /** Sent after the upload of a picture or video. */
   sketchSaveExternalFilePath: {
     request: Pick<
       CustomPractice,
@@ -69,14 +69,14 @@ export interface AttachmentMethods {
       objectData: ObjectData;
     };
   } & Sketched;
-  /** A video can be played. */
+  /** Tells the app that a video is ready to play. */
   transcodeComplete: { push: { sketch: CustomPractice } };
-  /** Puts documents that have arrived into their folder. */
+  /** Puts uploaded documents into their folder. */
   folderAttachments: {
     request: { attachments: FolderAttachment[]; makePdfThumbs: true; sessionFolderId: number };
     reply: object;
   };
-  /** The same for a document of an e-mail, which lies in no folder. */
+  /** The same for a document in an email, which doesn't need a folder. */
   sessionSave: {
     request: FolderAttachment['sessionData'] & { makePdfThumbs: false; sessionFolderId?: number };
     reply: { session: SessionEntity };

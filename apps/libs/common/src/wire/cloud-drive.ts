@@ -1,8 +1,8 @@
-/** A file in somebody's cloud drive, as the companion lists it. */
+/** A file in somebody's cloud drive. */
 export interface DriveFile {
   id: string;
   name: string;
-  /** Its MIME type. */
+  /** The MIME type. */
   type: string;
   size: number;
 }

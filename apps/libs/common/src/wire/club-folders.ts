@@ -1,18 +1,18 @@
-/** A folder of a club's documents. */
+/** A folder with documents of a club. */
 export interface SessionFolder {
   sessionFolderId: number;
-  /** 0 for the club's own top folder, which is named "club home". */
+  /** 0 for the club's top folder, which is called "club home". */
   parentSessionFolderId: number;
   folderName: string;
-  /** The teams and groups that it is locked to; empty for a folder that every member may open. */
+  /** The teams and groups that can open the folder. If this is empty, every member can. */
   contactLabelIds: number[];
   isEncrypted: boolean;
-  /** Account id of who made it. */
+  /** The account id of the person who created the folder. */
   authorId: number;
   description: string;
   icon: string;
   live: boolean;
-  /** -1 on the free pack's place in the list. */
+  /** -1 for the entry of the free pack. */
   boughtCount: number;
   pricingTier: number;
   receivedFrom: object | null;
@@ -24,38 +24,38 @@ export interface SessionFolder {
   currentClubName?: string;
 }
 
-/** A document. Keys of the bucket lie under the address of the club's files. */
+/** A document. The keys of its files belong to the address `Environment.clubFiles`. */
 export interface SessionEntity {
   sessionEntityId: number;
   sessionFolderId: number;
   title: string;
-  /** Key of the stored file. */
+  /** The key of the stored file. */
   resourceLocation?: string;
-  /** Key of the file as a PDF, which is better for reading. */
+  /** The key of a PDF version, which is easier to read. */
   pdfUrl?: string;
-  /** Where the upload was stored. */
+  /** The path of the uploaded file. */
   externalFilePath?: string;
   /** "dd/mm/yyyy" */
   madeDate?: string;
-  /** Begins as "dd/mm/yyyy". */
+  /** Begins with a date such as "dd/mm/yyyy". */
   created?: string;
   authorId: number;
   longStory?: string;
 }
 
-/** A picture or a video. */
+/** A picture or video. */
 export interface CustomPractice {
   customPracticeId: number;
   sessionFolderId: number;
   title: string;
   mimeType: string;
-  /** Where it is stored; empty until the upload has completed. */
+  /** The path of the stored file. Empty until the upload has finished. */
   externalFilePath: string;
-  /** Path of its picture on the media host. */
+  /** The path of a preview picture on the media host. */
   imageSource: string;
   /** "dd/mm/yyyy" */
   madeDate?: string;
-  /** Begins as "dd/mm/yyyy". */
+  /** Begins with a date such as "dd/mm/yyyy". */
   created?: string;
   authorId: number;
 }
@@ -66,31 +66,33 @@ export interface FolderContents {
   media: CustomPractice[];
 }
 
-/** Names a document, or a picture or video. */
+/** Identifies a document, or a picture or video. */
 export type FolderFileKey = Pick<SessionEntity, 'sessionEntityId'> | Pick<CustomPractice, 'customPracticeId'>;
 
 type FolderKey = Pick<SessionFolder, 'sessionFolderId'>;
 
-/** The server refuses what the person may not open or change: see `opensTo`. */
+/** The server refuses requests for folders that the person may not open or change: see `opensTo()`. */
 export interface ClubFoldersMethods {
-  /** 0 asks for the club's top folder, here and in the next one. */
+  /** 0 is the club's top folder, also in `findFolder`. */
   getFolder: { request: FolderKey; reply: FolderKey & { docs: FolderContents } };
-  /** Of another club's folder only that club's id comes, and nothing at all when there is no such folder. */
+  /**
+   * If the folder belongs to another club, the reply only contains that club's id. If there is no such folder, it is empty.
+   */
   findFolder: { request: FolderKey; reply: { folder?: SessionFolder; expectedDravoVoucherId?: number } };
   addFolder: {
     request: Pick<SessionFolder, 'parentSessionFolderId' | 'folderName'>;
     reply: { folder: SessionFolder };
   };
-  /** Renames, moves or locks it: fields that are left out stay as they are. */
+  /** Renames, moves or locks a folder. Missing fields stay as they are. */
   updateFolder: {
     request: FolderKey &
       Partial<Pick<SessionFolder, 'parentSessionFolderId' | 'folderName' | 'contactLabelIds'>> & {
-        /** Who could open it, as the person saw it: what others changed of that since stays. */
+        /** Who could open the folder when the person changed that. Changes that others have made since are kept. */
         before?: Pick<SessionFolder, 'contactLabelIds'>;
       };
     reply: { folder: SessionFolder };
   };
-  /** Only an empty folder goes; else the reply names what is still in it. */
+  /** Deletes an empty folder. If it isn't empty, it stays, and the reply names its content. */
   deleteFolder: {
     request: FolderKey;
     reply: { success?: true; sessionEntityId?: number; subFolderIds?: number[] };

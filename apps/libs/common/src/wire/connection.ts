@@ -1,23 +1,23 @@
-/** Where the websocket is, and where requests too long for it are posted; their answer is the same frame. */
+/** The path of the websocket. Requests that are too long for it are posted here, and get the same reply. */
 export const socketPath = '/servlet/chat';
 
-/** A request whose JSON text has more characters is posted. */
+/** Requests with more characters than this are posted instead of using the websocket. */
 export const longestFrame = 8100;
 
 /**
- * The sub-protocols to open the websocket with. They prove who it is: addresses get logged, so the hash may not
- * stand there. A connection that proved nobody gets no pushes until a request on it does.
+ * The sub-protocols for opening the websocket. They prove who the person is. The address can't contain the hash, because
+ * addresses are logged. Without this proof, the connection gets no pushes until one of its requests contains it.
  */
 export const socketProtocols = (userHash: string) => [
   'brivel',
   ...(/^\w+$/.test(userHash) ? [`hash.${userHash}`] : []),
 ];
 
-/** The server's words for a device whose sign-in has ended, on whatever device that was done. */
+/** The server's message to a device on which the person has been signed out. They may have done that on another device. */
 export const signedOutWords = 'Please sign in again';
 
-/** The same for who was taken out of the club of the request. */
+/** The server's message to somebody who has been removed from the club. */
 export const strangerWords = 'You are not a member of this club';
 
-/** The code with which a server closes a websocket that it can't serve now. */
+/** The code with which the server closes a websocket if it can't serve it at the moment. */
 export const closedByServer = 4501;

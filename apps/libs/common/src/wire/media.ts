@@ -1,13 +1,13 @@
-/** A picture or a video of a club's library. Its paths lie under the media storage's address. */
+/** A picture or video in a club's library. Its paths are relative to the address of the media storage. */
 export interface ClubMedia {
   clubMediaId: number;
   /** The club that it belongs to. */
   dravoVoucherId: number;
   /** Who uploaded it. */
   userAccountId: number;
-  /** Milliseconds since the epoch. */
+  /** Milliseconds since 1970. */
   created: number;
-  /** As the person named it, with its extension. */
+  /** The name on the person's device, with its extension. */
   originalFileName: string;
   originalExt: string;
   /** The uploaded file itself. */
@@ -19,27 +19,27 @@ export interface ClubMedia {
   /** Empty until the server has registered the finished upload. */
   mediaDirectory: string;
   optimisedDirectory: string;
-  /** A video as it can be played, one for each kind of file. */
+  /** The converted versions of a video, one for each file format. */
   previewFileLocations: PreviewFile[];
-  /** With the pictures "a", "b", "c", "d" and "original". */
+  /** Contains the pictures "a", "b", "c", "d" and "original". */
   thumbsDirectory: string;
   thumbnailExt: string;
-  /** Nothing for an upload that nobody confirmed. */
+  /** Null for an upload that was never confirmed. */
   thumbnailStatus: 'success' | 'processing' | 'making-thumbs' | 'makingThumbs' | 'stabilizingVideo' | null;
   transcodingStatus: string | null;
-  /** Bytes of all its files; 0 until they are known. */
+  /** The size of all its files in bytes, or 0 if it isn't known yet. */
   totalStorageSize: number;
   caption: string;
   /** Words with commas between them: see `MediaKind`. */
   tags: string | null;
-  /** Notes of the server, such as "serverStabilized". */
+  /** Notes from the server, such as "serverStabilized". */
   metadata: string | null;
-  /** A copy without its background. */
+  /** Whether this is a copy without the background. */
   bgRemoved: boolean;
-  /** 0 for none. */
+  /** 0 if there is none. */
   bgRemovedMediaId: number;
   lastFrame: boolean;
-  /** -1 stands for none. */
+  /** -1 if there is none. */
   transcriptionDate: number;
   newsfeedPostCount: number;
   orderIndex: number;
@@ -48,11 +48,11 @@ export interface ClubMedia {
   discussions: unknown[];
   deleted?: number;
 
-  // What the app adds, and never sends.
+  // The following fields are added by the app, and never sent.
 
-  /** Path of a picture to show while the server works on the item. */
+  /** The path of a picture to show while the server is processing the item. */
   previewImage?: string;
-  /** Address of the picture of a generated graphic. */
+  /** The address of the picture, for a generated graphic. */
   thumb?: string;
   checked?: boolean;
 }
@@ -62,20 +62,20 @@ export interface PreviewFile {
   path: string;
 }
 
-/** The words that an item's `tags` may hold. */
+/** The words that `tags` can contain. */
 export type MediaKind = 'PRODUCT' | 'WALKON' | 'BACKGROUND' | 'ACTION';
 
-/** Ties a record to a member, a team or an event, or a poll to the message that asks it. */
+/** Links a record to a member, a team or an event, or a poll to the message that contains it. */
 export interface ResourceTag {
-  /** Given by the server. */
+  /** Set by the server. */
   resourceTagId?: number;
-  /** What is tagged: an item of the library, a post, an item of a post. */
+  /** What is tagged: an item in the library, a post, or an item in a post. */
   resourceId?: number;
   resourceType?: string;
-  /** Whom or what it shows. */
+  /** The person or thing that it shows. */
   targetId: number;
   targetType: string;
-  /** Milliseconds since the epoch, and by whom. */
+  /** When the tag was added, in milliseconds since 1970, and by whom. */
   tagged?: number;
   taggedById?: number;
   userAccountId?: number;
@@ -85,9 +85,9 @@ export interface ResourceTag {
 }
 
 export interface RemovedMedia {
-  /** False when all of them stay. */
+  /** False if nothing was deleted. */
   removedAssets: boolean;
-  /** The ids of those that stay, as a product shows them. */
+  /** The ids of items that weren't deleted, because a product shows them. */
   sold?: number[];
 }
 
@@ -96,22 +96,22 @@ type Changed = { reply: { clubMedia: ClubMedia } };
 type Item = { clubMediaId: number };
 
 export interface MediaMethods {
-  /** For administrators, and for members who look after the club's social media. */
+  /** Only for administrators, and for members who look after the club's social media. */
   getClubMedia: {
     request: {
       excludeCreatomate: true;
-      /** The name of the list that the device has. */
+      /** The name of the list that the device already has. */
       known?: string;
     };
-    /** Without the list when it is still the same. */
+    /** The list is missing if it hasn't changed. */
     reply: { clubMedia?: ClubMedia[]; name: string };
   };
-  /** What one member uploaded. */
+  /** Returns what one member has uploaded. */
   getUserClubMedia: {
     request: { userAccountId: number; excludeCreatomate: true };
     reply: { userClubMedia: ClubMedia[] };
   };
-  /** Fields that are left out stay as they are. */
+  /** Missing fields stay as they are. */
   editClubMedia: {
     request: Item & { tags?: string; originalFileName?: string; caption?: string };
     reply: { clubMedia: ClubMedia };
@@ -120,39 +120,39 @@ export interface MediaMethods {
   addResourceTags: { request: { tags: ResourceTag[] }; reply: { tags: ResourceTag[] } };
   removeResourceTags: { request: { resourceTagIds: number[] }; reply: { resourceTagIds: number[] } };
 
-  /** Makes the record of a file, and an address to send it to. */
+  /** Creates the record of a file, and an address for its upload. */
   initUpload: {
     request: {
       fileExtension: string;
       contentType: string;
-      /** In bytes, and in pixels; -1 while they are not known. */
+      /** In bytes, and in pixels. -1 if they aren't known yet. */
       fileSize: number;
       width: number;
-      /** Without its extension. */
+      /** Without the extension. */
       originalFileName: string;
       tags?: 'WALKON' | 'PRODUCT';
     };
     reply: { clubMedia: ClubMedia; uploadUri: string };
   };
-  /** The file is there: its record gets a `mediaDirectory`. */
+  /** Sent after the upload. The record then gets a `mediaDirectory`. */
   uploadSuccess: {
     request: Item & { originalClubMediaId?: number; width: number; fileSize: number };
     reply: { clubMedia: ClubMedia };
   };
 
-  /** Has a video made ready to play everywhere. */
+  /** Converts a video, so that every device can play it. */
   transcodeClubMedia: { request: Item } & Changed;
   stabilizeClubMedia: { request: Item } & Changed;
-  /** Answers with the item, and with the copy that is being made as `destClubMedia`. */
+  /** Returns the item, and as `destClubMedia` the copy that is being made. */
   removeMediaBackground: {
     request: Item;
     reply: { clubMedia: ClubMedia & { destClubMedia: ClubMedia } };
   };
 
-  /** The last picture of a video was asked for, and is there. */
+  /** The last frame of a video has been requested, and is ready. */
   sendLastFrame: News;
   sendLastFrameDone: News;
-  /** A video can be played in Safari, and in other browsers. */
+  /** A video is ready to play in Safari, and in other browsers. */
   hvecDone: News;
   webmHvecDone: News;
 }

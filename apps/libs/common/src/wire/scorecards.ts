@@ -1,6 +1,4 @@
-/**
- * What Play-Cricket tells of a match. Numbers may come as text, and an empty text stands for none.
- */
+/** A match as Play-Cricket describes it. Numbers may be sent as text. An empty text means that there is no value. */
 export interface CricketScorecard {
   home_team_id: Figure;
   away_team_id: Figure;
@@ -14,12 +12,12 @@ export interface CricketScorecard {
   league_name: string;
   competition_name: string;
   ground_name: string;
-  /** Who won. Empty before the end. */
+  /** Says who won. Empty until the end of the match. */
   result_description: string;
-  /** In "Pairs" wickets cost runs. */
+  /** In a game of the type "Pairs", lost wickets cost runs. */
   game_type: string;
   innings: CricketInnings[];
-  /** It came from the platform just now, not from the club's copy. */
+  /** Whether this has just come from Play-Cricket, and isn't the club's copy. */
   justCalledAPI?: boolean;
 }
 
@@ -30,7 +28,7 @@ export interface CricketInnings {
   runs: Figure;
   wickets: Figure;
   overs: Figure;
-  /** The whole side, also who did not bat. */
+  /** All players of the side, including those who didn't bat. */
   bat: BattingRow[];
   bowl: BowlingRow[];
   fow: FallOfWicket[];
@@ -69,7 +67,7 @@ export interface FallOfWicket {
   batsman_in_runs: Figure;
 }
 
-/** The club's copy, among the files of its website. */
+/** The club's copy of a scorecard, which is stored with the files of its website. */
 export interface ScorecardFile {
   lastSavedTimestamp: number;
   matchDetails: CricketScorecard;

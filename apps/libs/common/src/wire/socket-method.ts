@@ -1,8 +1,8 @@
 import type { Method } from './wire';
 
 /**
- * Every name that a request or a push can have. An area describes its methods in the file beside this one, and only
- * those can be sent; the others are named here for rules that speak of them.
+ * The names of all requests and pushes. Those in `Method` are described in the other files of this folder. The others can't
+ * be sent, and are only here because some rules mention them.
  */
 export type SocketMethod =
   | Method
