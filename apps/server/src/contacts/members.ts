@@ -1,8 +1,6 @@
 import { countries, countryByCode } from '@common/countries';
 import {
   guardianIdsOf,
-  hasRefusedPhotos,
-  hasRefusedToBeNamed,
   isInCurrentSeason,
   isLive,
   isWaiting,
@@ -10,8 +8,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
-import { isValidPrice } from '@common/money';
-import { canSetUpClub, type Rights } from '@common/rights';
+import type { Rights } from '@common/rights';
 import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/visibility';
 import type {
   BrivelSettings,
@@ -25,11 +22,9 @@ import type {
   SettingsBefore,
 } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { addressWriters } from '@common/writers';
-import { runLater } from '../background';
 import { chatsOf } from '../chats/state';
 import { attendance } from '../events/events';
-import { calendarOf, inviteToPlanned, withdrawFromPlanned } from '../events/state';
+import { calendarOf, inviteToPlanned } from '../events/state';
 import {
   allow,
   Refusal,
@@ -39,27 +34,26 @@ import {
   type UntrustedId,
   type WithUntrustedIds,
 } from '../handlers';
-import { safeName, sendLetter } from '../letters';
 import { invite } from '../members-center/invitation';
 import { createPass } from '../passes';
-import { endPayer, monthlyPayment } from '../payments/accounts/monthly-payment';
+import { endPayer } from '../payments/accounts/monthly-payment';
 import { handOnPayments } from '../payments/invoices/handing-on';
 import { endRequests } from '../payments/invoices/not-joining';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
-import { isChildsWord } from '../registration/kept-answers';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
 import { clubFor } from '../session/clubs';
 import { checkPassword, isGuarded, isNamedByTwo, plain } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
-import { allowedChanges } from '../writing';
-import { decisionLetters } from './letters';
+import { changeAddress } from './address-changes';
+import { administratorIdsOf, isLastAdministrator } from './administrators';
 import { bringIn, keepPerson } from './profiles';
-import { account, hasOffice, member, team } from './record-access';
+import { account, member, team } from './record-access';
 import { Contacts, labelsOf, tellOf, View } from './records';
-import { bringGuardiansToAll, mayGive, putOn, releaseFromAll, rolesOf } from './roles';
+import { mayGive, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from './state';
+import { reportHiddenMember, storeAddressFields } from './stored-address';
 
 const HOUR = 3_600_000;
 
@@ -242,7 +236,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
 
     refuseUnless(invite(session, invited.userAccountId), 'That did not seem to be a phone number');
-    change(session, invited, { invitationDateTimestamp: Date.now() });
+    storeAddressFields(session, invited, { invitationDateTimestamp: Date.now() });
     return { contact: new View(session).member(invited) };
   },
 
@@ -295,7 +289,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   /** Who was away brings themselves back, without the right to change it otherwise. */
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
     const back = member(session, targetUserAccountId, 'speak');
-    change(session, back, { inactive: active ? -1 : Date.now() });
+    storeAddressFields(session, back, { inactive: active ? -1 : Date.now() });
     if (notifyAll) {
       tellAdministrators(session, back);
     }
@@ -443,33 +437,7 @@ export function removeMember(
 
 /** Who runs the club sees at once that somebody is there. */
 function tellAdministrators(session: Session, member: Member): void {
-  tellOf(session, 'activateUser', member, administratorsOf(session));
-}
-
-const administratorsOf = ({ world, club }: Session): number[] =>
-  world
-    .members(club)
-    .filter(({ administrator }) => administrator)
-    .map(({ userAccountId }) => userAccountId);
-
-function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {
-  const { addresses } = directoryOf(world);
-  const before = addresses.get(member.addressId);
-  const address = { ...before, ...fields };
-  addresses.set(member.addressId, address);
-  member.edited = Date.now();
-  const refuses = [hasRefusedToBeNamed, hasRefusedPhotos].some(
-    (refused) => refused({ address }) && !refused({ address: before }),
-  );
-  if (refuses) {
-    hide(world, member.club, member.userAccountId);
-  }
-}
-
-function hide(world: World, club: string, userAccountId: number): void {
-  for (const follow of world.memberHiddenListeners) {
-    follow(club, userAccountId);
-  }
+  tellOf(session, 'activateUser', member, administratorIdsOf(session));
 }
 
 function findAccount(
@@ -539,15 +507,6 @@ function postal({
   return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
 }
 
-/** Nobody else could set the club up, or give that right to anybody. */
-function isLastAdministrator({ world, club }: Session, userAccountId: number): boolean {
-  const contacts = new Contacts(world, club);
-  const full = world
-    .members(club)
-    .filter((member) => !member.waiting && canSetUpClub(contacts.contact(member)));
-  return full.length === 1 && full[0]?.userAccountId === userAccountId;
-}
-
 function isOnlyGuardianOfAny({ world, club }: Session, { userAccountId }: Member): boolean {
   return world.members(club).some(({ guardianIds }) => {
     const present = guardianIds.filter((id) => world.membership(club, id));
@@ -595,11 +554,11 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   const { autoPayerId, autoPayAgreed, ...address } = update.address ?? {};
   void [autoPayerId, autoPayAgreed];
   if (update.address) {
-    changeAddress(session, member, view, contact, address);
+    changeAddress(session, { member, contact, view }, address);
   }
   // Who fills in their own profile isn't just a name in the club's list any more.
   if (own) {
-    change(session, member, { contactAccount: false });
+    storeAddressFields(session, member, { contactAccount: false });
   }
   return {
     userAccountId: contact.userAccountId,
@@ -754,7 +713,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   if (portraitSource === '') {
     const clubs = isForAll ? world.clubsOf(targetUserAccountId).map(({ club }) => club) : [member.club];
     for (const club of clubs) {
-      hide(world, club, targetUserAccountId);
+      reportHiddenMember(world, club, targetUserAccountId);
     }
   }
   const last = world
@@ -779,7 +738,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
     const { position, ...others } = address;
     const known = position === undefined ? {} : { position: parsePosition(position) ?? null };
     const wanted = { ...others, ...known };
-    const isKept = changeAddress(session, member, view, contact, wanted, update.sendConfirmationEmail);
+    const isKept = changeAddress(session, { member, contact, view }, wanted, update.sendConfirmationEmail);
     const isPayment = payFrom(session, member, address.clubData);
     refuseUnless(isKept || isPayment, 'Your role doesn’t cover this');
     // Their menu follows.
@@ -809,7 +768,7 @@ function payFrom(session: Session, payer: Member, { autoPay }: Pick<ClubData, 'a
   if (paymentMethod === undefined || !(isOwn || (!paymentMethod && rights.canManagePayments))) return false;
 
   const { clubData } = directoryOf(world).addresses.get(payer.addressId) ?? {};
-  change(session, payer, { clubData: { ...clubData, autoPay: { paymentMethod } } });
+  storeAddressFields(session, payer, { clubData: { ...clubData, autoPay: { paymentMethod } } });
   return true;
 }
 
@@ -826,181 +785,4 @@ function changeSettings(
   const isOwn = account.userAccountId === userId;
   account.brivelSettings = isOwn ? settings : { ...settings, ...(contactsFilter && { contactsFilter }) };
   return isOwn ? settings : sent;
-}
-
-/** False when nothing of it was theirs to change. */
-function changeAddress(
-  session: Session,
-  changed: Member,
-  view: View,
-  before: ServerOnly<Contact>,
-  address: WithUntrustedIds<Partial<ContactAddress>>,
-  confirms = false,
-): boolean {
-  const { rights, userId, pass } = session;
-  const decides = !session.member.waiting && view.decides(before);
-  const speaks = session.canActFor(before.userAccountId);
-  const allowed = allowedChanges(address, addressWriters, (who) => {
-    if (who === 'family') return speaks || rights.canSeeAllDetails;
-    if (who === 'profile') return speaks || (decides && view.seesDetails(before));
-    if (who !== 'manager') return rights[who] && (!session.pass || who !== 'canSetUpClub');
-    return decides && (rights.canSetUpClub || !hasOffice(session, changed));
-  });
-  if (isChildsWord(session, changed)) {
-    const { photoPermission, publicationConsent } = before.address;
-    const noPhotos = photoPermission === false;
-    // Who agrees to be published may be seen, whatever was said of photos.
-    const refused = {
-      photoPermission: noPhotos,
-      publicationConsent: noPhotos || publicationConsent === false,
-    };
-    const takenBack = (['photoPermission', 'publicationConsent'] as const).filter(
-      (field) => refused[field] && allowed[field] && !before.address[field],
-    );
-    for (const field of takenBack) {
-      delete allowed[field];
-    }
-    // A whole profile also brings what its form had when it was opened.
-    const isAll = takenBack.length && !Object.keys(allowed).length;
-    refuseUnless(!isAll, 'This stays a no. Please ask your parent or guardian to change it.');
-  }
-  const isLimited = !!allowed.clubAccesses?.access?.noClubAdmin;
-  const last = isLimited && isLastAdministrator(session, before.userAccountId);
-  refuseUnless(!last, 'A club needs an administrator. Make somebody else one first.');
-  // Anybody may pay for themselves and their children, and stop it.
-  const { autoPayerId: payer, autoPayAgreed: agreed } = address;
-  const isOwn = matchesId(payer, userId);
-  const stops = payer !== undefined && isMissingId(payer) && before.address.autoPayerId === userId;
-  // Of two parents, the second doesn't take over from the card that pays.
-  if (isOwn && changed.userAccountId !== userId && !allowed.autoPayerId) {
-    const { payerId = 0, limit = 0 } =
-      monthlyPayment(session.world, session.club)?.agreed(changed.userAccountId) ?? {};
-    refuseUnless(payerId === userId || !limit, 'Somebody else pays for this member already');
-  }
-  if (speaks && (isOwn || stops)) {
-    allowed.autoPayerId = isOwn ? userId : 0;
-  } else if (allowed.autoPayerId && !isMissingId(payer)) {
-    allowed.autoPayerId = member(session, payer, 'see').userAccountId;
-  }
-  // Whoever names a payer says nothing of how much. Only the payer does.
-  const isOthers = (allowed.autoPayerId ?? before.address.autoPayerId) !== before.address.autoPayerId;
-  if (isOthers) {
-    allowed.autoPayAgreed = null;
-  }
-  if (speaks && isOwn && !pass && agreed && isValidPrice(agreed.upTo)) {
-    allowed.autoPayAgreed = agreed;
-  }
-  if (allowed.clubData) {
-    const { clubData } = before.address;
-    // From where somebody pays is their own.
-    allowed.clubData = { ...clubData, ...allowed.clubData, autoPay: clubData?.autoPay };
-  }
-  // Whoever is there when somebody is hurt has to know: the mark stays.
-  if (!allowed.hasMedicalData) {
-    delete allowed.hasMedicalData;
-  }
-  // Who waits may say why, and change nothing else about it.
-  const message = address.waitingData?.message;
-  if (!allowed.waitingData && isWaiting(before) && message !== undefined) {
-    allowed.waitingData = { ...before.address.waitingData, message };
-  }
-  if (allowed.acceptedById) {
-    allowed.acceptedById = userId;
-  }
-  const accepted = isWaiting(before) && (allowed.acceptedById ?? 0) > 0;
-  const wasDeclined = !!before.address.waitingData?.declinedById;
-  const isDeclined = !!allowed.waitingData?.declinedById && !wasDeclined;
-  const once = allowed.waitingData ?? before.address.waitingData;
-  const isPutBack = !isWaiting(before) && !!once && allowed.acceptedById === 0;
-  refuseUnless(!isPutBack || rights.canManageMembers, 'You may not do this with this member');
-  const waitsAgain =
-    isPutBack || (wasDeclined && !accepted && !!allowed.waitingData && !allowed.waitingData.declinedById);
-  // Two administrators may look at the same list.
-  refuseUnless(!isDeclined || isWaiting(before), `${before.firstName} is in the club already`);
-  if (isDeclined) {
-    allowed.waitingData = { ...allowed.waitingData, declined: Date.now() };
-  }
-  if (accepted) {
-    allowed.waitingData ??= before.address.waitingData;
-    delete changed.waiting;
-  } else if (isPutBack) {
-    changed.waiting = { since: Date.now(), teamId: changed.roles[0]?.teamId ?? 0, message: '' };
-    for (const { teamId } of changed.roles) {
-      withdrawFromPlanned(session.world, session.club, [changed], teamId);
-    }
-    hide(session.world, session.club, changed.userAccountId);
-  }
-  change(session, changed, allowed);
-  if (allowed.clubAccesses) {
-    const { isTreasurer, noPayments } = allowed.clubAccesses.access ?? {};
-    Object.assign(changed, { treasurer: !!isTreasurer, noPayments: !!noPayments });
-  }
-  if (isDeclined) {
-    tellDeclined(session, changed);
-  }
-  if (isPutBack) {
-    tellOf(session, 'activateUser', changed, familyOf(changed));
-  }
-  if (isDeclined || waitsAgain) {
-    tellOf(session, 'acceptedUser', changed, administratorsOf(session));
-  }
-  if (!accepted) return Object.keys(allowed).length > 0;
-
-  const teamIds = changed.roles.map(({ teamId }) => teamId);
-  inviteToPlanned(session.world, changed, teamIds);
-  chatsOf(session.world).followTeams(changed, teamIds);
-  bringGuardiansToAll(session.world, changed);
-  tellAccepted(session, changed, confirms);
-  tellOf(session, 'acceptedUser', changed, [...administratorsOf(session), ...familyOf(changed)]);
-  return true;
-}
-
-/** A child has no phone of their own. */
-const familyOf = ({ userAccountId, guardianIds }: Member) => [userAccountId, ...guardianIds];
-
-/** Parents read of their children, unless they were let in for themselves. */
-function tellAccepted(session: Session, member: Member, confirms: boolean): void {
-  const { world, club } = session;
-  const bringsChild = world
-    .members(club)
-    .some(({ guardianIds, waiting }) => waiting && guardianIds.includes(member.userAccountId));
-  if (isOnlyGuardian(member) && (bringsChild || !confirms)) return;
-  writeToFamily(session, member, 'accepted', () => !member.waiting);
-}
-
-const isOnlyGuardian = ({ roles }: Member) =>
-  roles.length > 0 && roles.every(({ name }) => name === 'Guardian');
-
-/** Who waits isn't left waiting. */
-function tellDeclined(session: Session, member: Member): void {
-  const { world, club } = session;
-  const { userAccountId } = member;
-  const readDecision = () => new Contacts(world, club).contact(member).address.waitingData;
-  const decision = readDecision();
-  // Who was put back meanwhile may have been declined once more, with time for second thoughts of its own.
-  const isDeclined = () => !!decision?.declined && readDecision()?.declined === decision.declined;
-  if (!isOnlyGuardian(member)) {
-    writeToFamily(session, member, 'declined', isDeclined);
-  }
-  // Also when they were taken off the list meanwhile.
-  runLater(SECOND_THOUGHTS, () => void (isDeclined() && endRequests(userAccountId, session)));
-  tellOf(session, 'activateUser', member, familyOf(member));
-}
-
-/** So long an administrator may think better of it before the family reads of it. */
-const SECOND_THOUGHTS = 8000;
-
-function writeToFamily(
-  session: Session,
-  { userAccountId }: Member,
-  news: keyof typeof decisionLetters,
-  stillHolds: () => boolean,
-): void {
-  const { world, club } = session;
-  runLater(SECOND_THOUGHTS, () => {
-    if (!world.membership(club, userAccountId) || !stillHolds()) return;
-    const member = safeName(world.personIn(club, userAccountId)?.firstName ?? '');
-    const link = `${world.origin}/welcome?club=${club}`;
-    sendLetter(session, [userAccountId], decisionLetters[news], { member, link }, { invites: true });
-  });
 }

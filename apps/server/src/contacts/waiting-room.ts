@@ -1,0 +1,156 @@
+import { isWaiting } from '@common/members';
+import { runLater } from '../background';
+import { chatsOf } from '../chats/state';
+import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
+import { refuseUnless, type Session } from '../handlers';
+import { safeName, sendLetter } from '../letters';
+import { endRequests } from '../payments/invoices/not-joining';
+import type { Member } from '../world';
+import { administratorIdsOf } from './administrators';
+import { decisionLetters } from './letters';
+import { Contacts, tellOf } from './records';
+import { bringGuardiansToAll } from './roles';
+import { type AddressChange, reportHiddenMember } from './stored-address';
+
+/** Administrators can still change their mind before the family gets an email. */
+const DECISION_EMAIL_DELAY_MS = 8000;
+
+/** What a change decides about somebody who is, or was, in the club’s waiting room. */
+export interface WaitingRoomDecision {
+  isAccepted: boolean;
+  isDeclined: boolean;
+  /** The member had been accepted, and has to wait again. */
+  isPutBack: boolean;
+  /** The member had been declined, and may wait again. */
+  isReconsidered: boolean;
+}
+
+/** Reads the decision from the fields of a change, and refuses it if it isn’t possible. */
+export function readDecision({ session, contact, fields }: AddressChange): WaitingRoomDecision {
+  const wasWaiting = isWaiting(contact);
+  const wasDeclined = !!contact.address.waitingData?.declinedById;
+  const hasEverWaited = !!(fields.waitingData ?? contact.address.waitingData);
+
+  const isAccepted = wasWaiting && (fields.acceptedById ?? 0) > 0;
+  const isDeclined = !!fields.waitingData?.declinedById && !wasDeclined;
+  const isPutBack = !wasWaiting && hasEverWaited && fields.acceptedById === 0;
+  const isDeclineRemoved = !!fields.waitingData && !fields.waitingData.declinedById;
+  const isReconsidered = wasDeclined && !isAccepted && isDeclineRemoved;
+
+  refuseUnless(!isPutBack || session.rights.canManageMembers, 'You may not do this with this member');
+  // Another administrator may have accepted the member a moment ago.
+  refuseUnless(!isDeclined || wasWaiting, `${contact.firstName} is in the club already`);
+  return { isAccepted, isDeclined, isPutBack, isReconsidered };
+}
+
+/** Moves the member into or out of the waiting room, and completes the fields that will be stored. */
+export function applyDecision(change: AddressChange, decision: WaitingRoomDecision): void {
+  const { session, member, contact, fields } = change;
+  if (decision.isDeclined) {
+    fields.waitingData = { ...fields.waitingData, declined: Date.now() };
+  }
+  if (decision.isAccepted) {
+    fields.waitingData ??= contact.address.waitingData;
+    delete member.waiting;
+  }
+  if (decision.isPutBack) {
+    putBackIntoWaitingRoom(session, member);
+  }
+}
+
+function putBackIntoWaitingRoom({ world, club }: Session, member: Member): void {
+  member.waiting = { since: Date.now(), teamId: member.roles[0]?.teamId ?? 0, message: '' };
+  for (const { teamId } of member.roles) {
+    withdrawFromPlanned(world, club, [member], teamId);
+  }
+  reportHiddenMember(world, club, member.userAccountId);
+}
+
+/** Tells the family and the administrators about a decision, and lets accepted members take part in the club. */
+export function announceDecision(
+  session: Session,
+  member: Member,
+  decision: WaitingRoomDecision,
+  sendConfirmationEmail: boolean,
+): void {
+  const { isAccepted, isDeclined, isPutBack, isReconsidered } = decision;
+  if (isDeclined) {
+    announceDecline(session, member);
+  }
+  if (isPutBack) {
+    tellOf(session, 'activateUser', member, familyIdsOf(member));
+  }
+  if (isDeclined || isPutBack || isReconsidered) {
+    tellOf(session, 'acceptedUser', member, administratorIdsOf(session));
+  }
+  if (isAccepted) {
+    welcomeAcceptedMember(session, member, sendConfirmationEmail);
+  }
+}
+
+function welcomeAcceptedMember(session: Session, member: Member, sendConfirmationEmail: boolean): void {
+  const { world } = session;
+  const teamIds = member.roles.map(({ teamId }) => teamId);
+  inviteToPlanned(world, member, teamIds);
+  chatsOf(world).followTeams(member, teamIds);
+  bringGuardiansToAll(world, member);
+  emailAcceptance(session, member, sendConfirmationEmail);
+  tellOf(session, 'acceptedUser', member, [...administratorIdsOf(session), ...familyIdsOf(member)]);
+}
+
+/** The member and their guardians, because a child may have no phone. */
+const familyIdsOf = ({ userAccountId, guardianIds }: Member) => [userAccountId, ...guardianIds];
+
+/**
+ * Emails the family that the member was accepted. Parents who are only in the club for a child get no email about
+ * themselves, unless the administrator accepted their own registration and no child of theirs is still waiting.
+ */
+function emailAcceptance(session: Session, member: Member, sendConfirmationEmail: boolean): void {
+  const { world, club } = session;
+  const hasWaitingChild = world
+    .members(club)
+    .some(({ guardianIds, waiting }) => waiting && guardianIds.includes(member.userAccountId));
+  const needsOwnEmail = sendConfirmationEmail && !hasWaitingChild;
+  if (isOnlyGuardian(member) && !needsOwnEmail) return;
+
+  const isStillAccepted = () => !member.waiting;
+  emailDecisionLater(session, member, 'accepted', isStillAccepted);
+}
+
+const isOnlyGuardian = ({ roles }: Member) =>
+  roles.length > 0 && roles.every(({ name }) => name === 'Guardian');
+
+/** Tells the family that the club declined the member, and withdraws what the member was asked to pay. */
+function announceDecline(session: Session, member: Member): void {
+  const { world, club } = session;
+  const readDeclinedAt = () => new Contacts(world, club).contact(member).address.waitingData?.declined;
+  const declinedAt = readDeclinedAt();
+  // If the member is declined a second time meanwhile, the second decision sends its own email.
+  const isStillDeclined = () => !!declinedAt && readDeclinedAt() === declinedAt;
+  if (!isOnlyGuardian(member)) {
+    emailDecisionLater(session, member, 'declined', isStillDeclined);
+  }
+  // This also has to happen if the member has been removed from the club meanwhile.
+  runLater(DECISION_EMAIL_DELAY_MS, () => {
+    if (isStillDeclined()) {
+      endRequests(member.userAccountId, session);
+    }
+  });
+  tellOf(session, 'activateUser', member, familyIdsOf(member));
+}
+
+function emailDecisionLater(
+  session: Session,
+  { userAccountId }: Member,
+  decision: keyof typeof decisionLetters,
+  isStillValid: () => boolean,
+): void {
+  const { world, club } = session;
+  runLater(DECISION_EMAIL_DELAY_MS, () => {
+    if (!world.membership(club, userAccountId) || !isStillValid()) return;
+
+    const member = safeName(world.personIn(club, userAccountId)?.firstName ?? '');
+    const link = `${world.origin}/welcome?club=${club}`;
+    sendLetter(session, [userAccountId], decisionLetters[decision], { member, link }, { invites: true });
+  });
+}
