@@ -211,7 +211,7 @@ export class EventFixtureUtilsService {
   ): (Contact | CurrentUser)[] {
     if (this.headless) return [];
 
-    const people = isAsked(event, member) ? [member] : [];
+    const people = isAsked(event, member) || isGuest(event, member) ? [member] : [];
     const invited = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId);
     // While nobody knows the teams, each counts.
     const hasTeam =
@@ -223,7 +223,6 @@ export class EventFixtureUtilsService {
       .filter(({ userAccountId }) => hasTeam && (!invited || invited.includes(userAccountId)))
       // Until the invited people are known, those of its teams are expected to be.
       .filter((child) => invited || isOnTeam(child, event));
-    if (!children.length && !people.length && isGuest(event, member)) return [member];
     return [...people, ...children];
   }
 

@@ -138,7 +138,7 @@ it('knows for whom a parent answers', async () => {
   const [events, utils] = [TestBed.inject(EventFixtureService), TestBed.inject(EventFixtureUtilsService)];
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
-  const asked = async (eventType: string, team: string, userType?: string) => {
+  const asked = async (eventType: string, team: string, place?: Partial<EventUser>) => {
     const { contactLabelId = 0 } = utils.contactLabels?.find(({ name }) => name === team) ?? {};
     const isNext = (event: EventFixture) =>
       event.eventType === eventType &&
@@ -147,9 +147,9 @@ it('knows for whom a parent answers', async () => {
     const { eventFixtureId = 0 } = events.events.find(isNext) ?? {};
     await events.getInviteData(eventFixtureId);
     const event = events.events.find((known) => known.eventFixtureId === eventFixtureId) as EventFixture;
-    const eventUserStatus = event.eventUserStatus && { ...event.eventUserStatus, userType };
+    const eventUserStatus = event.eventUserStatus && { ...event.eventUserStatus, ...place };
     const views = utils.buildAvailabilityViews(
-      userType ? { ...event, eventUserStatus } : event,
+      { ...event, eventUserStatus },
       device.user.value,
       utils.currentClub,
       utils.contactLabels ?? [],
@@ -159,8 +159,10 @@ it('knows for whom a parent answers', async () => {
   expect(await asked('Fixture', 'Women’s 2nds')).toEqual(['Noor']);
   expect(await asked('Fixture', 'Under 12 Otters')).toEqual(['Sami']);
   expect(await asked('Social', 'Juniors')).toEqual(['Noor', 'Sami']);
-  expect(await asked('Fixture', 'Women’s 2nds', 'captain')).toEqual(['Noor']);
-  expect(await asked('Fixture', 'Women’s 2nds', 'umpire')).toEqual([]);
+  expect(await asked('Fixture', 'Women’s 2nds', { userType: 'captain' })).toEqual(['Noor']);
+  expect(await asked('Fixture', 'Women’s 2nds', { userType: 'umpire' })).toEqual([]);
+  // She plays for another team, and fills in beside her son.
+  expect(await asked('Fixture', 'Under 12 Otters', { roleInTeam: 'Guest' })).toEqual(['Noor', 'Sami']);
 });
 
 it('opens the chat of a match also for its coach, who doesn’t play', async () => {

@@ -198,7 +198,9 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly canReviewTeams = computed(() => {
     const event = this.event();
     if (!event || event.eventType === 'Fixture') return false;
-    return event.contactLabelIds.length > 0 && this.eventRights.manages(event);
+    // Treasurers who are invited themselves are told who else is.
+    const knowsInvited = this.eventRights.manages(event) || !!event.eventUserStatus;
+    return event.contactLabelIds.length > 0 && knowsInvited;
   });
   private hasLookedForMissing = false;
 

@@ -224,9 +224,9 @@ export class TeamPage extends LinkedModalScreen {
     return label && this.found.hasValue() ? teamReports(this.found.value(), label, this.currentUser()) : [];
   });
 
-  /** Of a group, others than its members learn only whom to ask. */
+  /** Of a group, others than its members learn only whom to ask. The same holds for a section: its teams have their own pages. */
   private readonly hasPlans = computed(
-    () => !!this.label()?.displayTeam || this.isInside() || this.isManager(),
+    () => !!this.label()?.displayTeam || this.isInside() || (this.isManager() && !this.isSection()),
   );
   protected readonly sections = computed((): Section[] => [
     ...(this.hasPlans() ? (['compStats'] as const) : []),
