@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import { strToU8, zipSync } from 'fflate';
 
 const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
@@ -8,8 +9,7 @@ const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationsh
 export function workbook(rows: (string | number | Date | undefined)[][], sheet = 'Members'): Buffer {
   const cell = (value: string | number | Date | undefined, at: string) => {
     if (value === undefined) return '';
-    if (value instanceof Date)
-      return `<c r="${at}" s="1"><v>${value.getTime() / 86_400_000 + 25_569}</v></c>`;
+    if (value instanceof Date) return `<c r="${at}" s="1"><v>${value.getTime() / DAY_MS + 25_569}</v></c>`;
     if (typeof value === 'number') return `<c r="${at}"><v>${value}</v></c>`;
     const text = value.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
     return `<c r="${at}" t="inlineStr"><is><t xml:space="preserve">${text}</t></is></c>`;

@@ -5,6 +5,7 @@
 // finished one). "new" is the founder of a club that was made a minute ago.
 // A page is known by its address without numbers, a dialog by its heading. Of many alike, such as the members in a list,
 // a few are tapped.
+import { MINUTE_MS } from '@common/time';
 import { type Browser, chromium, type Page } from '@playwright/test';
 import { readdirSync, readFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
@@ -34,7 +35,7 @@ const { values, positionals } = parseArgs({
 const who = positionals[0] ?? 'Noor Haddad';
 const { width = 'phone', lang = 'en', minutes = '20', from = '/app/dashboard' } = values;
 const use = config.projects?.find(({ name }) => name === width)?.use;
-const until = Date.now() + Number(minutes) * 60_000;
+const until = Date.now() + Number(minutes) * MINUTE_MS;
 
 const isElsewhere = (address: string) =>
   (!!values.without && address.startsWith(values.without)) ||

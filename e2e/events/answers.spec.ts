@@ -1,3 +1,4 @@
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import { calendarOf, placeOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
@@ -85,7 +86,7 @@ test('after the deadline she learns whom to ask, whether she had answered or not
       contactLabelIds.some((id) => server.world.teams.get(id)?.name === 'Women’s 2nds'),
   )!;
   const place = calendar.placesOf(event).get(noor)!;
-  const weeks = 60 * 86_400_000;
+  const weeks = 60 * DAY_MS;
   const closed = { ...event, responseOptions: { ...event.responseOptions, availabilityDeadline: weeks } };
   calendar.events.set(event.eventFixtureId, closed);
   const card = page
@@ -103,7 +104,7 @@ test('after the deadline she learns whom to ask, whether she had answered or not
   await expect(page.getByText('Maëlle Kowalczyk').last()).toBeVisible();
 
   // Once it has begun, there is nothing to ask for.
-  const justNow = Date.now() - 60_000;
+  const justNow = Date.now() - MINUTE_MS;
   calendar.placesOf(event).set(noor, place);
   const begun = { ...closed, startDate: justNow, matchTime: justNow, editedDate: Date.now() };
   calendar.events.set(event.eventFixtureId, begun);

@@ -1,3 +1,4 @@
+import { MINUTE_MS } from '@common/time';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 import { startEvent } from './new-training';
@@ -93,7 +94,7 @@ test('an administrator imports a season from a spreadsheet, and goes on after a 
   }
 
   const timed = made.find(({ opponent }) => opponent === 'Quay Street');
-  expect(timed?.meetTime).toBe((timed?.matchTime ?? 0) - 20 * 60_000);
+  expect(timed?.meetTime).toBe((timed?.matchTime ?? 0) - 20 * MINUTE_MS);
 
   // The league has swapped one of them since.
   const again = page.waitForEvent('filechooser');

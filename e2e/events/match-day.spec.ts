@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@common/time';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { asking } from '../../apps/server/src/testing/asking';
 import { whole } from '../../apps/server/src/testing/whole';
@@ -6,8 +7,6 @@ import { expect, test } from '../journey';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 // Two people's apps start.
 test.slow();
-
-const HOUR = 3_600_000;
 
 /** Moves the next event of the Under 12 Otters to today, so many hours from now. */
 function bringToday(server: { world: Parameters<typeof eventsOf>[0] }, eventType: string, hours: number) {
@@ -21,10 +20,10 @@ function bringToday(server: { world: Parameters<typeof eventsOf>[0] }, eventType
   );
   if (!event) throw new Error('Nothing is planned');
 
-  const matchTime = Date.now() + hours * HOUR;
+  const matchTime = Date.now() + hours * HOUR_MS;
   events.set(event.eventFixtureId, {
     ...event,
-    startDate: matchTime - HOUR,
+    startDate: matchTime - HOUR_MS,
     matchTime,
     meetTime: -1,
     endDate: -1,

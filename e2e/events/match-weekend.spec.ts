@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@common/time';
 import type { Page } from '@playwright/test';
 import { plainEvent } from '../../apps/server/src/events/demo';
 import { calendarOf } from '../../apps/server/src/events/state';
@@ -9,7 +10,6 @@ test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
 // Several people's apps start.
 test.slow();
 
-const HOUR = 3_600_000;
 const OPPONENT = 'Heron Lake Rangers';
 const start = { timeout: 60_000 };
 
@@ -28,7 +28,7 @@ function plan(world: World, hours: number, picked: string[] = []): number {
   }
   const calendar = calendarOf(world, 'saltmarsh');
   const eventFixtureId = world.nextId('eventFixture');
-  const matchTime = Math.ceil((Date.now() + hours * HOUR) / 300_000) * 300_000;
+  const matchTime = Math.ceil((Date.now() + hours * HOUR_MS) / 300_000) * 300_000;
   const known = [...calendar.events.values()].find(
     ({ contactLabelIds, homeFixture }) => contactLabelIds.includes(8) && homeFixture === 'Home',
   );
@@ -43,7 +43,7 @@ function plan(world: World, hours: number, picked: string[] = []): number {
     addressBookId: known?.addressBookId ?? 0,
     startDate: matchTime,
     matchTime,
-    meetTime: matchTime - HOUR / 2,
+    meetTime: matchTime - HOUR_MS / 2,
     matchLocation: 'Pitch 2',
     locationAddress: known?.locationAddress ?? null,
     creatorId: idOf(world, 'Oluwaseun Adébáyò-Fairweather'),

@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@common/time';
 import { labelsOf } from '../../apps/server/src/contacts/records';
 import { eventsOf } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
@@ -21,7 +22,7 @@ function played(world: World, scores: { homeScore: string; awayScore: string }, 
       startDate > Date.now() &&
       cancelledDate === -1,
   )!;
-  const matchTime = Date.now() - 2 * 3_600_000;
+  const matchTime = Date.now() - 2 * HOUR_MS;
   const then = { startDate: matchTime, matchTime, meetTime: -1, endDate: -1 };
   events.set(match.eventFixtureId, { ...match, ...then, ...scores, homeFixture: 'Home' });
   Object.assign(team, { sportCodeId });

@@ -1,3 +1,4 @@
+import { DAY_MS, HOUR_MS } from '@common/time';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
@@ -13,8 +14,8 @@ test('an hour before it starts, a parent books places for herself and a guest, a
 }) => {
   const events = eventsOf(server.world)('saltmarsh');
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
-  const matchTime = Date.now() + 3_600_000;
-  const startDate = matchTime - 3_600_000;
+  const matchTime = Date.now() + HOUR_MS;
+  const startDate = matchTime - HOUR_MS;
   events.set(ball.eventFixtureId, { ...ball, startDate, matchTime, meetTime: -1, endDate: -1 });
   await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const tickets = page.locator('app-ticket-booking');
@@ -58,7 +59,7 @@ test('who finds that a ticket costs something else by now can book it all the sa
   const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
   const { products, nextPriceId } = shopOf(server.world)('saltmarsh');
   const ticket = products.get(ball.stripeProductIds![0]!)!;
-  const startDate = Date.now() + 3_600_000;
+  const startDate = Date.now() + HOUR_MS;
   events.set(ball.eventFixtureId, { ...ball, startDate, matchTime: startDate, meetTime: -1, endDate: -1 });
   await page.goto(`/app/events/open/${ball.eventFixtureId}`);
   const booking = page.locator('app-ticket-booking');
@@ -76,7 +77,7 @@ test.describe('an administrator', () => {
   test('charges for a training with a ticket that was not there yet', async ({ page, server }) => {
     const training = [...eventsOf(server.world)('saltmarsh').values()].find(
       ({ eventType, startDate, cancelledDate }) =>
-        eventType === 'Training' && startDate > Date.now() + 86_400_000 && cancelledDate === -1,
+        eventType === 'Training' && startDate > Date.now() + DAY_MS && cancelledDate === -1,
     );
     await page.goto(`/app/events/open/${training?.eventFixtureId}`);
     await page.getByRole('button', { name: 'More options' }).click();

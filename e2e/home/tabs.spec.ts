@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@common/time';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Wren Ito', club: 'tern' });
@@ -23,7 +24,7 @@ test('the club’s notice stands by the tabs until its last day is over', async 
     text: 'The hall is closed today',
     inApp: true,
     onWeb: false,
-    expiry: Date.now() + 3_600_000,
+    expiry: Date.now() + HOUR_MS,
   };
   if (club) {
     club.partnerData = { alertTicker };

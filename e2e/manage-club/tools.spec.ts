@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -116,7 +117,7 @@ test('a film about the app that was watched comes last the next time', async ({ 
 });
 
 test('an advert whose words are corrected runs as long as before', async ({ page, server: { world } }) => {
-  const expiry = Date.now() + 60 * 86_400_000;
+  const expiry = Date.now() + 60 * DAY_MS;
   const advert = { id: 1, cta: '', caption: 'Quiz nigt', targetUrl: '', live: true, expiry };
   world.clubs.set('saltmarsh', {
     ...world.clubs.get('saltmarsh')!,

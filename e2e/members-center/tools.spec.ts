@@ -1,4 +1,5 @@
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
@@ -156,7 +157,7 @@ test.describe('in a club that collects monthly', () => {
         ledger.delete(one.stripeInvoiceId, { userId: 0 });
       }
     }
-    const late = { paymentDueTimestamp: Date.now() - 5 * 86_400_000 };
+    const late = { paymentDueTimestamp: Date.now() - 5 * DAY_MS };
     const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
     ledger.change(membership.stripeInvoiceId, { ...late, ...putOff }, { userId: 0 });
     const bottle = [...shopOf(world)('tern').products.values()].find(

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { Locator, Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { Session } from '../../apps/server/src/handlers';
@@ -145,7 +146,7 @@ test('what was put off and couldn’t be taken can be paid, also where AutoPay m
   const [fee] = ask(world, 'Match fee', ['Noor Haddad']);
   ledgerOf(world)('saltmarsh').note(fee!.stripeInvoiceId, {
     goCardlessStatus: 'DEFERRED',
-    deferred: Date.now() - 8 * 86_400_000,
+    deferred: Date.now() - 8 * DAY_MS,
     deferredById: fee!.userAccountId,
     handlerChargeError: 'Your card has no funds.',
   });

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { VimblyPost } from '@common/wire/vimbly';
 import sharp from 'sharp';
@@ -191,7 +192,7 @@ test('what goes with a picture names the day to which its match was moved', asyn
   const match = matchOf(server.world, false);
   const events = eventsOf(server.world)('saltmarsh');
   const told = async (days: number) => {
-    const startDate = match.startDate + days * 86_400_000;
+    const startDate = match.startDate + days * DAY_MS;
     const moved = { startDate, matchTime: startDate, editedDate: Date.now() };
     events.set(match.eventFixtureId, { ...events.get(match.eventFixtureId)!, ...moved });
     await page.goto(`/app/events/open/${match.eventFixtureId}`);
@@ -217,7 +218,7 @@ function playThisWeekend(world: World): void {
   saturday.setUTCDate(saturday.getUTCDate() + ((13 - (saturday.getUTCDay() || 7)) % 7));
   const time = saturday.setUTCHours(14, 0, 0, 0);
   const isNext = ({ eventType, startDate }: Pick<EventFixture, 'eventType' | 'startDate'>) =>
-    eventType === 'Fixture' && startDate > Date.now() && startDate < Date.now() + 7 * 86_400_000;
+    eventType === 'Fixture' && startDate > Date.now() && startDate < Date.now() + 7 * DAY_MS;
   for (const match of [...eventsOf(world)('saltmarsh').values()].filter(isNext)) {
     Object.assign(match, { startDate: time, matchTime: time });
   }

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { ContactAddress } from '../../apps/libs/common/src/wire/contacts';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { eventsOf } from '../../apps/server/src/events/state';
@@ -39,7 +40,7 @@ test('visitors read what a day is kept free for while nobody knows the opponent'
   test.slow();
   const events = eventsOf(server.world)('saltmarsh');
   const [next] = [...events.values()]
-    .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now() + 86_400_000)
+    .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now() + DAY_MS)
     .sort((one, other) => one.startDate - other.startDate);
   events.set(next!.eventFixtureId, { ...next!, opponent: '', title: 'Cup, third round' });
   const { pages } = siteFor(server.world, 'saltmarsh')!;

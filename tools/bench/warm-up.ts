@@ -1,7 +1,8 @@
+import { DAY_MS } from '@common/time';
 import { socketPath } from '@common/wire/connection';
 import type { serve } from '../../apps/server/src/serve';
 
-const MONTH = 30 * 86_400_000;
+const MONTH = 30 * DAY_MS;
 
 /** The demo makes up who answered what when somebody first asks, which no club's server has to. */
 export async function warmUp({ url, world }: Awaited<ReturnType<typeof serve>>, name: string) {

@@ -1,8 +1,7 @@
+import { HOUR_MS } from '@common/time';
 import { areas } from './areas';
 import { runInBackground } from './background';
 import { areaState, type World } from './world';
-
-const HOUR = 3_600_000;
 
 /** Lets the areas do what falls due by itself, such as to remind people of an event. */
 class Clock {
@@ -14,7 +13,7 @@ class Clock {
   advanceTo(time: number): void {
     while (this.last < time) {
       const since = this.last;
-      this.last = Math.min(time, since + HOUR);
+      this.last = Math.min(time, since + HOUR_MS);
       for (const { due } of areas) {
         runInBackground(() => due?.(this.world, since, this.last));
       }

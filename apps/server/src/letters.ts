@@ -1,4 +1,5 @@
 import { languageOf } from '@common/site-pages';
+import { DAY_MS } from '@common/time';
 import type { MailStops } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
@@ -254,8 +255,6 @@ export function sendLetterToAddress<Values extends object>(
   return true;
 }
 
-const DAY = 86_400_000;
-
 /** How many letters an address gets in a day. */
 const limits = { ofOneSender: 200, ofClubsNeverOpened: 5 };
 
@@ -267,7 +266,7 @@ class Post {
     const most = isStranger ? limits.ofClubsNeverOpened : limits.ofOneSender;
     const key = `${sender} to ${address}`;
     const known = this.counts.get(key);
-    const count = known && known.since > Date.now() - DAY ? known : { since: Date.now(), letters: 0 };
+    const count = known && known.since > Date.now() - DAY_MS ? known : { since: Date.now(), letters: 0 };
     this.counts.set(key, count);
     if (count.letters >= most) return false;
 

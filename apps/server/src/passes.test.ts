@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
 import { Answering } from './answering';
@@ -85,7 +86,7 @@ it('lets a link do only what it is for, in its club and for its time', async () 
   expect(reached).toBeLessThan(5);
 
   const [mailed, brief] = [await linkFor('registration'), await linkFor('assume')];
-  vi.advanceTimersByTime(14 * 86_400_000);
+  vi.advanceTimersByTime(14 * DAY_MS);
   expect(await ask(mailed, 'initUser')).toHaveProperty('user');
   expect(await ask(brief, 'initUser')).toBe('Please sign in again');
 });

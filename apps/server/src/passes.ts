@@ -1,3 +1,4 @@
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
 import type { Method } from '@common/wire/wire';
 import type { Audience } from './handlers';
 import type { Pass } from './world';
@@ -49,11 +50,8 @@ const site: Method[] = [
   'getAllClubSeasons',
 ];
 
-const minutes = 60_000;
-const days = 24 * 60 * minutes;
-
 /** How long each kind of link can be opened. People read their mail weeks later, and open the form more than once. */
-const lasts = { registration: 60 * days, assume: 60 * minutes, link: 15 * minutes };
+const lasts = { registration: 60 * DAY_MS, assume: HOUR_MS, link: 15 * MINUTE_MS };
 
 export const createPass = (purpose: keyof typeof lasts, userAccountId: number, club: string): Pass => ({
   purpose,

@@ -1,4 +1,5 @@
 import { fullName } from '@common/members';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
 import type { ServerOnly } from '@common/visibility';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -320,7 +321,7 @@ export class World {
     if (account.lastActive < 0) {
       this.newcomers.add(userAccountId);
     }
-    if (now - account.lastActive > 86_400_000) {
+    if (now - account.lastActive > DAY_MS) {
       account.edited = now;
     }
     account.lastActive = now;
@@ -574,8 +575,15 @@ export class World {
     const code = String(randomInt(10 ** digits)).padStart(digits, '0');
     const secret = randomBytes(16).toString('hex');
     const now = Date.now();
-    const before = this.codes.get(proves)?.sent.filter((time) => time > now - 3_600_000) ?? [];
-    const issued = { code, secret, sent: [...before, now], until: now + 15 * 60_000, used: false, wrong: 0 };
+    const before = this.codes.get(proves)?.sent.filter((time) => time > now - HOUR_MS) ?? [];
+    const issued = {
+      code,
+      secret,
+      sent: [...before, now],
+      until: now + 15 * MINUTE_MS,
+      used: false,
+      wrong: 0,
+    };
     this.codes.set(proves, issued);
     return { code, secret };
   }
@@ -600,7 +608,7 @@ export class World {
     const isLong = code.length >= longCode;
     const most = isLong ? wrongTriesALongCode : wrongTriesACode;
     const holds = !used && wrong < most && (isLong || !this.failedAttempts.areTooMany(proves));
-    return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - 60_000;
+    return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - MINUTE_MS;
   }
 
   /** What the secret of a link proves, while no later one was sent. */
@@ -655,7 +663,7 @@ class WrongTries {
   }
 
   private recent(what: string): number[] {
-    return (this.times.get(what) ?? []).filter((time) => time > Date.now() - 3_600_000);
+    return (this.times.get(what) ?? []).filter((time) => time > Date.now() - HOUR_MS);
   }
 }
 

@@ -1,5 +1,6 @@
 import { hasBankPayment, isDeferredInvoice } from './invoices';
 import { ProductType } from './product-type';
+import { DAY_MS } from './time';
 import type { Contact } from './wire/contacts';
 import type { Invoice } from './wire/payments/invoices';
 import type { Product } from './wire/payments/products';
@@ -102,8 +103,6 @@ export function canBeTakenMonthly(
   return product.cost <= limit && (!named || named === accountId);
 }
 
-const day = 86_400_000;
-
 /** Whether an invoice is still deferred. If the club's time limit for that is over, `failNotes` says why it wasn't paid. */
 export function deferralStatus(
   invoice: Pick<
@@ -126,7 +125,7 @@ export function deferralStatus(
   if (invoiceProducts.every(({ autoPay }) => autoPay)) return { isDeferred: false };
 
   if (deferredPaymentDays > 0) {
-    if (deferred < Date.now() - deferredPaymentDays * day) {
+    if (deferred < Date.now() - deferredPaymentDays * DAY_MS) {
       return { isDeferred: false, failNotes: `Deferred payment date has passed : ${handlerChargeError}` };
     }
     if (handlerChargeError) return { isDeferred: false, failNotes: handlerChargeError };

@@ -1,37 +1,48 @@
 import { expect, test } from 'vitest';
 import { hasEnded, isForGroupsOnly, isUpcoming } from './events';
+import { DAY_MS, HOUR_MS } from './time';
 import type { ContactLabel } from './wire/contacts';
 
-const [today, hour] = [86_400_000 * 100, 3_600_000];
+const today = 100 * DAY_MS;
 
 test.each([
   ['has only a day, until midnight', { startDate: today, matchTime: -1 }, 23, false],
-  ['began this morning and has no end', { startDate: today, matchTime: today + 9 * hour }, 20, false],
-  ['is still on', { startDate: today, matchTime: today + 9 * hour, endDate: today + 11 * hour }, 10, false],
-  ['has ended', { startDate: today, matchTime: today + 9 * hour, endDate: today + 11 * hour }, 12, true],
+  ['began this morning and has no end', { startDate: today, matchTime: today + 9 * HOUR_MS }, 20, false],
+  [
+    'is still on',
+    { startDate: today, matchTime: today + 9 * HOUR_MS, endDate: today + 11 * HOUR_MS },
+    10,
+    false,
+  ],
+  [
+    'has ended',
+    { startDate: today, matchTime: today + 9 * HOUR_MS, endDate: today + 11 * HOUR_MS },
+    12,
+    true,
+  ],
   [
     'ends after midnight',
-    { startDate: today, matchTime: today + 20 * hour, endDate: today + hour },
+    { startDate: today, matchTime: today + 20 * HOUR_MS, endDate: today + HOUR_MS },
     24.5,
     false,
   ],
   [
     'began late yesterday and may go on',
-    { startDate: today - 24 * hour, matchTime: today - hour / 2 },
+    { startDate: today - DAY_MS, matchTime: today - HOUR_MS / 2 },
     1,
     false,
   ],
-  ['began late yesterday, hours ago', { startDate: today - 24 * hour, matchTime: today - hour / 2 }, 3, true],
-  ['was yesterday', { startDate: today - 24 * hour, matchTime: -1, endDate: -1 }, 1, true],
+  ['began late yesterday, hours ago', { startDate: today - DAY_MS, matchTime: today - HOUR_MS / 2 }, 3, true],
+  ['was yesterday', { startDate: today - DAY_MS, matchTime: -1, endDate: -1 }, 1, true],
 ])('an event that %s', (_, event, at, over) => {
-  expect(hasEnded(event, today, today + at * hour)).toBe(over);
+  expect(hasEnded(event, today, today + at * HOUR_MS)).toBe(over);
 });
 
 test('an event is upcoming until it starts, or until its day is over if it has no time', () => {
-  const event = { startDate: today, matchTime: today + 19 * hour };
-  expect([18, 20].map((at) => isUpcoming(event, today + at * hour))).toEqual([true, false]);
+  const event = { startDate: today, matchTime: today + 19 * HOUR_MS };
+  expect([18, 20].map((at) => isUpcoming(event, today + at * HOUR_MS))).toEqual([true, false]);
   const unset = { startDate: today, matchTime: -1 };
-  expect([18, 25].map((at) => isUpcoming(unset, today + at * hour))).toEqual([true, false]);
+  expect([18, 25].map((at) => isUpcoming(unset, today + at * HOUR_MS))).toEqual([true, false]);
 });
 
 test.each<[string, Partial<ContactLabel>[], boolean]>([

@@ -1,5 +1,6 @@
 import { isInCurrentSeason, isLabelManager, isLive } from './members';
 import { canManageAllEvents } from './rights';
+import { DAY_MS, HOUR_MS } from './time';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from './wire/events';
 import type { ClubRecord } from './wire/session';
@@ -40,7 +41,7 @@ export function currentResponse(
 }
 
 /** A draft event becomes visible this long before its start, if its team has been published. */
-const DRAFT_SHOWS = 5 * 86_400_000;
+const DRAFT_SHOWS = 5 * DAY_MS;
 
 /** Whether the invited people can already see an event. Its managers always can. */
 export function isVisibleToInvitees(
@@ -87,13 +88,11 @@ export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate'
   return matchTime > 0 ? matchTime : startDate;
 }
 
-const DAY = 86_400_000;
-
 /** Whether an event hasn't started yet. If no time is set, it may still start until the end of its day. */
 export const isUpcoming = (
   { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
   now = Date.now(),
-): boolean => (matchTime > 0 ? matchTime : startDate + DAY) > now;
+): boolean => (matchTime > 0 ? matchTime : startDate + DAY_MS) > now;
 
 /**
  * When replies to an event close, or undefined if they stay open. The deadline is counted back from the beginning of the
@@ -189,12 +188,12 @@ export const canDeleteEvent = (
 export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>): number | undefined {
   const [start, end = -1] = [startOf(event), event.endDate ?? -1];
   if (end > start) return end;
-  const nextDay = end + DAY;
-  return end > 0 && nextDay - start < DAY / 2 ? nextDay : undefined;
+  const nextDay = end + DAY_MS;
+  return end > 0 && nextDay - start < DAY_MS / 2 ? nextDay : undefined;
 }
 
 /** An event without an end may go on for this long after midnight. */
-const LATE = 3 * 3_600_000;
+const LATE = 3 * HOUR_MS;
 
 /**
  * Whether an event is over. If it has no end, it is over when its day is. `today` is the time at which the current day

@@ -1,6 +1,7 @@
 import { isCancelled, isExistingEvent, isUpcoming } from './events';
 import { fromMinorUnits, sumOf, toMinorUnits } from './money';
 import { ProductType } from './product-type';
+import { DAY_MS } from './time';
 import type { Invoice, InvoiceProduct, ShownSum } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
@@ -261,11 +262,9 @@ export const isPayableInApp = (
   club: ReceivingAccounts,
 ): boolean => Object.values(receivingAccounts(of, club)).some((account) => account > 0);
 
-const DAY = 86_400_000;
-
 /** An invoice is only overdue once its due date has passed. */
 export const isPastDue = ({ paymentDueTimestamp }: Pick<Invoice, 'paymentDueTimestamp'>, now = Date.now()) =>
-  paymentDueTimestamp > 0 && paymentDueTimestamp < now - DAY;
+  paymentDueTimestamp > 0 && paymentDueTimestamp < now - DAY_MS;
 
 /** The tax that an amount includes. `vat` is 0.2 for 20 per cent. */
 export const includedTax = (amount: number, vat = 0): number =>

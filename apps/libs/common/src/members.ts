@@ -1,3 +1,4 @@
+import { MINUTE_MS } from './time';
 import type {
   AddressLabel,
   Age,
@@ -43,14 +44,13 @@ export const isDeclined = (contact: Parameters<typeof isWaiting>[0]): boolean =>
 
 /** Contacts whom the club has entered count as active for a little more than two weeks. */
 const NEW_FOR = 1_210_000_000;
-const MINUTE = 60_000;
 
 /** Whether a member counts as active. `newMembersInactive` is true if the club activates new members itself. */
 export function countsAsActive({ address }: { address?: ContactAddress }, newMembersInactive = false) {
   if (!newMembersInactive || !address || address.inactive === -1) return true;
   const { createdTimestamp, invitationDateTimestamp: invited, inactive } = address;
   // Somebody who was made inactive later isn't new, even if they were invited.
-  const beganSo = [createdTimestamp, invited].some((time) => Math.abs(inactive - time) < MINUTE);
+  const beganSo = [createdTimestamp, invited].some((time) => Math.abs(inactive - time) < MINUTE_MS);
   return address.contactAccount && (invited === -1 || beganSo) && Date.now() - inactive < NEW_FOR;
 }
 

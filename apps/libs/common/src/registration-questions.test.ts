@@ -9,6 +9,7 @@ import {
   needsAnswer,
   sectionsOf,
 } from './registration-questions';
+import { DAY_MS } from './time';
 
 const question = (more: object = {}, clubOption: object = {}) =>
   ({
@@ -101,7 +102,7 @@ it('asks only the people whom a question concerns', () => {
   expect(titles({ ageGroup: 'ADULTS', sections: [5] })).toEqual(['limited', 'adults', 'new']);
   const since = (days: number) => ({
     dob: null,
-    address: { createdTimestamp: Date.now() - days * 86_400_000 } as Contact['address'],
+    address: { createdTimestamp: Date.now() - days * DAY_MS } as Contact['address'],
   });
   expect(titles({ ageGroup: 'JUNIORS', sections: [], answering: since(89) })).toEqual(['new']);
   expect(titles({ ageGroup: 'JUNIORS', sections: [], answering: since(91) })).toEqual([]);

@@ -1,4 +1,5 @@
 import { isUpcoming } from '@common/events';
+import { HOUR_MS } from '@common/time';
 import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
 import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
@@ -315,7 +316,7 @@ it('tells each device of a person what they have read, and what is left after a 
   const { latestMessageId } = await ask(noor, 'getConversation', key);
   await ask(noor, 'viewedMessage', { ...key, conversationMessageId: latestMessageId });
   await ask(noor, 'markUnread', key);
-  for (const waited of [3_600_000, 30_000]) {
+  for (const waited of [HOUR_MS, 30_000]) {
     await sees(waited);
     expect(await count()).toBe(1);
   }
@@ -414,7 +415,7 @@ describe('a child is never alone in a conversation', () => {
     await ask('Sami Haddad', 'sendMessage', { ...said, ...own, sentLocal: 7 });
     expect(people(world, own.conversationId)).toContain('Noor');
     sami!.dob = '01/02/2000';
-    clockOf(world).advanceBy(3_600_000);
+    clockOf(world).advanceBy(HOUR_MS);
     expect(people(world, own.conversationId)).toEqual(['Oluwaseun', 'Sami']);
   });
 

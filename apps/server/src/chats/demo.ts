@@ -1,9 +1,10 @@
 import { ageOf, isAdult } from '@common/members';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import { type Attachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
 import { pdf } from '../demo/pdf';
-import { at, day, Dice } from '../demo/tools';
+import { at, Dice } from '../demo/tools';
 import { eventsOf, type KeptEvent, linkChat, selectedFor } from '../events/state';
 import { FileResponse } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
@@ -11,8 +12,6 @@ import { storageOf } from '../shared/storage';
 import type { World } from '../world';
 import { type Chat, type Chats, type KeptMessage, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
-
-const minute = 60_000;
 
 /** A dozen conversations in each lively club. */
 export function seedChats(world: World, chats: Chats): void {
@@ -90,7 +89,7 @@ class Telling {
     if (days) {
       this.time = at(-Number(days), hours, minutes);
     } else if (ago) {
-      this.time = Math.max(this.time + minute, Date.now() - Number(ago) * minute);
+      this.time = Math.max(this.time + MINUTE_MS, Date.now() - Number(ago) * MINUTE_MS);
     } else {
       this.time += this.dice.between(20, 170) * 1000;
     }
@@ -169,8 +168,13 @@ class Telling {
       const name = this.world.accounts.get(member.userAccountId)?.firstName ?? '';
       const isNamed = this.script.people?.includes(name) || name === 'Noor';
       const fresh = this.script.unread?.[name] ?? (!isNamed && this.dice.chance(0.15) ? 1 : 0);
-      this.chats.delivered(chat, member, id(last), last.sentTimestamp + minute);
-      this.chats.viewed(chat, member, id(messages[messages.length - 1 - fresh]), last.sentTimestamp + minute);
+      this.chats.delivered(chat, member, id(last), last.sentTimestamp + MINUTE_MS);
+      this.chats.viewed(
+        chat,
+        member,
+        id(messages[messages.length - 1 - fresh]),
+        last.sentTimestamp + MINUTE_MS,
+      );
     }
   }
 
@@ -261,7 +265,7 @@ function manyMessages(world: World, chats: Chats): void {
   const members = world.members('saltmarsh').filter(({ waiting }) => !waiting);
   const people = members.map(({ userAccountId }) => userAccountId).slice(0, 40);
   const chat = chats.start('saltmarsh', people, { title: 'Everybody’s touchline' }, at(-1000));
-  const step = (999 * day) / 10_000;
+  const step = (999 * DAY_MS) / 10_000;
   for (let count = 0; count < 10_000; count++) {
     const message = Array.from({ length: dice.between(1, 3) }, () => dice.pick(chatter)).join('. ');
     const quotedMessageId = dice.chance(0.05) ? chat.messages.at(-2)?.conversationMessageId : -1;

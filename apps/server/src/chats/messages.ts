@@ -2,6 +2,7 @@ import { canWriteIn, isDeletedMessage, isSentBroadcastCopy } from '@common/conve
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { languageOf } from '@common/site-pages';
+import { MINUTE_MS } from '@common/time';
 import {
   type BroadcastList,
   type ChatsMethods,
@@ -34,7 +35,6 @@ import { answerAsBot } from './support-bot';
 /** So many messages at most go out at once. */
 const BATCH = 50;
 const MOST = 500;
-const minute = 60_000;
 
 export const messageHandlers: Handlers<ChatsMethods> = {
   syncConversationMessages: allow(
@@ -270,7 +270,7 @@ function isSo(text: string, { chat: { record, members }, own }: Access): boolean
 /** The app tells the others that somebody left once that is so. */
 function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boolean {
   const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
-  return isGoodbye && Date.now() - own.removedDateTimestamp < minute;
+  return isGoodbye && Date.now() - own.removedDateTimestamp < MINUTE_MS;
 }
 
 /** A device that heard nothing sends its message again, also to a server that was started anew since. */
@@ -294,7 +294,7 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
   if (sent.statusMessage && sent.message.startsWith(ChatStatusMessage.ejectedFromTheGroup)) {
     const ejected = chat.members.filter(
       ({ firstName, removedDateTimestamp }) =>
-        removedDateTimestamp > Date.now() - minute && sent.message.endsWith(` ${firstName}`),
+        removedDateTimestamp > Date.now() - MINUTE_MS && sent.message.endsWith(` ${firstName}`),
     );
     // Their open chat asks what became of it.
     const ids = ejected.map(({ userAccountId }) => userAccountId);

@@ -1,6 +1,7 @@
 import { startOf } from '@common/events';
 import { fullName } from '@common/members';
-import { day, Dice } from '../demo/tools';
+import { DAY_MS, MINUTE_MS } from '@common/time';
+import { Dice } from '../demo/tools';
 import { eventsOf } from '../events/state';
 import type { World } from '../world';
 import type { KeptRow } from './locations';
@@ -19,11 +20,11 @@ export function demoCheckIns(world: World, club: string): KeptRow[] {
     (event) =>
       event.locationAddress?.kestroUrl &&
       startOf(event) < Date.now() &&
-      startOf(event) > Date.now() - 14 * day,
+      startOf(event) > Date.now() - 14 * DAY_MS,
   );
   return events
     .flatMap((event) => {
-      const arrival = () => startOf(event) - dice.between(1, 40) * 60_000;
+      const arrival = () => startOf(event) - dice.between(1, 40) * MINUTE_MS;
       const place = {
         eventFixtureId: event.eventFixtureId,
         venueName: event.locationAddress?.venueName ?? '',

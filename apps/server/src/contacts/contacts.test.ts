@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
@@ -531,7 +532,7 @@ it('tells answers and history only to those whom they concern', async () => {
   await expect(answer(coach)).rejects.toThrow('may not');
   await answer('Noor Haddad');
   // What a phone without a network has kept since yesterday undoes no newer answer.
-  const late = await answer('Noor Haddad', 'Nothing', 86_400_000);
+  const late = await answer('Noor Haddad', 'Nothing', DAY_MS);
   expect(late.registrationOption.value).toMatchObject({ textValue: 'Ring me first' });
   // Nor does the other parent, who had the form open and left the answer as it stood there.
   const shown = { ...secret!, value: { userAccountId: sami, textValue: 'Nothing', answered: 1 } };

@@ -9,6 +9,7 @@ import {
 } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
 import type { Rights } from '@common/rights';
+import { HOUR_MS } from '@common/time';
 import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/visibility';
 import type {
   BrivelSettings,
@@ -54,8 +55,6 @@ import { mayGive, putOn, releaseFromAll, rolesOf } from './roles';
 import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from './state';
 import { reportHiddenMember, storeAddressFields } from './stored-address';
-
-const HOUR = 3_600_000;
 
 /** With one of these somebody does what other members can't. */
 const administering = [
@@ -233,7 +232,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   resendInvite: ({ targetUserAccountId }, session) => {
     const invited = member(session, targetUserAccountId, 'decide');
     const { invitationDateTimestamp } = new View(session).contacts.contact(invited).address;
-    if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
+    if (Date.now() - invitationDateTimestamp < HOUR_MS) return { message: 'The last invite isnt old enough' };
 
     refuseUnless(invite(session, invited.userAccountId), 'That did not seem to be a phone number');
     storeAddressFields(session, invited, { invitationDateTimestamp: Date.now() });

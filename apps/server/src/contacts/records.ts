@@ -10,6 +10,7 @@ import {
 } from '@common/members';
 import { canManageMembers } from '@common/rights';
 import { sports } from '@common/sports';
+import { DAY_MS } from '@common/time';
 import {
   type ServerOnly,
   type Visibility,
@@ -57,7 +58,7 @@ function labelOf(world: World, team: Team): ContactLabel {
     displayManagement: kind === 'group' && /committee/i.test(name),
     sportCodeId: sportOf(name) ?? sportCodeId,
     ...(club === 'saltmarsh' && kind === 'team' && { sitesData: teamSite(world, team) }),
-    ...(club === 'saltmarsh' && name === leagueTeam && { fitnessLeague: Date.now() - 30 * 86_400_000 }),
+    ...(club === 'saltmarsh' && name === leagueTeam && { fitnessLeague: Date.now() - 30 * DAY_MS }),
   };
 }
 

@@ -1,5 +1,6 @@
 import { ageOf, isAdult } from '@common/members';
 import { languageOf } from '@common/site-pages';
+import { DAY_MS } from '@common/time';
 import type { ContactsMethods } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
 import { randomUUID } from 'node:crypto';
@@ -43,7 +44,7 @@ interface Wish extends SignIn {
 /** What is to be confirmed, by the secret in a letter about it. */
 const wishesOf = areaState(() => new Map<string, Wish>());
 
-const fortnight = 14 * 86_400_000;
+const fortnight = 14 * DAY_MS;
 const numbersOf = (mobiles: Mobile[]) => String(mobiles.map(({ number }) => number).sort());
 
 /**

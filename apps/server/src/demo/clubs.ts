@@ -1,9 +1,10 @@
 import { fullName } from '@common/members';
+import { DAY_MS } from '@common/time';
 import { support } from '../chats/chats';
 import { seasonId } from '../payments/products/seasons';
 import type { Account, Member, StoredClub, Team, World } from '../world';
 import { families, men, women } from './names';
-import { at, day, Dice } from './tools';
+import { at, Dice } from './tools';
 
 /** Two lively clubs, one with nothing in it, and a school. The same people at every start. */
 export function seedClubs(world: World): void {
@@ -242,7 +243,7 @@ function addPerson(world: World, person: Partial<Account> & Pick<Account, 'first
   const account = world.addAccount({
     email: `${plain(person.firstName)}.${plain(person.lastName)}@club.example`,
     registered: at(-390),
-    lastActive: at(0) - 3 * day,
+    lastActive: at(0) - 3 * DAY_MS,
     edited: at(-20),
     ...england,
     ...person,
@@ -345,7 +346,7 @@ class Filler {
       ...bare,
       gender: sex,
       dob: bornBefore(age + dice.roll() * 0.5),
-      lastActive: at(0) - dice.between(0, 60) * day,
+      lastActive: at(0) - dice.between(0, 60) * DAY_MS,
     });
   }
 }

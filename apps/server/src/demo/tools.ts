@@ -5,8 +5,6 @@ export function at(days: number, hours = 0, minutes = 0): number {
   return date.setHours(hours, minutes, 0, 0);
 }
 
-export const day = 86_400_000;
-
 /** Chance that falls the same way at every start. */
 export class Dice {
   constructor(private seed: number) {}

@@ -1,4 +1,5 @@
 import { endOf, isCancelled, isExistingEvent, startOf } from '@common/events';
+import { HOUR_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
 import { FileResponse, refuseUnless, type Paths, type Session } from '../handlers';
@@ -6,7 +7,6 @@ import { areaState, type StoredClub, type World } from '../world';
 import { eventsOf, type KeptEvent } from './state';
 
 const folder = '/brivel/calendars/';
-const HOUR = 3_600_000;
 
 interface Followed {
   club: string;
@@ -89,7 +89,7 @@ function when(event: KeptEvent, zone: string): string[] {
   if (event.matchTime <= 0 && day.hour + day.minute === 0) {
     return [`DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`];
   }
-  return [`DTSTART:${utc(start)}`, `DTEND:${utc(endIn(event, zone) ?? start + 2 * HOUR)}`];
+  return [`DTSTART:${utc(start)}`, `DTEND:${utc(endIn(event, zone) ?? start + 2 * HOUR_MS)}`];
 }
 
 /** What ends after midnight does so at its hour, also in the night in which clocks change. */

@@ -1,4 +1,5 @@
 import { isExistingEvent, startOf } from '@common/events';
+import { DAY_MS } from '@common/time';
 import type { Competition, CompetitionData, EventsMethods, EventVenue } from '@common/wire/events';
 import { venueWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
@@ -11,7 +12,7 @@ import { competition as competitionDoor, venue } from './record-access';
 import { calendarOf, type KeptEvent, venueAt } from './state';
 import { EventView } from './view';
 
-const SOON = 7 * 86_400_000;
+const SOON = 7 * DAY_MS;
 
 /** All events at a venue are where it says. Who may be about to leave for one hears of it at once. */
 function moveEvents(session: Session, locationAddress: EventVenue): void {

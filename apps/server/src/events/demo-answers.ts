@@ -1,20 +1,22 @@
 import { fullName } from '@common/members';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventUser, ResponseType } from '@common/wire/events';
-import { day, Dice } from '../demo/tools';
+import { Dice } from '../demo/tools';
 import type { Member, World } from '../world';
 import { placeOf, roleAt, type Calendar, type KeptEvent } from './state';
 
-const hour = 3_600_000;
 const reasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
 
 /** Past teams are picked, and the next one where its manager is quick. */
 export function isPicked({ eventType, startDate, contactLabelIds }: KeptEvent): boolean {
   const ahead = startDate - Date.now();
-  return eventType === 'Fixture' && (ahead < 0 || (ahead < 7 * day && (contactLabelIds[0] ?? 0) % 3 === 0));
+  return (
+    eventType === 'Fixture' && (ahead < 0 || (ahead < 7 * DAY_MS && (contactLabelIds[0] ?? 0) % 3 === 0))
+  );
 }
 
-export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * day, Date.now() - hour);
+export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * DAY_MS, Date.now() - HOUR_MS);
 
 /** Who is invited and what they said: the same at every start. Who came to the team since then has said nothing yet. */
 export function demoPlaces(
@@ -37,7 +39,7 @@ export function demoPlaces(
 
 /** The nearer the day, the more people have answered. */
 function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
-  const ahead = (event.startDate - Date.now()) / day;
+  const ahead = (event.startDate - Date.now()) / DAY_MS;
   const eager = ahead < 0 ? 0.92 : ahead < 8 ? 0.6 : ahead < 15 ? 0.25 : 0.03;
   const isLimited = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
   if (place.roleInTeam === 'Guardian' || !dice.chance(isLimited ? 0.25 : eager)) return place;
@@ -48,7 +50,7 @@ function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
     ...place,
     responseType,
     responseMessage: responseType === 'No' && dice.chance(0.4) ? dice.pick(reasons) : '',
-    respondedDate: Math.min(event.startDate, Date.now()) - dice.between(5, 90) * hour,
+    respondedDate: Math.min(event.startDate, Date.now()) - dice.between(5, 90) * HOUR_MS,
     selected: came ? event.startDate : -1,
   };
 }
@@ -57,7 +59,7 @@ function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
 function seen(place: EventUser): EventUser {
   const { respondedDate = -1, eventFixtureId, userAccountId } = place;
   const hasLooked = respondedDate > 0 || (eventFixtureId + userAccountId) % 3 === 0;
-  return hasLooked ? { ...place, lastViewedDate: Math.max(respondedDate, Date.now() - 40 * hour) } : place;
+  return hasLooked ? { ...place, lastViewedDate: Math.max(respondedDate, Date.now() - 40 * HOUR_MS) } : place;
 }
 
 /** What journeys and pictures rely on: these people have not answered yet, or have. */
@@ -68,7 +70,7 @@ function castAnswer(world: World, { eventType, startDate }: KeptEvent, { userAcc
   const answer = (responseType: ResponseType | null) => ({
     responseType,
     responseMessage: '',
-    respondedDate: responseType ? Date.now() - 30 * hour : -1,
+    respondedDate: responseType ? Date.now() - 30 * HOUR_MS : -1,
   });
   const name = fullName({ firstName, lastName });
   if (name === 'Noor Haddad')
@@ -82,7 +84,7 @@ function pick(event: KeptEvent, places: EventUser[]) {
   for (const [index, place] of willing.entries()) {
     place.selected = pickedAt(event);
     if (isOver || index % 2) {
-      place.acknowledgedSelection = place.selected + hour / 2;
+      place.acknowledgedSelection = place.selected + HOUR_MS / 2;
     }
     place.position = positions[index % positions.length] ?? '';
     if (!index) {

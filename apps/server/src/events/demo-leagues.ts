@@ -1,8 +1,9 @@
 import { fullName } from '@common/members';
+import { DAY_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
 import { families, men, women } from '../demo/names';
-import { day, Dice } from '../demo/tools';
+import { Dice } from '../demo/tools';
 import type { Team } from '../world';
 import { publishMatch, scorecardOf } from './platform-matches';
 import type { Side } from './scorecards';
@@ -52,7 +53,7 @@ export class Leagues {
       fixtureId: ahead === 3 ? '404' : fixtureId,
       status: 'New',
       // Of the one that was moved, its manager hears on opening it.
-      ...(ahead !== 1 && { lastChecked: Date.now() - day }),
+      ...(ahead !== 1 && { lastChecked: Date.now() - DAY_MS }),
       ...(isCricket && { homeClubId: home.clubId, awayClubId: away.clubId }),
     };
     const card = isCricket ? scorecardOf(world, fixtureId) : undefined;

@@ -1,4 +1,5 @@
 import { deadlinePassed, freePlacesLeft } from '@common/events';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
 import type { ClubAccess } from '@common/wire/contacts';
 import type { EventFixture, EventVenue, MatchStatistic } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
@@ -35,9 +36,7 @@ function setUp() {
   const next = (name: string, eventType = 'Fixture') =>
     [...events.values()]
       .filter((event) => event.contactLabelIds.includes(team(name)) && event.eventType === eventType)
-      .filter(
-        ({ startDate, cancelledDate }) => startDate > Date.now() + 2 * 86_400_000 && cancelledDate === -1,
-      )
+      .filter(({ startDate, cancelledDate }) => startDate > Date.now() + 2 * DAY_MS && cancelledDate === -1)
       .sort((a, b) => a.startDate - b.startDate)[0]!;
   const change = ({ eventFixtureId }: KeptEvent, fields: Partial<KeptEvent>) =>
     events.set(eventFixtureId, { ...events.get(eventFixtureId)!, ...fields });
@@ -95,7 +94,7 @@ it('has the same next match to answer at every hour of the week', () => {
         .filter(({ opponent, startDate }) => opponent === 'Hillside Rovers' && startDate > Date.now())
         .filter(({ contactLabelIds }) => contactLabelIds.includes(team('Women’s 2nds')))
         .sort((a, b) => a.startDate - b.startDate);
-      const isNear = !!first && first.startDate < Date.now() + 9 * 86_400_000;
+      const isNear = !!first && first.startDate < Date.now() + 9 * DAY_MS;
       expect([hour, isNear, first && deadlinePassed(first)]).toEqual([hour, true, false]);
     }
   } finally {
@@ -110,7 +109,7 @@ it('takes answers for oneself and one’s children, in time, while there is room
   expect(eventUser).toMatchObject({ userAccountId: id(son), responseType: 'Yes' });
   await expect(ask(player, 'respondToEvent', answer(match, id('Wren Ito')))).rejects.toThrow('your family');
 
-  change(match, { responseOptions: { availabilityDeadline: 365 * 86_400_000 } });
+  change(match, { responseOptions: { availabilityDeadline: 365 * DAY_MS } });
   await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow('too late');
   await ask(manager, 'respondToEvent', answer(match, id('Wren Ito')));
 
@@ -126,7 +125,7 @@ it('takes a note beside an answer that stands, also from who is in the team by n
   await ask(manager, 'dropFromEvent', who);
   await ask(player, 'respondToEvent', answer(match, id(player)));
   await ask(manager, 'selectForEvent', who);
-  change(match, { responseOptions: { availabilityDeadline: 365 * 86_400_000 } });
+  change(match, { responseOptions: { availabilityDeadline: 365 * DAY_MS } });
   const note = { ...answer(match, id(player)), responseMessage: 'I can take three in my car' };
   expect((await ask(player, 'respondToEvent', note)).eventUser).toMatchObject({
     responseType: 'Yes',
@@ -343,7 +342,7 @@ it('asks nobody to play who only helps the team', async () => {
   const helper = world.personNamed('Tomasz Quill');
   const member = world.membership('saltmarsh', helper.userAccountId)!;
   world.assign(member, team('Women’s 2nds'), 'Member');
-  const startDate = Date.now() + 5 * 86_400_000;
+  const startDate = Date.now() + 5 * DAY_MS;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await ask(manager, 'saveEvent', {
     eventFixtureId: -1,
@@ -550,7 +549,7 @@ it('tells the invited people what has changed, and reminds only those who have n
 
   // Of a draft they hear for the first time, whatever its managers changed with that.
   const match = next('Women’s 2nds');
-  const later = match.matchTime + 14 * 86_400_000;
+  const later = match.matchTime + 14 * DAY_MS;
   change(match, { startDate: later, matchTime: later, publishOptions: { draftEvent: true } });
   const published = await mails({
     eventFixtureId: match.eventFixtureId,
@@ -607,7 +606,7 @@ it('tells in one letter which matches of a list were moved', async () => {
   const { eventFixture: second } = await save(-1, made, { contactLabelIds, sendPrompts: false });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
-    const matchTime = first.matchTime + 3_600_000;
+    const matchTime = first.matchTime + HOUR_MS;
     await save(first.eventFixtureId, { matchTime }, { publishICal: false });
     await save(second.eventFixtureId, { matchTime }, { publishICal: true });
     vi.advanceTimersByTime(10_000);
@@ -617,7 +616,7 @@ it('tells in one letter which matches of a list were moved', async () => {
   }
   const letters = world.outbox.letters.filter(({ to }) => to === email);
   expect(letters.map(({ subject }) => subject)).toEqual(['Changes in the calendar', 'vs Tolver']);
-  const times = [first.matchTime, first.matchTime + 3_600_000].map((time) =>
+  const times = [first.matchTime, first.matchTime + HOUR_MS].map((time) =>
     DateTime.fromMillis(time, { zone: 'Europe/London' }).toFormat('HH:mm'),
   );
   expect(letters[0]?.text).toMatch(/^These events have changed[^]*vs Tolver: /);
@@ -697,7 +696,7 @@ it('spares who switched off prompts, or all news of a team they look after', asy
   await ask(manager, 'updateTeamNotifications', silenced);
   // It was said long before, on a phone without a network.
   await ask(manager, 'updateTeamNotifications', { ...silenced, disable: false }, { waited: 600_000 });
-  expect(await told({ updateFields: { matchTime: Date.now() + 3_600_000 } })).toEqual([true, false]);
+  expect(await told({ updateFields: { matchTime: Date.now() + HOUR_MS } })).toEqual([true, false]);
 });
 
 it('lets the head of a section switch off the news of its teams, but not of a team that they are on', async () => {
@@ -738,9 +737,9 @@ it('reminds by itself who has not answered, in the morning, and tells managers w
     const midnight = day.minus({ days: 1 }).toMillis();
     change(match, { firstPrompt: -1, finalPrompt: midnight });
     const clock = clockOf(world);
-    clock.advanceTo(midnight + 3_600_000);
+    clock.advanceTo(midnight + HOUR_MS);
     expect(world.outbox.letters).toEqual([]);
-    clock.advanceTo(midnight + 12 * 3_600_000);
+    clock.advanceTo(midnight + 12 * HOUR_MS);
     expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.accounts.get(id(player))?.email]);
     expect(world.outbox.letters[0]?.text).toMatch(/^Can you play vs .+ Please answer now\./);
     expect(await heard(player)).toContain('finalPrompt');
@@ -778,16 +777,16 @@ it('asks nobody again who comes only with a child that has answered, or is in th
   expect(toMother?.text).toMatch(/^Can Sami play/);
   expect(toMother?.text).not.toContain('tell a manager');
   const { responseOptions } = match;
-  const availabilityDeadline = match.startDate - Date.now() + 3_600_000;
+  const availabilityDeadline = match.startDate - Date.now() + HOUR_MS;
   change(match, { responseOptions: { ...responseOptions, availabilityDeadline } });
   expect((await remind())[0]?.text).toContain('tell a manager');
   change(match, { responseOptions });
 
   places.set(id(son), { ...places.get(id(son))!, responseType: 'No' });
   expect(await remind()).toEqual([]);
-  const finalPrompt = Date.now() + 86_400_000;
+  const finalPrompt = Date.now() + DAY_MS;
   change(match, { firstPrompt: -1, finalPrompt });
-  clockOf(world).advanceTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + DAY_MS);
   const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
   const names = unviewedNotifications.map(({ interactionType }) => interactionType.name);
   expect(names).not.toContain('finalPromptManager');
@@ -813,9 +812,9 @@ it('shows a question as read once it was answered in the calendar, to parents wh
   await ask(player, 'respondToEvent', answer(match, id(son)));
   expect(await isNew(player, 'firstPrompt')).toBe(false);
 
-  change(match, { startDate: Date.now() + 3_600_000, matchTime: Date.now() + 3_600_000 });
+  change(match, { startDate: Date.now() + HOUR_MS, matchTime: Date.now() + HOUR_MS });
   change(match, { homeScore: '', awayScore: '' });
-  clockOf(world).advanceTo(Date.now() + 2 * 86_400_000);
+  clockOf(world).advanceTo(Date.now() + 2 * DAY_MS);
   expect(await isNew(coach, 'resultPrompt')).toBe(true);
   const result = { updateFields: { homeScore: '2', awayScore: '1' }, sendPrompts: false };
   await ask('Gwenllian Prys-Abercrombie', 'saveEvent', { eventFixtureId, localId: 2, ...result });
@@ -919,7 +918,7 @@ it('shows who looks after an event the latest answers in one line, until it is r
     place.respondedDate = Date.now() - 1000;
   }
   calendar.noteMove(match);
-  change(match, { startDate: match.startDate + 86_400_000 });
+  change(match, { startDate: match.startDate + DAY_MS });
   await ask(player, 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
   const [latest] = (await news())[0]?.interactionUsers ?? [];
   expect(latest && 'userAccount' in latest && latest.userAccount.userAccountId).toBe(id(player));
@@ -933,10 +932,10 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
     for (const [key, place] of places) {
       places.set(key, { ...place, responseType: key === id(coach) ? 'Yes' : null });
     }
-    const finalPrompt = Date.now() + 86_400_000;
+    const finalPrompt = Date.now() + DAY_MS;
     change(training, { firstPrompt: -1, finalPrompt, responseOptions: { spaces } });
     const before = world.outbox.letters.length;
-    clockOf(world).advanceTo(finalPrompt + 86_400_000);
+    clockOf(world).advanceTo(finalPrompt + DAY_MS);
     const letters = world.outbox.letters.slice(before);
     return letters.some(({ to }) => to === world.accounts.get(id(player))?.email);
   };
@@ -952,11 +951,11 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
     calendar.placesOf(training).set(key, { ...place, ...answer });
   }
   calendar.noteMove(training);
-  const finalPrompt = Date.now() + 86_400_000;
-  const startDate = training.startDate + 86_400_000;
+  const finalPrompt = Date.now() + DAY_MS;
+  const startDate = training.startDate + DAY_MS;
   change(training, { firstPrompt: -1, finalPrompt, startDate, responseOptions: { spaces: 1 } });
   const before = world.outbox.letters.length;
-  clockOf(world).advanceTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + DAY_MS);
   const readers = world.outbox.letters.slice(before).map(({ to }) => to);
   expect(readers).toContain(world.accounts.get(id(player))?.email);
   expect(readers).not.toContain(world.accounts.get(id('Wren Ito'))?.email);
@@ -965,10 +964,10 @@ it('reminds nobody of an event that is full, since it takes no more answers', as
     const { id, change, world } = setUp();
     const at = { world, club: 'saltmarsh' };
     const ball = [...eventsOf(world)('saltmarsh').values()].find(({ title }) => title === 'Winter ball')!;
-    const finalPrompt = Date.now() + 86_400_000;
+    const finalPrompt = Date.now() + DAY_MS;
     const spacesAvailable = spacesTaken(ball.eventFixtureId, at) + left;
     change(ball, { firstPrompt: -1, finalPrompt, spacesAvailable });
-    clockOf(world).advanceTo(finalPrompt + 86_400_000);
+    clockOf(world).advanceTo(finalPrompt + DAY_MS);
     const { email } = world.accounts.get(id('Emeka Williams'))!;
     return world.outbox.letters.some(({ to, subject }) => to === email && subject.includes(ball.title));
   };
@@ -983,9 +982,9 @@ it('reminds the players of a team that has no coach any more', () => {
   for (const member of world.members('saltmarsh')) {
     member.roles = member.roles.map((role) => ({ ...role, isManager: false }));
   }
-  const finalPrompt = Date.now() + 86_400_000;
+  const finalPrompt = Date.now() + DAY_MS;
   change(training, { creatorId: 0, firstPrompt: -1, finalPrompt, responseOptions: {} });
-  clockOf(world).advanceTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + DAY_MS);
   const { email } = world.accounts.get(id(player))!;
   expect(world.outbox.letters.filter(({ to }) => to === email)).toHaveLength(1);
 });
@@ -1000,12 +999,12 @@ it('reminds people while they can still answer, and later only their managers', 
     }
     const zone = world.clubs.get('saltmarsh')?.timezone;
     const startDate = DateTime.now().setZone(zone).startOf('day').plus({ days: 5 }).toMillis();
-    const matchTime = startDate + 18 * 3_600_000;
-    const finalPrompt = startDate - daysBefore * 86_400_000;
-    const responseOptions = { availabilityDeadline: 2 * 86_400_000 };
+    const matchTime = startDate + 18 * HOUR_MS;
+    const finalPrompt = startDate - daysBefore * DAY_MS;
+    const responseOptions = { availabilityDeadline: 2 * DAY_MS };
     change(training, { startDate, matchTime, firstPrompt: -1, finalPrompt, responseOptions });
     const before = world.outbox.letters.length;
-    clockOf(world).advanceTo(matchTime - 3_600_000);
+    clockOf(world).advanceTo(matchTime - HOUR_MS);
     const { unviewedNotifications = [] } = await ask(coach, 'unviewedNotifications', {});
     const names = unviewedNotifications.map(({ interactionType }) => interactionType.name);
     const mother = world.accounts.get(id(player))?.email;
@@ -1033,7 +1032,7 @@ it('resets the invitations to the team, and forgets nobody who was there', async
     return calendarOf(world, 'saltmarsh').placesOf(training).has(guest);
   };
   expect(await isInvitedAfter({ startDate, matchTime })).toBe(false);
-  const yesterday = Date.now() - 86_400_000;
+  const yesterday = Date.now() - DAY_MS;
   expect(await isInvitedAfter({ startDate: yesterday, matchTime: yesterday })).toBe(true);
 
   // A guest who was in the team hears that she isn't any more.
@@ -1064,9 +1063,9 @@ it('leaves reminders in the app for who wants fewer notifications', async () => 
   }
   const brivelSettings = { silent: Date.now(), oneHourSilence: -1, trendingContentSportIds: [] };
   world.accounts.get(id(player))!.notificationSettings = { brivelSettings };
-  const finalPrompt = Date.now() + 86_400_000;
+  const finalPrompt = Date.now() + DAY_MS;
   change(match, { firstPrompt: -1, finalPrompt });
-  clockOf(world).advanceTo(finalPrompt + 86_400_000);
+  clockOf(world).advanceTo(finalPrompt + DAY_MS);
   const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
   expect(unviewedNotifications.map(({ interactionType }) => interactionType.name)).toContain('finalPrompt');
   expect(world.outbox.letters).toEqual([]);
@@ -1104,7 +1103,7 @@ it('asks anew who answered for another day, until they answer or the match is ba
     const { ask, id, next, world } = setUp();
     const match = next('Women’s 2nds');
     const { eventFixtureId, startDate } = match;
-    const nextDay = startDate + 86_400_000;
+    const nextDay = startDate + DAY_MS;
     const later = () => vi.setSystemTime(Date.now() + 1000);
     const move = async (day: number) => {
       later();
@@ -1176,8 +1175,8 @@ it('shows a team that two managers picked at once, and asks players anew when it
     const { eventUsers } = await ask(player, 'eventFixtureUsers', { eventFixtureId });
     return (eventUsers.find((user) => user.userAccountId === id(player))?.acknowledgedSelection ?? -1) > 0;
   };
-  expect(await confirmed({ matchTime: match.startDate + 3_600_000 })).toBe(true);
-  expect(await confirmed({ startDate: match.startDate + 86_400_000 })).toBe(false);
+  expect(await confirmed({ matchTime: match.startDate + HOUR_MS })).toBe(true);
+  expect(await confirmed({ startDate: match.startDate + DAY_MS })).toBe(false);
 });
 
 it('tells once that somebody is in the team, and nothing of what was taken back at once', async () => {
@@ -1219,7 +1218,7 @@ it('tells nobody that they are in the team for a match that they can’t see yet
   const { ask, id, next, world, change } = setUp();
   const match = next('Women’s 2nds');
   const { eventFixtureId } = match;
-  const later = Date.now() + 20 * 86_400_000;
+  const later = Date.now() + 20 * DAY_MS;
   const hidden = { startDate: later, matchTime: later, publishOptions: { draftEvent: true } };
   change(match, hidden);
   const who = { eventFixtureId, targetUserAccountId: id(player), notifyUser: true, position: '' };
@@ -1237,7 +1236,7 @@ it('tells nobody that they are in the team for a match that they can’t see yet
     await ask(manager, 'teamConfirmed', { eventFixtureId });
     expect(heard()).toBe(1);
 
-    const before = Date.now() - 3_600_000;
+    const before = Date.now() - HOUR_MS;
     change(match, { startDate: before, matchTime: before });
     const sent = world.outbox.letters.length;
     await ask(manager, 'selectForEvent', { ...who, targetUserAccountId: id('Wren Ito') });
@@ -1435,7 +1434,7 @@ it('invites the team that a match is given to, and tells the one that had it', a
   await ask(administrator, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true });
   expect(await isAsked(player)).toBe(true);
   await ask(player, 'respondToEvent', answer(match, id(player)));
-  const startDate = match.startDate + 86_400_000;
+  const startDate = match.startDate + DAY_MS;
   const contactLabelIds = [team('Men’s 1sts')];
   await ask(administrator, 'saveEvent', {
     eventFixtureId,
@@ -1455,7 +1454,7 @@ it('invites the team that a match is given to, and tells the one that had it', a
 
 it('asks who brings a child to a social for themselves, too', async () => {
   const { world, ask, team } = setUp();
-  const startDate = Date.now() + 7 * 86_400_000;
+  const startDate = Date.now() + 7 * DAY_MS;
   const administrator = 'Gwenllian Prys-Abercrombie';
   const { eventFixture } = await ask(administrator, 'saveEvent', {
     eventFixtureId: -1,
@@ -1521,7 +1520,7 @@ it.each([
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     for (const [week, title] of titles.entries()) {
-      const later = week * 7 * 86_400_000;
+      const later = week * 7 * DAY_MS;
       const times = { startDate: startDate + later, matchTime: matchTime + later };
       const how = { contactLabelIds: [team('Women’s 2nds')], sendPrompts: true, localId: week };
       await ask(manager, 'saveEvent', {
@@ -1680,7 +1679,7 @@ it('tells who has no part in a match who plays and how many come, and nobody’s
 it('tells whoever may see the team in which matches somebody played', async () => {
   const { ask, id, change, world } = setUp();
   const { events } = calendarOf(world, 'saltmarsh');
-  const period = { startDate: Date.now() - 60 * 86_400_000, endDate: Date.now() };
+  const period = { startDate: Date.now() - 60 * DAY_MS, endDate: Date.now() };
   const asked = { ...period, targetUserAccountId: id('Wren Ito') };
   const played = async (name: string) => {
     const { selectedEventUsers } = await ask(name, 'usersSelectedEvents', asked);
@@ -1722,7 +1721,7 @@ it('keeps a draft from who is invited until its team stands, and takes it off th
   await expect(ask(player, 'getEventFixture', { eventFixtureId })).rejects.toThrow('no such event');
 
   // Shortly before, with the team picked, they know by themselves.
-  const soon = Date.now() + 3 * 86_400_000;
+  const soon = Date.now() + 3 * DAY_MS;
   change(match, { startDate: soon, matchTime: soon });
   expect(await synced(player, Date.now())).toBeUndefined();
   await ask(manager, 'selectForEvent', place);
@@ -1746,7 +1745,7 @@ it('shares no page of what its managers still plan', async () => {
 
 it('lets a coach invite whole teams of others to a social only', async () => {
   const { ask, team } = setUp();
-  const startDate = Date.now() + 5 * 86_400_000;
+  const startDate = Date.now() + 5 * DAY_MS;
   const ofAnotherTeam = 'Jana Almeida';
   const plan = (eventType: 'Training' | 'Social', fields: Partial<EventFixture> = {}) =>
     ask(ofAnotherTeam, 'saveEvent', {
@@ -1832,7 +1831,7 @@ it('has all events at a venue where it is by now, and tells who may be about to 
   const event = [...events.values()].find(
     ({ startDate, locationAddress }) => locationAddress && startDate > Date.now(),
   )!;
-  events.set(event.eventFixtureId, { ...event, startDate: Date.now() + 60_000, matchTime: -1 });
+  events.set(event.eventFixtureId, { ...event, startDate: Date.now() + MINUTE_MS, matchTime: -1 });
   const ground = event.locationAddress!;
   const save = (fields: Partial<EventVenue>) =>
     ask('Gwenllian Prys-Abercrombie', 'saveAddress', { address: { ...ground, ...fields } });
@@ -1897,7 +1896,7 @@ it('takes an event from the calendars of a family whose child is invited no more
 
   // Whose phone was off hears of it later.
   const isLiveFor = async (name: string) => {
-    const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp: Date.now() - 60_000 });
+    const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp: Date.now() - MINUTE_MS });
     const found = eventFixtures.find(({ eventFixtureId }) => eventFixtureId === training.eventFixtureId);
     return found && found.deletedDate === -1;
   };
@@ -1956,7 +1955,7 @@ it('puts into one batch what somebody plans as a series, however long that takes
   try {
     const first = await plan('Tuesdays');
     const others = [await plan('Thursdays'), await plan(), await plan()];
-    vi.setSystemTime(Date.now() + 3_600_000);
+    vi.setSystemTime(Date.now() + HOUR_MS);
     expect(await plan('Tuesdays')).toBe(first);
     expect(new Set([first, ...others]).size).toBe(4);
   } finally {

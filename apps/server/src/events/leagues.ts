@@ -1,5 +1,6 @@
+import { DAY_MS } from '@common/time';
 import { DateTime } from 'luxon';
-import { day, Dice } from '../demo/tools';
+import { Dice } from '../demo/tools';
 
 /** A league plays a round each Saturday, everybody against everybody, four times. It is always in the middle of that. */
 export interface League {
@@ -47,7 +48,7 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
   if (!/^\d{1,9}$/.test(leagueId) || leagueId === '404') return undefined;
 
   const saturday = now.startOf('week').plus({ days: 5, hours: 14 });
-  const played = 5 + (Math.floor(saturday.toMillis() / (7 * day)) % 20);
+  const played = 5 + (Math.floor(saturday.toMillis() / (7 * DAY_MS)) % 20);
   const games: Game[] = [];
   for (let round = 0; round < rounds; round++) {
     const date = saturday.plus({ weeks: round - played });

@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@common/time';
 import { Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 import { demoScorecard, noScorecard, type Side } from './scorecards';
@@ -15,7 +16,7 @@ export interface PlatformMatch {
   ground: string;
 }
 
-const MATCH = 2 * 3_600_000;
+const MATCH = 2 * HOUR_MS;
 
 /** By the platform's number of the match. */
 export const platformMatches = areaState(() => new Map<string, PlatformMatch>());

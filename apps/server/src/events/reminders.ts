@@ -8,6 +8,7 @@ import {
 } from '@common/events';
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
+import { HOUR_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { runInBackground } from '../background';
 import { Session } from '../handlers';
@@ -24,10 +25,9 @@ import { EventView } from './view';
 const MORNING = 9;
 /** On a weekend on which clocks change, whole days before a midnight end an hour before another one. */
 const NIGHT = 23;
-const HOUR = 3_600_000;
 /** A match is over then; one without a time has been on by the evening of its day. */
 const playedBy = ({ matchTime, startDate }: KeptEvent) =>
-  matchTime > 0 ? matchTime + 3 * HOUR : startDate + 20 * HOUR;
+  matchTime > 0 ? matchTime + 3 * HOUR_MS : startDate + 20 * HOUR_MS;
 
 const prompts = [
   ['finalPrompt', 'lastCall'],
@@ -46,7 +46,7 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
   /** When it goes out; undefined for none. */
   const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
     // It goes out within a day of when it was asked for, and a calendar is long.
-    if (!prompt || Math.abs(prompt - now) > 48 * HOUR) return undefined;
+    if (!prompt || Math.abs(prompt - now) > 48 * HOUR_MS) return undefined;
 
     const due = DateTime.fromMillis(prompt, { zone });
     if (due.hour >= MORNING && due.hour < NIGHT) return prompt;

@@ -1,5 +1,6 @@
 import { deadlinePassed, isCancelled, isExistingEvent, isSelected, isUpcoming } from '@common/events';
 import { labelsById, managesAnyLabel } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { EventUser } from '@common/wire/events';
 import type { NotificationEvent } from '@common/wire/newsfeed';
 import { runLater } from '../background';
@@ -302,7 +303,7 @@ function lines(
 }
 
 function whenOf(wording: LocaleFormatter, { startDate, matchTime }: KeptEvent): string {
-  const isFar = Math.abs(startDate - Date.now()) > 180 * 86_400_000;
+  const isFar = Math.abs(startDate - Date.now()) > 180 * DAY_MS;
   const day = wording.day(startDate, isFar ? 'full' : 'weekday');
   return matchTime > 0 ? `${day}, ${wording.time(matchTime)}` : day;
 }

@@ -1,7 +1,7 @@
+import { DAY_MS } from '@common/time';
 import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { clockOf } from '../clock';
-import { day } from '../demo/tools';
 import { mandatesOf } from '../payments/accounts/mandates';
 import { setUp, treasurer } from '../testing/club-money';
 import { whole } from '../testing/whole';
@@ -59,11 +59,11 @@ it('claims the tax once on what somebody gave, when the money is there', async (
   });
   await ask(wren, 'makeDonation', whole('makeDonation', { charityId, donorId, stripeInvoiceId }));
   expect(claims().size).toBe(0);
-  clockOf(world).advanceBy(5 * day);
+  clockOf(world).advanceBy(5 * DAY_MS);
   expect([...claims()]).toEqual(['Gift Aid: £10.00', 'Gift Aid: £0.25']);
   const letters = world.outbox.letters.length;
   await declare();
-  clockOf(world).advanceBy(day);
+  clockOf(world).advanceBy(DAY_MS);
   expect(world.outbox.letters.slice(letters).filter(({ subject }) => subject.startsWith('Gift'))).toEqual([]);
 
   // Nothing comes of the next one.
@@ -71,6 +71,6 @@ it('claims the tax once on what somebody gave, when the money is there', async (
     await pay('New floodlights', 80)
   )();
   await ask(wren, 'deleteGoCardlessMandate', { goCardlessMandateId });
-  clockOf(world).advanceBy(6 * day);
+  clockOf(world).advanceBy(6 * DAY_MS);
   expect(claims().size).toBe(2);
 });

@@ -1,5 +1,6 @@
+import { DAY_MS } from '@common/time';
 import type { RewardConversion, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
-import { at, day, Dice } from '../demo/tools';
+import { at, Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 
 /** Who shops for which club, and what they bought. */
@@ -56,7 +57,7 @@ export const ticketsOf = areaState((world) => {
 });
 
 /** Clubs get their money six weeks after it was earned. */
-const paid = (created: number) => ({ status: 'Paid', commissionPaid: created + 42 * day });
+const paid = (created: number) => ({ status: 'Paid', commissionPaid: created + 42 * DAY_MS });
 
 /** What was bought long enough ago is on its way to the club, or there. */
 function progress({ status, created }: Pick<RewardTransaction, 'status' | 'created'>) {

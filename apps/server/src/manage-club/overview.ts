@@ -1,7 +1,8 @@
 import { chargedAmount, isPaymentReceived } from '@common/invoices';
 import { fromMinorUnits, toMinorUnits } from '@common/money';
+import { DAY_MS } from '@common/time';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
-import { at, day } from '../demo/tools';
+import { at } from '../demo/tools';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { areaState, type World } from '../world';
 
@@ -34,10 +35,12 @@ function count(world: World, club: string, ago = 0): ClubOverview {
   const ages = world
     .members(club)
     .filter(({ waiting, roles }) => !waiting && roles.length)
-    .map(({ userAccountId }) => (Date.now() - (world.personIn(club, userAccountId)?.lastActive ?? 0)) / day);
+    .map(
+      ({ userAccountId }) => (Date.now() - (world.personIn(club, userAccountId)?.lastActive ?? 0)) / DAY_MS,
+    );
   const within = (from: number, to: number) => ages.filter((age) => age >= from && age < to).length;
   return {
-    cached: Date.now() - ago * day,
+    cached: Date.now() - ago * DAY_MS,
     invoiceOverview: [...income].map(([start, sum]) => ({
       day: new Date(start).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' }),
       income: sum,

@@ -1,4 +1,5 @@
 import { fullName } from '@common/members';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import type {
   EmailEventStat,
   ForwardedEmail,
@@ -6,7 +7,7 @@ import type {
   ManageClubMethods,
 } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
-import { at, day, Dice } from '../demo/tools';
+import { at, Dice } from '../demo/tools';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { LocaleFormatter } from '../letters';
 import { matchesId } from '../record-access';
@@ -26,7 +27,7 @@ interface Bulletin {
 const PAGE = 50;
 const NAMED = 3;
 /** Of older ones only the log of deliveries knows. */
-const COUNTED = 14 * day;
+const COUNTED = 14 * DAY_MS;
 const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];
 
 /** What the clubs sent to all members, week by week. */
@@ -73,7 +74,7 @@ function recordsOf(session: Session, mail: Bulletin | Letter): Delivery[] {
       obscuredUserName: obscured(email),
       created: mail.sent,
       tags: [mail.brivelUuid],
-      ...(isOpened && { latestOpen: mail.sent + 3_600_000 * dice.between(1, 40) }),
+      ...(isOpened && { latestOpen: mail.sent + HOUR_MS * dice.between(1, 40) }),
       ...(noSendReason && { noSendReason }),
       ...(permanentFail && { permanentFail, noSendReason: 'generic' }),
       complained: isOpened && dice.chance(0.01),

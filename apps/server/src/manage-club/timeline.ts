@@ -1,4 +1,5 @@
 import { relativeIds } from '@common/members';
+import { HOUR_MS } from '@common/time';
 import type { ServerOnly } from '@common/visibility';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
@@ -182,7 +183,7 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Serv
         sendingUserId: sender,
         emailSend: sent,
         delivered: email && dice.chance(0.95) ? sent + 4000 : -1,
-        latestOpen: email && dice.chance(0.6) ? sent + 3_600_000 * dice.between(1, 40) : -1,
+        latestOpen: email && dice.chance(0.6) ? sent + HOUR_MS * dice.between(1, 40) : -1,
         ...(!email && { noSendReason: 'no email address' }),
         storedContentUrl: `/brivel/mail/${key}`,
       };

@@ -1,3 +1,4 @@
+import { HOUR_MS, MINUTE_MS } from '@common/time';
 import type { NewsfeedComment, UserReaction } from '@common/wire/newsfeed';
 import { at, Dice } from '../demo/tools';
 import { eventsOf, type KeptEvent } from '../events/state';
@@ -6,7 +7,6 @@ import type { World } from '../world';
 import type { Entry } from './feed';
 import { brannocsPosts, type PostScript, saltmarshPosts, ternPosts } from './posts';
 
-const hour = 3_600_000;
 const scripts = { saltmarsh: saltmarshPosts, tern: ternPosts, brannocs: brannocsPosts };
 
 /** What the lively clubs talked about in the last weeks. */
@@ -36,15 +36,18 @@ class Teller {
     const team = world.teamsOf(club).find(({ name }) => name === (script.match ?? script.team));
     const [days = 0, hours = 12, minutes = 0] = script.when ?? [];
     const posted = Math.min(
-      match ? match.startDate + 3 * hour + dice.between(5, 55) * 60_000 : at(-days, hours, minutes),
-      Date.now() - 20 * 60_000,
+      match ? match.startDate + 3 * HOUR_MS + dice.between(5, 55) * MINUTE_MS : at(-days, hours, minutes),
+      Date.now() - 20 * MINUTE_MS,
     );
     const author = this.person(script.by);
     const media = (script.pictures ?? []).map((caption) => this.picture(caption));
     const items = media.length ? media : [undefined];
     const comments = (script.comments ?? []).map((line, index) => {
       const [name = '', comment = ''] = line.split(/: (.*)/s);
-      const timestamp = Math.min(posted + (index + 1) * dice.between(4, 50) * 60_000, Date.now() - 60_000);
+      const timestamp = Math.min(
+        posted + (index + 1) * dice.between(4, 50) * MINUTE_MS,
+        Date.now() - MINUTE_MS,
+      );
       return this.comment(this.person(name), comment, timestamp);
     });
     return {

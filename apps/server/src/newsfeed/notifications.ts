@@ -2,6 +2,7 @@ import { isSelected } from '@common/events';
 import { isOwed } from '@common/invoices';
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
+import { HOUR_MS } from '@common/time';
 import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
@@ -257,7 +258,7 @@ class Reporter {
     const { member, world } = this;
     const managed = member.roles.filter(({ isManager }) => isManager).map(({ teamId }) => teamId);
     const played = member.roles.filter(({ isPlayer }) => isPlayer).map(({ teamId }) => teamId);
-    const hoursAgo = (hours: number) => Date.now() - hours * 3_600_000;
+    const hoursAgo = (hours: number) => Date.now() - hours * HOUR_MS;
 
     for (const teamId of played.slice(0, 2)) {
       const match = this.next('Fixture', teamId);

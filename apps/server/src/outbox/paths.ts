@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { clockOf } from '../clock';
@@ -23,7 +24,7 @@ export const outboxPaths = (world: World): Paths => ({
     refuseUnless(/^[\w/-]+\.(css|woff2)$/.test(rest), 'There is no such file');
     return file(`../../../libs/common/src/look/${rest}`);
   },
-  'POST /outbox/day': () => clockOf(world).advanceBy(86_400_000),
+  'POST /outbox/day': () => clockOf(world).advanceBy(DAY_MS),
   'GET /outbox/letters': async ({ query }) => {
     const { outbox } = world;
     const after = Number(query.get('after'));

@@ -1,6 +1,7 @@
 import { Environment } from '@common/environment';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Concession, Product, ProductGroup, SentProduct } from '@common/wire/payments/products';
 import { expect, it, vi } from 'vitest';
@@ -481,7 +482,7 @@ it('takes a pass for a paid place at each event that sells it, wherever it was b
   const training = [...events.values()].find(
     (event) =>
       event.eventType === 'Training' &&
-      event.startDate > Date.now() + 86_400_000 &&
+      event.startDate > Date.now() + DAY_MS &&
       calendarOf(world, 'saltmarsh').placesOf(event).has(child.userAccountId),
   )!;
   const { eventFixtureId } = training;
@@ -732,7 +733,7 @@ it.each([
     const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: brought }));
     const existingStripeInvoiceId = gift.stripeInvoiceId;
     await ask(treasurer, 'paidByBACS', { stripeInvoiceId: existingStripeInvoiceId, collectorId: 0 });
-    const paidTimestamp = Date.now() - 40 * 86_400_000;
+    const paidTimestamp = Date.now() - 40 * DAY_MS;
     ledgerOf(world)('saltmarsh').change(existingStripeInvoiceId, { paidTimestamp }, { userId: 0 });
     const move = { stripeInvoiceId, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: 'Moved' };
     const moved = await ask(treasurer, 'recordPartPayment', move);
@@ -1079,7 +1080,7 @@ it('keeps a credit for a member who owes nothing', async () => {
   // Nobody is late with what the club owes them.
   const news = () => notificationsOf(world).of(id('Wren Ito')).length;
   const before = news();
-  noteOverdue(world, Date.now(), Date.now() + 3 * 86_400_000);
+  noteOverdue(world, Date.now(), Date.now() + 3 * DAY_MS);
   expect(news()).toBe(before);
 
   // It is the member's money, which the club can't take as well.
@@ -1105,7 +1106,7 @@ it('tells parents what is late for a child, until it is paid', async () => {
       .filter(({ interactionType, stripeInvoice }) => {
         return interactionType.name === 'overdue' && stripeInvoice?.stripeInvoiceId === stripeInvoiceId;
       });
-  noteOverdue(world, Date.now(), Date.now() + 3 * 86_400_000);
+  noteOverdue(world, Date.now(), Date.now() + 3 * DAY_MS);
   expect(late()).toMatchObject([{ stripeInvoice: { stripeInvoiceId, amount: 9 } }]);
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
   expect(late()).toEqual([]);
@@ -1598,7 +1599,7 @@ it('takes the days of what is sold along into the next season', async () => {
     const date = new Date(time);
     return date.setFullYear(date.getFullYear() + 1);
   };
-  const due = [10, 100, 190].map((days) => startTimestamp + days * 86_400_000);
+  const due = [10, 100, 190].map((days) => startTimestamp + days * DAY_MS);
   await save({
     title: 'In three parts',
     stripeProductTypeId: ProductType.Membership,
@@ -1679,7 +1680,7 @@ it.each([true, false])('sells the next season’s prices at what is planned for 
     await named('Winter ball ticket'),
   ];
   const { events } = calendarOf(world, 'saltmarsh');
-  const startDate = Date.now() + 10 * 86_400_000;
+  const startDate = Date.now() + 10 * DAY_MS;
   // The season begins before its passes have to be paid.
   const pass = await save({ stripeProductId, paymentDueDateTimestamp: startDate });
   const ids = [pass, ball].map(({ stripeProductId }) => stripeProductId);
@@ -1723,7 +1724,7 @@ it.each<[string, Partial<SentProduct>, days: number, isCharged: boolean, stays: 
   async (_, days, ahead, isCharged, stays) => {
     const { ask, clubSeasonId, id, save, world } = await setUp();
     empty(world);
-    const at = (day: number) => Date.now() + day * 86_400_000;
+    const at = (day: number) => Date.now() + day * DAY_MS;
     const times = Object.fromEntries(Object.entries(days).map(([key, day]) => [key, at(Number(day))]));
     const kind = { title: 'Dance', stripeProductTypeId: ProductType.Ticket, cost: 10, costCash: 10 };
     const ticket = await save(kind);
@@ -1793,7 +1794,7 @@ it('goes on selling the ticket of an event early in the next season where that o
   const { events } = calendarOf(world, 'saltmarsh');
   const social = [...events.values()].find(({ eventType }) => eventType === 'Social')!;
   const { seasons } = shopOf(world)('saltmarsh');
-  const at = (day: number) => Date.now() + day * 86_400_000;
+  const at = (day: number) => Date.now() + day * DAY_MS;
   seasons.set(clubSeasonId, { ...seasons.get(clubSeasonId)!, startTimestamp: at(-364) });
   const kind = { title: 'Supper', stripeProductTypeId: ProductType.Ticket, cost: 10, costCash: 10 };
   const { stripeProductId } = await save({

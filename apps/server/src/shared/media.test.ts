@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@common/time';
 import type { ClubMedia } from '@common/wire/media';
 import type { Method, Push, Request } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
@@ -75,7 +76,7 @@ it('says of an upload that was never confirmed that nobody works on it, once its
     return (userClubMedia as ClubMedia[]).find(({ clubMediaId }) => clubMediaId === clubMedia.clubMediaId)
       ?.thumbnailStatus;
   };
-  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.setSystemTime(Date.now() + HOUR_MS);
   expect(await status()).toBe('processing');
   storageOf(world).receive(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
   storageOf(world).complete(uploadUri.split('/').pop());

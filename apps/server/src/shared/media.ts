@@ -1,4 +1,5 @@
 import { canManageMedia } from '@common/rights';
+import { DAY_MS } from '@common/time';
 import {
   cleanFileName,
   maxUploadMegabytes,
@@ -270,7 +271,7 @@ function replaceFile(world: World, copy: ClubMedia, picture: Buffer): void {
 
 /** An app confirms an upload as soon as its file is there. */
 const confirmedWithin = 300_000;
-const week = 604_800_000;
+const week = 7 * DAY_MS;
 
 function libraryOf(session: Session): ClubMedia[] {
   const storage = storageOf(session.world);

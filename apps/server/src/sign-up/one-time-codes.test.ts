@@ -1,4 +1,5 @@
 import { localCaptchaToken } from '@common/captcha-token';
+import { MINUTE_MS } from '@common/time';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
 import type { PathRequest } from '../handlers';
@@ -38,7 +39,7 @@ it('signs the owner of an address in, once, and tells a wrong, used and old code
   expect(check(noor.email, code)).toEqual({ refused: 'used' });
 
   send('SendOneTimeLogin', noor.email);
-  vi.advanceTimersByTime(16 * 60_000);
+  vi.advanceTimersByTime(16 * MINUTE_MS);
   expect(check(noor.email, lastCode())).toEqual({ refused: 'old' });
 });
 

@@ -1,4 +1,5 @@
 import { localCaptchaToken } from '@common/captcha-token';
+import { MINUTE_MS } from '@common/time';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { tellOfCode } from '../contacts/sign-in-changes';
 import { refuseUnless, type Paths } from '../handlers';
@@ -10,7 +11,7 @@ import { codeLetter } from './one-time-codes';
 const [answers, answersThere, confirmed] = ['answers ', 'answers there ', 'confirmed '];
 
 /** Who asks again within a minute still has the first code, unless it didn’t do. */
-const patience = 60_000;
+const patience = MINUTE_MS;
 
 const refusals = {
   wrong: { errorCode: 'BRIVEL-04', errorMessage: 'This is not the code' },

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { ContactAddress } from '@common/wire/contacts';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
@@ -14,7 +15,7 @@ it('invents no steps for who has just joined', async () => {
   });
   const { addressId } = world.join('saltmarsh', userAccountId);
   directoryOf(world).addresses.set(addressId, { fitnessLeagueOptIn: 1 } as ContactAddress);
-  const yesterday = Date.now() - 86_400_000;
+  const yesterday = Date.now() - DAY_MS;
   const asked = { activityDates: [yesterday], userAccountIds: [userAccountId] };
   const answer = () => asking(world)('Ana Roca', 'findFitnessActivity', asked);
   expect(await answer()).toEqual({ userFitnessActivity: [{ userAccountId, fitnessActivity: [] }] });

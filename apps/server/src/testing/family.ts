@@ -1,5 +1,6 @@
 import { chargedAmount } from '@common/invoices';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { SetUpResult } from '@common/wire/attachments';
 import type { SiteDocument } from '@common/wire/website';
 import type { Method } from '@common/wire/wire';
@@ -68,7 +69,7 @@ export function familyIn(world: World) {
   const match = [...calendar.events.values()].find(({ eventType }) => eventType === 'Fixture')!;
   const event: KeptEvent = {
     ...match,
-    startDate: Date.now() + 30 * 86_400_000,
+    startDate: Date.now() + 30 * DAY_MS,
     cancelledDate: -1,
     deletedDate: -1,
     creatorId: coach,

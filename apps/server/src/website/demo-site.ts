@@ -1,4 +1,5 @@
 import { siteLook } from '@common/site-pages';
+import { HOUR_MS } from '@common/time';
 import type {
   ContentBlock,
   MenuItem,
@@ -16,7 +17,7 @@ import type { Team, World } from '../world';
 import type { Site } from './demo';
 
 const edited = at(-30, 18);
-const published = edited + 3_600_000;
+const published = edited + HOUR_MS;
 
 interface Written {
   url: string;

@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@common/time';
 import type { SquadEntry, TeamSiteData } from '@common/wire/contacts';
 import { at } from '../demo/tools';
 import type { Team, World } from '../world';
@@ -10,7 +11,7 @@ export function teamSite(world: World, { teamId, club, name }: Team): TeamSiteDa
     public: true,
     hasCalendar: true,
     editedTimestamp: edited,
-    lastPublishedTimestamp: edited + 3_600_000,
+    lastPublishedTimestamp: edited + HOUR_MS,
     teamCalendar: { fixtures: true, results: true, training: true, social: true },
   };
   if (name !== 'Women’s 2nds') return { ...common, hasNews: false, hasSquad: false, teamPage: {} };

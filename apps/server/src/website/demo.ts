@@ -1,5 +1,6 @@
 import { Environment } from '@common/environment';
 import { languageOf } from '@common/site-pages';
+import { MINUTE_MS } from '@common/time';
 import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
 import { at } from '../demo/tools';
 import { areaState, type World } from '../world';
@@ -94,7 +95,7 @@ function write(world: World, dravoVoucherId: number, site: Site, article: Articl
     template: 'News article',
     bannerImageUrl: article.picture ? `/media/news/${article.picture}.svg` : '',
     editedTimestamp: created,
-    lastPublishedTimestamp: created + 60_000,
+    lastPublishedTimestamp: created + MINUTE_MS,
     deleted: -1,
     contactLabelIds: [],
     data: {

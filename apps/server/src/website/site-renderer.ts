@@ -1,5 +1,6 @@
 import { Environment } from '@common/environment';
 import { parseRenderTarget } from '@common/render-target';
+import { MINUTE_MS } from '@common/time';
 import type { PublishFile } from '@common/wire/website';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
 import { runInBackground, runLater } from '../background';
@@ -16,7 +17,7 @@ import { publishedSite } from './published';
 const atOnce = 3;
 const waitingAhead = 2;
 /** A page that takes longer will not come. */
-const patience = 60_000;
+const patience = MINUTE_MS;
 /** The browser is kept for a moment: one run often follows another. */
 const idle = 10_000;
 

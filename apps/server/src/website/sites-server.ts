@@ -1,5 +1,6 @@
 import { decodeUriSafely } from '@common/parse-url';
 import { formatRenderTarget, parseRenderTarget, type RenderTarget } from '@common/render-target';
+import { MINUTE_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { runInBackground, runLater } from '../background';
 import { labelsOf } from '../contacts/records';
@@ -242,7 +243,7 @@ async function drawOnce(world: World, club: string, route: string): Promise<void
       .catch((error: unknown) => {
         complain(world, `${key} could not be drawn: ${reasonOf(error)}`);
         // Visitors don't wait for it again and again.
-        runLater(60_000, () => known.delete(key));
+        runLater(MINUTE_MS, () => known.delete(key));
       });
   known.set(key, drawn);
   await drawn;

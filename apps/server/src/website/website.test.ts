@@ -2,6 +2,7 @@ import { localCaptchaToken } from '@common/captcha-token';
 import { Environment } from '@common/environment';
 import { parseRenderTarget } from '@common/render-target';
 import { isPublicPage } from '@common/site-pages';
+import { MINUTE_MS } from '@common/time';
 import type { SiteDocument, SitePage } from '@common/wire/website';
 import type { Method } from '@common/wire/wire';
 import { createCipheriv } from 'node:crypto';
@@ -356,7 +357,7 @@ it('tells webmasters what a member would like to see on the first page', async (
 
 it('takes a site from nobody without a pass for it', async () => {
   const { world, hashOf, post, write } = await setUp();
-  const pass = (name: string, club: string, until = Date.now() + 60_000) => {
+  const pass = (name: string, club: string, until = Date.now() + MINUTE_MS) => {
     const { userAccountId } = world.personNamed(name);
     return world.issuePass({ purpose: 'site', userAccountId, club, until });
   };
@@ -518,7 +519,7 @@ it('takes the page of an event from visitors once the event is deleted, or the c
   sharedOf(world).clear();
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
   // Its quiz night may stand on the first page.
-  const [activated, expiry] = [Date.now(), Date.now() + 60_000];
+  const [activated, expiry] = [Date.now(), Date.now() + MINUTE_MS];
   const asked = { websiteFeatureId: -1, title: 'Quiz', pageUrl: url, activated, denied: -1, expiry };
   const { websiteFeature } = await ask(gwen, 'requestFeature', { websiteFeature: asked });
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(200);

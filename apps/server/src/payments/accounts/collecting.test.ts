@@ -1,9 +1,9 @@
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
 import { directoryOf } from '../../contacts/state';
-import { day } from '../../demo/tools';
 import { Session } from '../../handlers';
 import { marksOf } from '../../sign-up/marks';
 import { asking } from '../../testing/asking';
@@ -163,7 +163,7 @@ it('takes a month’s payment from a bank account where the club collects so', a
   mandates.complete(mandates.begin(second, 'Joint account'));
   expect(take().paid).toBeGreaterThan(0);
   expect(kept()).toMatchObject({ goCardlessStatus: 'PENDING', paidById: second, paidTimestamp: -1 });
-  clockOf(world).advanceBy(5 * day);
+  clockOf(world).advanceBy(5 * DAY_MS);
   expect(kept()).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 40 });
 });
 
@@ -267,10 +267,10 @@ it('takes what is left of a month that had failed on the day that the treasurer 
   const again = { autoPayStatementId, livemode: true, makeCharges: true } as const;
   const early = asking(world)('Wren Ito', 'retryAutoPayStatement', again, { club: 'tern' });
   await expect(early).rejects.toThrow('Settle that first');
-  const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * day };
+  const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * DAY_MS };
   await asking(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
-  clockOf(world).advanceBy(day);
+  clockOf(world).advanceBy(DAY_MS);
   expect(kept().paidTimestamp).toBe(-1);
-  clockOf(world).advanceBy(2 * day);
+  clockOf(world).advanceBy(2 * DAY_MS);
   expect(kept()).toMatchObject({ paymentType: 'STRIPE', paidById: second });
 });

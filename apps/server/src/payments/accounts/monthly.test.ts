@@ -1,5 +1,6 @@
 import { Environment } from '@common/environment';
 import { ProductType } from '@common/product-type';
+import { MINUTE_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Method, Request } from '@common/wire/wire';
@@ -298,7 +299,7 @@ it('begins a month once, however a club moves around the first', () => {
     const begins = month.setZone(timezone, { keepLocalTime: true }).toMillis();
     clockOf(world).advanceTo(begins - 1000);
     world.clubs.get(club)!.timezone = timezone;
-    clockOf(world).advanceTo(begins + 60_000);
+    clockOf(world).advanceTo(begins + MINUTE_MS);
   }
   clockOf(world).advanceTo(month.plus({ days: 6 }).toMillis());
   expect(states().filter((state) => state === 'paid')).toHaveLength(1);

@@ -1,9 +1,9 @@
+import { DAY_MS } from '@common/time';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Method } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../../answering';
 import { chatsOf } from '../../chats/state';
-import { day } from '../../demo/tools';
 import { asking } from '../../testing/asking';
 import { whole } from '../../testing/whole';
 import { World } from '../../world';
@@ -80,7 +80,7 @@ it('keeps the day that a treasurer has agreed with a member when another settles
       { autoPayStatementId, paymentDue: due },
       { club: 'saltmarsh' },
     );
-  const agreed = paymentDue + 40 * day;
+  const agreed = paymentDue + 40 * DAY_MS;
   await settle('Bo Li', agreed);
   // Also who has settled it on another device hears that the day stays.
   for (const name of ['Gwenllian Prys-Abercrombie', 'Bo Li']) {

@@ -2,8 +2,9 @@ import { amountToTotal } from '@common/auto-pay-outstanding';
 import { isCredit, isForCancelledEvent, isOpenInvoice } from '@common/invoices';
 import { sumOf, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
-import { at, day } from '../../demo/tools';
+import { at } from '../../demo/tools';
 import type { Session } from '../../handlers';
 import { areaState, type StoredClub, type World } from '../../world';
 import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
@@ -23,7 +24,7 @@ export const statementFor = (session: Session, statement: KeptStatement): AutoPa
 });
 
 /** What was paid in a month is taken on its fifth. */
-const TAKEN_AFTER = 4 * day;
+const TAKEN_AFTER = 4 * DAY_MS;
 
 /** All statements by their id. In the demo Noor objects to one line of hers. */
 export const statementsOf = areaState((world) => {

@@ -1,7 +1,6 @@
+import { HOUR_MS } from '@common/time';
 import { randomUUID } from 'node:crypto';
 import { refuseUnless, type Session } from '../../handlers';
-
-const HOUR = 3_600_000;
 
 /**
  * Links to pages of others on which a club says where its money goes. They end with the right of who asked for them, and
@@ -13,7 +12,7 @@ export class TreasurersLinks<About extends object> {
   /** The name in the link. */
   make(session: Session, about: About): string {
     const name = randomUUID();
-    this.links.set(name, { ...about, session, until: Date.now() + HOUR });
+    this.links.set(name, { ...about, session, until: Date.now() + HOUR_MS });
     return name;
   }
 

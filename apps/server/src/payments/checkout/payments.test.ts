@@ -1,9 +1,9 @@
 import { deferralStatus } from '@common/auto-pay';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it, vi } from 'vitest';
 import { clockOf } from '../../clock';
-import { day } from '../../demo/tools';
 import { calendarOf } from '../../events/state';
 import { Session } from '../../handlers';
 import { administrator, setUp, treasurer } from '../../testing/club-money';
@@ -152,7 +152,7 @@ it('keeps the place of a ticket that was put off when its card is refused, also 
   const { eventFixtureId } = ball;
   const summary = { eventFixtureId, refresh: true };
   const sold = (await ask(treasurer, 'getEventInvoiceSummary', summary)).summary[0]!.spacesTaken!;
-  const startDate = Date.now() + 60 * day;
+  const startDate = Date.now() + 60 * DAY_MS;
   events.set(eventFixtureId, { ...ball, startDate, spacesAvailable: sold + 1 });
   const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
   const order = async (name: string) => {
@@ -164,7 +164,7 @@ it('keeps the place of a ticket that was put off when its card is refused, also 
   card('Wren Ito', withoutMoney);
   card('Tomasz Quill');
   await pay('Wren Ito', first);
-  clockOf(world).advanceBy(31 * day);
+  clockOf(world).advanceBy(31 * DAY_MS);
   expect(kept(first[0]!).handlerChargeError).toBeTruthy();
   await expect(pay('Tomasz Quill', second)).rejects.toThrow('not so many places');
   const { stripeInvoiceId } = second[0]!;
@@ -322,14 +322,14 @@ it('takes a direct debit after some days, unless its owner has withdrawn the man
   };
   const [first, second] = [await order(), await order()];
   await ask('Wren Ito', 'deleteGoCardlessMandate', second);
-  clockOf(world).advanceBy(3 * day);
+  clockOf(world).advanceBy(3 * DAY_MS);
   expect(kept(first.bottle).paidTimestamp).toBe(-1);
   // That it was handed over on the third day keeps its money from nobody.
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * day });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * DAY_MS });
   const { stripeInvoiceId, userAccountId } = first.bottle;
   await ask(treasurer, 'invoiceFulfilled', { stripeInvoiceId, targetUserAccountId: userAccountId });
   vi.useRealTimers();
-  clockOf(world).advanceBy(2 * day);
+  clockOf(world).advanceBy(2 * DAY_MS);
   expect(kept(first.bottle)).toMatchObject({ goCardlessStatus: 'PAID', clubIncome: 6.5 });
   expect(kept(first.bottle).paidTimestamp).toBeGreaterThan(0);
   expect(kept(second.bottle)).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
@@ -352,11 +352,11 @@ it('takes what parents put off, also for a child, once the club’s time for tha
   const asked = { userAccountIds: [id('Noor Haddad')] };
   const { deferredBalances } = await ask('Noor Haddad', 'deferredBalances', asked);
   expect(deferredBalances).toMatchObject([{ balance: 20 }]);
-  clockOf(world).advanceBy(29 * day);
+  clockOf(world).advanceBy(29 * DAY_MS);
   expect(kept(own!)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
   // Nobody asks for it meanwhile.
   expect([own!, childs!, other!].filter(waits)).toHaveLength(3);
-  clockOf(world).advanceBy(2 * day);
+  clockOf(world).advanceBy(2 * DAY_MS);
   for (const invoice of [own!, childs!]) {
     expect(kept(invoice)).toMatchObject({ paymentType: 'STRIPE' });
   }
@@ -449,7 +449,7 @@ it('takes no more later than its payer has agreed to, and nothing for who only s
   const guest = new Session(world, id(wren), 'saltmarsh', undefined, 'link', pass as never);
   const wish = { stripeInvoiceIds: [third!.stripeInvoiceId], livemode: true } as never;
   expect(() => makePayments(wish, guest)).toThrow('add a card');
-  clockOf(world).advanceBy(8 * day);
+  clockOf(world).advanceBy(8 * DAY_MS);
   expect(kept(first!)).toMatchObject({ amount: 9999, goCardlessStatus: null, paidTimestamp: -1 });
   expect(kept(second!)).toMatchObject({ amount: 8, paymentType: 'STRIPE' });
   expect(kept(third!).paidTimestamp).toBe(-1);

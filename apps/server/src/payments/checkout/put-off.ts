@@ -1,7 +1,7 @@
 import { receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
+import { DAY_MS } from '@common/time';
 import { runInBackground } from '../../background';
-import { day } from '../../demo/tools';
 import { Refusal, Session } from '../../handlers';
 import type { World } from '../../world';
 import { monthlyPayment } from '../accounts/monthly-payment';
@@ -17,7 +17,7 @@ export function collectPutOff(world: World, _: number, now: number): void {
       if (deferredPaymentDays <= 0) return;
 
       const isOver = ({ deferred = 0, handlerChargeError }: KeptInvoice) =>
-        deferred + deferredPaymentDays * day <= now && !handlerChargeError;
+        deferred + deferredPaymentDays * DAY_MS <= now && !handlerChargeError;
       const monthly = monthlyPayment(world, club);
       const all = ledger.live((one) => putOffBy(one) > 0 && !monthly?.takes(one));
       for (const payer of new Set(all.filter(isOver).map(putOffBy))) {

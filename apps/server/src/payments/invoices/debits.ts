@@ -1,11 +1,11 @@
 import { hasBankPayment } from '@common/invoices';
+import { DAY_MS } from '@common/time';
 import { runInBackground } from '../../background';
-import { day } from '../../demo/tools';
 import type { World } from '../../world';
 import { type KeptInvoice, knownLedgers } from './ledger';
 
 /** So long a bank takes for a direct debit. */
-const TAKES = 4 * day;
+const TAKES = 4 * DAY_MS;
 
 const arrivalOf = ({ collectedSince = 0 }: KeptInvoice) => collectedSince + TAKES;
 

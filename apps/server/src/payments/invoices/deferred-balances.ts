@@ -1,7 +1,7 @@
 import { isPaid, receivingAccounts } from '@common/invoices';
 import { fromMinorUnits, toMinorUnits } from '@common/money';
+import { DAY_MS } from '@common/time';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
-import { day } from '../../demo/tools';
 import type { Session } from '../../handlers';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import type { KeptInvoice } from './ledger';
@@ -20,7 +20,7 @@ export function deferredBalances(invoices: readonly KeptInvoice[], session: Sess
     const oldestDeferment = Math.min(known?.oldestDeferment ?? Infinity, deferred);
     balances.set(key, {
       balance: fromMinorUnits(toMinorUnits(known?.balance ?? 0) + toMinorUnits(amount)),
-      deferredDueDate: deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * day : -1,
+      deferredDueDate: deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * DAY_MS : -1,
       oldestDeferment,
       paymentType,
       accounts,

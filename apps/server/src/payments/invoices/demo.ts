@@ -1,8 +1,9 @@
 import { isSelected } from '@common/events';
 import { includedTax, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { Concession, Product } from '@common/wire/payments/products';
-import { at, day, Dice } from '../../demo/tools';
+import { at, Dice } from '../../demo/tools';
 import { calendarOf, type KeptEvent } from '../../events/state';
 import type { Member, World } from '../../world';
 import { invoicedProduct, type Shop, shopOf } from '../products/shop';
@@ -10,8 +11,8 @@ import type { KeptInvoice } from './ledger';
 import { blankInvoice, nextInvoiceId } from './making';
 
 /** Match fees of a week are charged when the next begins, so the last match is still to do. */
-const FEES_AFTER = 8 * day;
-const FEES_SINCE = 50 * day;
+const FEES_AFTER = 8 * DAY_MS;
+const FEES_SINCE = 50 * DAY_MS;
 
 /** What the demo's clubs asked since the season began, and what became of it. */
 export function demoInvoices(world: World, club: string): KeptInvoice[] {
@@ -77,15 +78,15 @@ class Books {
     const { userAccountId } = member;
     const dice = new Dice(userAccountId * 17);
     // In a season's first weeks some are late already: the club asked before it began.
-    const due = Math.min(start + 45 * day, at(-5));
-    const created = Math.min(start + dice.between(1, 30) * day, due - 14 * day);
+    const due = Math.min(start + 45 * DAY_MS, at(-5));
+    const created = Math.min(start + dice.between(1, 30) * DAY_MS, due - 14 * DAY_MS);
     const invoice = this.add(member, product, { created, due, concession: lessFor(userAccountId, product) });
     if (isLate(userAccountId)) {
       invoice.overdueScanned = due < Date.now() ? 1 : 0;
     } else if (userAccountId % 13 === 7) {
       this.collect(invoice);
     } else {
-      this.pay(invoice, Math.min(created + dice.between(1, 40) * day, at(-1, 20)), dice);
+      this.pay(invoice, Math.min(created + dice.between(1, 40) * DAY_MS, at(-1, 20)), dice);
     }
     if (userAccountId % 41 === 3 && isPaid(invoice)) {
       invoice.refundedTimestamp = at(-1, 21);
@@ -97,13 +98,13 @@ class Books {
     for (const { userAccountId } of players) {
       const member = this.world.membership(this.club, userAccountId);
       if (!member) continue;
-      const created = event.startDate + day;
+      const created = event.startDate + DAY_MS;
       const concession = lessFor(userAccountId, product);
-      const invoice = this.add(member, product, { created, due: created + 7 * day, concession, event });
+      const invoice = this.add(member, product, { created, due: created + 7 * DAY_MS, concession, event });
       const dice = new Dice(event.eventFixtureId * 7 + userAccountId);
-      const isOwed = isLate(userAccountId) && event.startDate > Date.now() - FEES_AFTER - 14 * day;
+      const isOwed = isLate(userAccountId) && event.startDate > Date.now() - FEES_AFTER - 14 * DAY_MS;
       if (!isOwed) {
-        this.pay(invoice, created + dice.between(1, 6) * 0.9 * day, dice);
+        this.pay(invoice, created + dice.between(1, 6) * 0.9 * DAY_MS, dice);
       }
     }
   }
@@ -127,7 +128,7 @@ class Books {
     const invoice = this.add(member, product, { created, due: created });
     this.pay(invoice, created, new Dice(member.userAccountId));
     if (days < -20 && product.stripeProductTypeId === ProductType.Merchandise) {
-      invoice.orderFulfilled = created + 12 * day;
+      invoice.orderFulfilled = created + 12 * DAY_MS;
       invoice.fulfilledById = this.treasurer;
     }
   }

@@ -8,6 +8,7 @@ import {
 } from '@common/invoices';
 import { fullName, isWaiting } from '@common/members';
 import { sumOf } from '@common/money';
+import { MINUTE_MS } from '@common/time';
 import { runLater } from '../../background';
 import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
@@ -68,7 +69,7 @@ export function endRequests(userAccountId: number, session: Session): void {
 }
 
 /** So long a treasurer may correct how something was paid. */
-const CORRECTED = 60_000;
+const CORRECTED = MINUTE_MS;
 
 /** Declined, or taken off the list of those who wait. */
 function isTurnedAway({ world, club }: Session, userAccountId: number): boolean {

@@ -7,6 +7,7 @@ import {
   isPaymentInProgress,
 } from '@common/invoices';
 import { ProductType } from '@common/product-type';
+import { MINUTE_MS } from '@common/time';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import { eventsOf, type KeptEvent } from '../../events/state';
 import { refuseUnless, type Session } from '../../handlers';
@@ -15,7 +16,7 @@ import { shopOf } from '../products/shop';
 import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
 
 /** So long a place is kept for somebody whom a bank still asks. */
-const HELD = 15 * 60_000;
+const HELD = 15 * MINUTE_MS;
 
 type Place = Pick<Session, 'world' | 'club'>;
 

@@ -1,4 +1,5 @@
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { ClubMedia } from '@common/wire/media';
 import type {
   ClubSeason,
@@ -8,7 +9,6 @@ import type {
   ProductTypeRecord,
 } from '@common/wire/payments/products';
 import { scene, type SceneKind } from '../../demo/scenes';
-import { day } from '../../demo/tools';
 import { FileResponse } from '../../handlers';
 import { newMedia } from '../../shared/media';
 import { storageOf } from '../../shared/storage';
@@ -87,7 +87,7 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
     });
     return { concessionaryProducts };
   };
-  const required = { requiredByTeams: true, requiredDueDate: now.startTimestamp + 45 * day };
+  const required = { requiredByTeams: true, requiredDueDate: now.startTimestamp + 45 * DAY_MS };
   const photo = (kind: SceneKind) => ({ clubMedias: [productPhoto(world, club, kind)] });
   const sold = { displayOptions: { paymentPage: true, newsfeed: true, checkout: true } };
   add(ProductType.Ticket, 'Winter ball ticket', 25, { canDefer: true });

@@ -1,3 +1,4 @@
+import { MINUTE_MS } from '@common/time';
 import { afterEach, expect, it, vi } from 'vitest';
 import { World } from '../../world';
 
@@ -42,7 +43,7 @@ it('draws again after a film that hung, also what waited behind it', async () =>
   const fields = { template_id: 'any', output_format: 'mp4' as const, modifications: {} };
   const world = new World();
   const orders = [render(world, fields), render(world, fields)].map((made) => made.catch(() => 'failed'));
-  await vi.advanceTimersByTimeAsync(11 * 60_000);
+  await vi.advanceTimersByTimeAsync(11 * MINUTE_MS);
   expect(await Promise.all(orders)).toEqual(['failed', expect.toSatisfy(Buffer.isBuffer)]);
   expect(threads[0]?.isOver).toBe(true);
   expect(await render(world, fields)).toHaveLength(1);

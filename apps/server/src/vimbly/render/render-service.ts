@@ -1,3 +1,4 @@
+import { MINUTE_MS } from '@common/time';
 import type { RenderFields } from '@common/wire/vimbly';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -87,7 +88,7 @@ class Press {
 }
 
 // Nobody waits for a picture because somebody else has a film made.
-const presses = { png: new Press(60_000), mp4: new Press(10 * 60_000) };
+const presses = { png: new Press(MINUTE_MS), mp4: new Press(10 * MINUTE_MS) };
 
 /** Draws a template as a PNG or an MP4. Refuses in words for the person. */
 export async function render(world: World, fields: RenderFields): Promise<Buffer> {

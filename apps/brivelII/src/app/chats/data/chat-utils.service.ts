@@ -18,6 +18,7 @@ import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { wasMemberWhenSent } from '@common/conversations';
 import { firstDefinedValue } from '@common/loadable';
 import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -38,7 +39,7 @@ import { SupportQuestionService } from './support-question.service';
 export type ChatTarget = number | ContactLabel | ConversationInput;
 
 /** So long a message counts as just said. */
-const FRESH = 60_000;
+const FRESH = MINUTE_MS;
 /** Stands for people whose data was erased. */
 const ARCHIVE_USER = 100;
 /** A link to a page; whoever writes an e-mail address means no page. */

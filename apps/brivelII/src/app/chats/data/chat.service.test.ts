@@ -7,6 +7,7 @@ import { StoreCollection } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isArchivedConversation, isDeletedMessage, isInConversation } from '@common/conversations';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Conversation, ConversationMessage, PollAnswer, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -224,7 +225,7 @@ it.each([
       trouble('sendMessageMkII', { drop: true });
     }
     void chats.sendMessageMkII(chats.newMessage('Are you there?', chat), chat);
-    await vi.advanceTimersByTimeAsync(60_000);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
     const last = async () => (await known(chats, chat.conversationId)).messages.at(-1) as ConversationMessage;
     expect(!!(await last()).sendFailed).toBe(fails);
     if (fails) {
@@ -414,7 +415,7 @@ it('follows what the person marks on another device, and counts nothing that the
 
 it('shows each of two new chats that begin shortly after one another', async () => {
   const { world, list, userAccountId, asked } = await open('Noor Haddad');
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const begin = async (title: string) => {
     const server = chatsOf(world);
     const other = world.personNamed('Wren Ito').userAccountId;
@@ -439,7 +440,7 @@ it('brings the chats of a club as soon as the person joins it, older ones too', 
   const ofTern = () =>
     TestBed.inject(StoredConversationsService).list.filter(({ addressBookId }) => addressBookId === tern);
   clubs.setClubs(all.filter(({ club }) => club !== 'tern'));
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   await chats.reSyncAll();
   expect(ofTern()).toEqual([]);
 
@@ -771,7 +772,7 @@ it('puts away what nobody wrote in for a year, for who wants that, and remembers
     members.length === 2 && members.every(({ userAccountId }) => pair.includes(userAccountId));
   const old = [...chatsOf(world).all.values()].find(isOld);
   for (const message of old?.messages ?? []) {
-    message.sentTimestamp -= 400 * 86_400_000;
+    message.sentTimestamp -= 400 * DAY_MS;
   }
 
   const { chats, list } = await open('Noor Haddad', { world });

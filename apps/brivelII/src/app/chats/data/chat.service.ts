@@ -9,6 +9,7 @@ import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { isInConversation } from '@common/conversations';
 import { fullName } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import {
   ChatStatusMessage,
   ChatType,
@@ -36,7 +37,7 @@ export type ConversationInput =
   | { contactLabel: ContactLabel; subject: string; imageData?: string; made?: number };
 
 /** What is tied to a record is asked for again after this time. */
-const RESOURCES_HOLD = 60_000;
+const RESOURCES_HOLD = MINUTE_MS;
 /** The server's own name for a team's first chat: nobody waits for it. */
 const DEFAULT_TEAM_CHAT = 'chatPages.defaultTeamChat';
 /** Who has named a group waits for it. Another try finds the one that was made in vain. */

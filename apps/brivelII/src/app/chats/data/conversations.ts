@@ -15,6 +15,7 @@ import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isArchivedConversation } from '@common/conversations';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import {
   BehaviorSubject,
@@ -38,13 +39,12 @@ import { isSent } from './message-merge';
 import { pollIdOf } from './poll-view';
 import { StoredConversationsService } from './stored-conversations.service';
 
-const DAY = 86_400_000;
 /** A second sync of the same changes within this time would bring nothing. */
 const SYNC_PAUSE = 2000;
 /** So long after the start, the address book goes before all chats. */
-const START_UP = 60_000;
+const START_UP = MINUTE_MS;
 /** Chats without a word for so long are idle; the server still has them. */
-const IDLE = 365 * DAY;
+const IDLE = 365 * DAY_MS;
 
 /** Nothing when they couldn't be had. */
 type News = (conversations?: Conversation[]) => void;
@@ -208,7 +208,7 @@ export abstract class Conversations {
 
       const stored = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
       const base = this.doneSyncSinceResume ? stored : await this.calcResumeTime();
-      const dayAgo = Date.now() - DAY;
+      const dayAgo = Date.now() - DAY_MS;
       const since = full && lastDay ? base && Math.min(base, dayAgo) : !full && (base || (lastDay && dayAgo));
       // The chats of a club that is new to the person may be older than the last sync.
       const { syncedClubs, lastSync } = this;
@@ -517,7 +517,7 @@ export abstract class Conversations {
   /** Support staff talk to everybody: they look back some weeks at most. */
   private inReach(syncTimestamp: number): number {
     if (!this.account.isSupportUser()) return syncTimestamp;
-    return Math.max(syncTimestamp, Date.now() - this.account.lastActive * DAY);
+    return Math.max(syncTimestamp, Date.now() - this.account.lastActive * DAY_MS);
   }
 
   /** As the person sees it; the same record as long as nothing about it changed. */

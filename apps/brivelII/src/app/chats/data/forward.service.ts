@@ -7,6 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { resultUnlessOffline } from '@app/shared/data/unless-offline';
+import { MINUTE_MS } from '@common/time';
 import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';
@@ -15,7 +16,7 @@ import { type ChatRecipient, isChat, isLabel, isPerson, membersReached, type Rec
 
 const refusal = 'forward-refused';
 /** For so long the members of a team are known: others may join it while the app is open. */
-const FRESH = 60_000;
+const FRESH = MINUTE_MS;
 
 /** Sends a message on to people, teams and chats. */
 @Injectable({ providedIn: 'root' })

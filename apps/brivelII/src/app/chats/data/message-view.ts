@@ -1,10 +1,9 @@
 import { escapeMarkup } from '@app/platform/data/markup';
 import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
 import { fullName } from '@common/members';
+import { HOUR_MS } from '@common/time';
 import type { Attachment, Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
-
-const HOUR = 3_600_000;
 
 /** Whether one message follows another so closely that both stand under one name. */
 export function isSameRun(
@@ -12,7 +11,7 @@ export function isSameRun(
   other: ConversationMessage | undefined,
 ): boolean {
   if (!one || !other || one.statusMessage || other.statusMessage) return false;
-  const isNear = Math.abs(one.sentTimestamp - other.sentTimestamp) < HOUR;
+  const isNear = Math.abs(one.sentTimestamp - other.sentTimestamp) < HOUR_MS;
   const isSameDay = new Date(one.sentTimestamp).getDate() === new Date(other.sentTimestamp).getDate();
   return one.userAccountId === other.userAccountId && isNear && isSameDay;
 }

@@ -40,6 +40,7 @@ import {
   isSentBroadcastCopy,
 } from '@common/conversations';
 import { dependantIdsOf } from '@common/members';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import { ChatStatusMessage, ChatType, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -51,7 +52,6 @@ import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatService } from '../data/chat.service';
 import { partnerIn } from '../data/conversation-display';
 
-const HOUR = 3_600_000;
 const SHORTEST_TITLE = 3;
 /** A group of fewer isn't left. */
 const FEW = 5;
@@ -201,7 +201,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     if (left <= 0) return this.language.text('chatInfo.muteNo');
 
     const value =
-      left < 24 * HOUR ? this.dates.toFormat(until, 'HH:mm') : this.dates.toLocaleString(until, 'DATE_FULL');
+      left < DAY_MS ? this.dates.toFormat(until, 'HH:mm') : this.dates.toLocaleString(until, 'DATE_FULL');
     return this.language.text('chatInfo.muteUntil', { value });
   });
 
@@ -427,7 +427,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     }
     // Ends a silence without an end, too.
     else {
-      await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR : -1);
+      await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR_MS : -1);
     }
   }
 

@@ -3,6 +3,7 @@ import { HttpTestingController, provideHttpClientTesting } from '@angular/common
 import { TestBed } from '@angular/core/testing';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { HOUR_MS } from '@common/time';
 import type { CheckInData, VenueEvent } from '@common/wire/check-in';
 import { NavController } from '@ionic/angular/nav-controller';
 import { expect, it, vi } from 'vitest';
@@ -10,11 +11,10 @@ import { type Attendee, ownEvent } from './check-in-people.service';
 import type { CheckInRecord } from './check-in-record';
 import { CheckInService } from './check-in.service';
 
-const HOUR = 3_600_000;
 const at = (eventFixtureId: number, hours: number, ...teams: number[]) =>
   ({
     eventFixtureId,
-    matchTime: 100 * HOUR + hours * HOUR,
+    matchTime: 100 * HOUR_MS + hours * HOUR_MS,
     contactLabels: teams.map((contactLabelId) => ({ contactLabelId })),
   }) as VenueEvent;
 
@@ -26,7 +26,7 @@ it.each([
 ])('takes a child at the gate to be here for %s', (_, events, mothers, own) => {
   const child = { addressLabels: [{ contactLabelId: 7, deletedTimestamp: -1 }] } as Attendee;
   const hers = events.find(({ eventFixtureId }) => eventFixtureId === mothers);
-  expect(ownEvent(child, events, hers, 100 * HOUR)?.eventFixtureId).toBe(own);
+  expect(ownEvent(child, events, hers, 100 * HOUR_MS)?.eventFixtureId).toBe(own);
 });
 
 const request = vi.fn<(method: string, fields: object) => Promise<unknown>>();

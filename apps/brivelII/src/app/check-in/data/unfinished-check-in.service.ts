@@ -1,10 +1,11 @@
 import { Injectable } from '@angular/core';
 import { isNewNavigation } from '@app/platform/data/new-navigation';
+import { MINUTE_MS } from '@common/time';
 import type { CheckInRecord, PersonValues } from './check-in-record';
 
 const key = 'checkIn';
 /** Of a club's own tablet the next person may hold it by then. */
-const LASTS = 10 * 60_000;
+const LASTS = 10 * MINUTE_MS;
 
 /** How far somebody is. */
 export interface UnfinishedCheckIn {

@@ -34,6 +34,7 @@ import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service'
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { fullName, isLive } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, RefresherCustomEvent } from '@ionic/angular';
@@ -62,7 +63,7 @@ import { VenuePosterService } from '../data/venue-poster.service';
 const BLOCK = 60;
 /** A large club's members take their time. */
 const PATIENCE = 20_000;
-const BETWEEN_LOOKS = 60_000;
+const BETWEEN_LOOKS = MINUTE_MS;
 
 /** The club's side of the check-in: its posters, and who came. With an event's id it is about that one. */
 @Component({

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import type { Loadable } from '@common/loadable';
+import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,
@@ -17,9 +18,8 @@ import {
 import { ClubTeamsService } from './club-teams.service';
 import { type FixSection, fixSections } from './fix-sections';
 
-const DAY = 86_400_000;
-const BACK = 60 * DAY;
-const AHEAD = 45 * DAY;
+const BACK = 60 * DAY_MS;
+const AHEAD = 45 * DAY_MS;
 
 /** What the club's teams have played, and what comes next. */
 @Injectable({ providedIn: 'root' })

@@ -1,4 +1,5 @@
 import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
@@ -95,22 +96,21 @@ it('lists a team once, and says how many more there are', () => {
 });
 
 it('asks members to shop for the club once they have settled in, and again only after a new start or two months', () => {
-  const day = 86_400_000;
-  const now = 1000 * day;
-  const scheme = { live: true, fundraisingDate: now - 1, boostStartDate: now - 5 * day };
-  expect(asksMembers(scheme, now - 8 * day, now)).toBe(true);
-  expect(asksMembers(scheme, now - 7.9 * day, now)).toBe(false);
-  expect(asksMembers({ ...scheme, live: false }, now - 8 * day, now)).toBe(false);
-  expect(asksMembers({ ...scheme, fundraisingDate: now + 1 }, now - 8 * day, now)).toBe(false);
-  expect(asksMembers({ ...scheme, boostStartDate: -1 }, now - 8 * day, now)).toBe(false);
+  const now = 1000 * DAY_MS;
+  const scheme = { live: true, fundraisingDate: now - 1, boostStartDate: now - 5 * DAY_MS };
+  expect(asksMembers(scheme, now - 8 * DAY_MS, now)).toBe(true);
+  expect(asksMembers(scheme, now - 7.9 * DAY_MS, now)).toBe(false);
+  expect(asksMembers({ ...scheme, live: false }, now - 8 * DAY_MS, now)).toBe(false);
+  expect(asksMembers({ ...scheme, fundraisingDate: now + 1 }, now - 8 * DAY_MS, now)).toBe(false);
+  expect(asksMembers({ ...scheme, boostStartDate: -1 }, now - 8 * DAY_MS, now)).toBe(false);
 
-  const seen = (days: number) => ({ name: 'seen', latestDate: now - days * day });
-  expect([4, 6, 60, 61].map((days) => asksAgain(seen(days), now - 100 * day, now))).toEqual([
+  const seen = (days: number) => ({ name: 'seen', latestDate: now - days * DAY_MS });
+  expect([4, 6, 60, 61].map((days) => asksAgain(seen(days), now - 100 * DAY_MS, now))).toEqual([
     false,
     false,
     false,
     true,
   ]);
-  expect(asksAgain(seen(6), now - 5 * day, now)).toBe(true);
+  expect(asksAgain(seen(6), now - 5 * DAY_MS, now)).toBe(true);
   expect(asksAgain(false, now, now)).toBe(true);
 });

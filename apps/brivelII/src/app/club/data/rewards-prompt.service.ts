@@ -7,6 +7,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isAdultMember } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAction } from '@common/wire/sign-up';
@@ -14,7 +15,6 @@ import { Platform } from '@ionic/angular/platform';
 import { firstValueFrom } from 'rxjs';
 import { rewardsPrompt } from '../club.screens';
 
-const DAY = 86_400_000;
 /** Then it may be shown once more. */
 const FORGOTTEN = 5_256_000_000;
 const SEEN = 'seenBoostBrivelRewards';
@@ -26,7 +26,7 @@ export function asksMembers(
   now = Date.now(),
 ): scheme is RewardsPartnerData & { boostStartDate: number } {
   if (!hasBegun(scheme, now) || !scheme.boostStartDate || scheme.boostStartDate <= 0) return false;
-  return Math.floor((now - registered) / DAY) > 7;
+  return Math.floor((now - registered) / DAY_MS) > 7;
 }
 
 /** Whether who has seen the question is asked again. */

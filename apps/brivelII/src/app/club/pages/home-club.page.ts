@@ -12,6 +12,7 @@ import { lazySignal } from '@app/shared/data/lazy-signal';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { renderedSignal } from '@app/shared/rendered-signal';
+import { MINUTE_MS } from '@common/time';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -29,7 +30,7 @@ import { CompUtilsService } from '../data/comp-utils.service';
 
 const SCHOOL_SPORT = 2902;
 /** Away for longer, a person finds the page loaded anew. */
-const HALF_HOUR = 1_800_000;
+const HALF_HOUR = 30 * MINUTE_MS;
 
 /** The club's own page: its news and results, its calendar, and the way to its teams. */
 @Component({

@@ -8,6 +8,7 @@ import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { fullName, isDeletedMember } from '@common/members';
 import { mergeChanges } from '@common/merge-changes';
+import { MINUTE_MS } from '@common/time';
 import type {
   BrivelSettings,
   Contact,
@@ -27,7 +28,7 @@ import { type Addressee, leaveOutEmails, linkEmails, linkEmailsIn, type MessageW
 import { withAddress } from './with-address';
 
 /** The activity of a single member is asked for again after this time. */
-const ACTIVITY_HOLDS = 60_000;
+const ACTIVITY_HOLDS = MINUTE_MS;
 
 /** What became of a profile that was saved. */
 export type ProfileResult =

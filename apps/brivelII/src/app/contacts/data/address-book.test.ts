@@ -5,6 +5,7 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMember, isInAddressBook } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import type { Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { directoryOf } from '../../../../../server/src/contacts/state';
@@ -141,7 +142,7 @@ it('hears of what changes though the clock of the device is ahead', async () => 
   const device = await signIn('Noor Haddad');
   const book = await open(device);
   const { account } = member(device.world, 'Wren Ito');
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect(await book.wsSyncAddressBook(true)).toEqual([]);
   const serverTime = Date.now() - 30_000;
   Object.assign(account, { lastName: 'Ito-Marsh', edited: serverTime });

@@ -12,6 +12,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { fullName, relativeIds } from '@common/members';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
@@ -40,11 +41,11 @@ import { noAddress, withAddress } from './with-address';
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 2000;
 /** So long after the start, other work goes before the first whole sync. */
-const START_UP = 60_000;
+const START_UP = MINUTE_MS;
 /** Nobody is asked for again sooner: who is unknown may stay so. */
-const ASK_AGAIN = 60_000;
+const ASK_AGAIN = MINUTE_MS;
 /** Between two looks at what changed in the club while it is open. */
-const LOOK_AGAIN = 60_000;
+const LOOK_AGAIN = MINUTE_MS;
 /** How long after a failure the club's members are asked for again, while nobody has them yet. */
 const TRY_AGAIN = 10_000;
 /** So many missing members are asked for together. */
@@ -560,7 +561,7 @@ export abstract class AddressBook {
   private async doClubAdmins(): Promise<undefined> {
     if (this.loadedAdministrators || (this.complete.value && this.stored.list.length > 5)) return;
     this.loadedAdministrators = true;
-    const lastActive = Date.now() - this.account.lastActive * 86_400_000;
+    const lastActive = Date.now() - this.account.lastActive * DAY_MS;
     try {
       const { clubAdministators } = await this.wss.request('allClubAdministrators', { lastActive });
       await this.toasts.presentToast(`${clubAdministators.length} Admins Loaded`);

@@ -9,6 +9,7 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { guardianIdsOf, isLive } from '@common/members';
+import { DAY_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type {
   AddressLabel,
@@ -23,7 +24,6 @@ import { filter, type Observable } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 
-const DAY = 86_400_000;
 const FETCH_PAUSE = 3000;
 
 /** By club code: the guardians of who joins a team there are put on a label above it. */
@@ -219,7 +219,7 @@ export class ClubRolesService {
       this.held.next(roles);
     }
     const synced = await this.store.getClubSyncTime(SyncTimeKey.clubRolesSyncTime);
-    if (!roles.length || !synced || Math.abs(Date.now() - synced) > DAY) {
+    if (!roles.length || !synced || Math.abs(Date.now() - synced) > DAY_MS) {
       this.wsClubRoles();
     }
   }

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { firstDefinedValue } from '@common/loadable';
+import { MINUTE_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { firstValueFrom, type Observable, take } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -47,7 +48,7 @@ it('keeps the labels on the device, and asks again only once the club has change
   const administrator = await open('Gwenllian Prys-Abercrombie', { world });
   const { contactLabelId } = administrator.labelNamed('Veterans');
   await administrator.labels.updateContactLabel({ contactLabelId, name: 'Masters' });
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const { labelNamed } = await open('Noor Haddad', { world, store });
   expect(labelNamed('Masters')).toBeDefined();
 

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { ageOf, countsAsActive, isAdult, isAdultMember, isDeletedMember } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -31,18 +32,17 @@ it('tells live members from deleted ones, and active ones from those who wait fo
   expect(isDeletedMember({ deleted: 5, address })).toBe(true);
   expect(isDeletedMember({ deleted: -1, address: { deleted: 0 } })).toBe(true);
 
-  const day = 86_400_000;
   const entered = (days: number, more = {}) => ({
     address: {
       ...address,
       contactAccount: true,
       invitationDateTimestamp: -1,
-      inactive: Date.now() - days * day,
+      inactive: Date.now() - days * DAY_MS,
       ...more,
     },
   });
   const since = (days: number) => ({
-    createdTimestamp: Date.now() - days * day,
+    createdTimestamp: Date.now() - days * DAY_MS,
     invitationDateTimestamp: Date.now(),
   });
   expect([since(10), since(90)].map((more) => countsAsActive(entered(10, more), true))).toEqual([

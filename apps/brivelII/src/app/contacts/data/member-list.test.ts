@@ -1,9 +1,9 @@
+import { HOUR_MS } from '@common/time';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { defaultContactsFilter } from './contacts-filter';
 import { filterMembers, joinedDays, memberSearch } from './member-list';
 
-const hours = 3_600_000;
 const ago = (time: number) => ({ createdTimestamp: Date.now() - time, contactAccount: false });
 const on = (...roles: string[]) => roles.map((name) => ({ deletedTimestamp: -1, clubRole: { name } }));
 const member = (name: string, more: object = {}) => {
@@ -11,17 +11,17 @@ const member = (name: string, more: object = {}) => {
   const base = {
     userAccountId: name.length,
     dob: '',
-    address: ago(900 * hours),
+    address: ago(900 * HOUR_MS),
     addressLabels: on('Player'),
   };
   return { firstName, lastName, ...base, ...more } as unknown as Contact;
 };
 
 const members = [
-  member('Cy Abbot', { dob: '01/01/2020', address: ago(2 * hours) }),
+  member('Cy Abbot', { dob: '01/01/2020', address: ago(2 * HOUR_MS) }),
   member('ann Zed', { dob: '01/01/1980', addressLabels: on('Guardian') }),
   member('Bo Moss', {
-    address: { ...ago(50 * hours), contactAccount: true },
+    address: { ...ago(50 * HOUR_MS), contactAccount: true },
     addressLabels: on('Guardian', 'Player'),
   }),
 ];
@@ -41,7 +41,7 @@ it.each<[Partial<ContactsFilter>, string[]]>([
 });
 
 it('counts the first day in parts, and finds by name, team or id', () => {
-  expect([6, 92].map((time) => joinedDays({ address: ago(time * hours) as Contact['address'] }))).toEqual([
+  expect([6, 92].map((time) => joinedDays({ address: ago(time * HOUR_MS) as Contact['address'] }))).toEqual([
     0.25, 4,
   ]);
   const search = memberSearch(({ teams = '' }) => teams).find;

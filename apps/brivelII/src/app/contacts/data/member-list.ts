@@ -2,9 +2,9 @@ import { unescapeMarkup } from '@app/platform/data/markup';
 import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { normaliseForSearch } from '@app/shared/data/search-text';
 import { ageGroupOf, fullName, isLive } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
-const DAY = 86_400_000;
 const collator = new Intl.Collator();
 /** So many are read at once without the screen noticing. */
 const SLICE = 500;
@@ -12,7 +12,7 @@ const SLICE = 500;
 /** Days in the club: whole ones, but parts of the first. */
 export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now()): number | undefined {
   if (address.createdTimestamp <= 0) return undefined;
-  const days = (now - address.createdTimestamp) / DAY;
+  const days = (now - address.createdTimestamp) / DAY_MS;
   return Math.round(days) >= 1 ? Math.round(days) : Math.round(days * 100) / 100;
 }
 

@@ -34,6 +34,7 @@ import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { renderedSignal } from '@app/shared/rendered-signal';
 import { currentResponse, isExistingEvent, isSelected, startOf } from '@common/events';
 import { labelsById, managerLabelIds, managesAnyLabel, relativeIds } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -53,8 +54,7 @@ const SHOWN = 4;
 const AT_FIRST = 3;
 /** Who runs a club has all its events in the calendar. */
 const LOOKED_INTO = 30;
-const DAY = 86_400_000;
-const WEEK = 7 * DAY;
+const WEEK = 7 * DAY_MS;
 const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddress);
 
 /** The next events of the person and their children, to answer in place. With `clubEvents`, a team's as slides. */
@@ -149,7 +149,7 @@ export class UpcomingEventsComponent {
       (event) =>
         isExistingEvent(event) &&
         startOf(event) >= this.today() &&
-        startOf(event) < this.today() + LATER * DAY,
+        startOf(event) < this.today() + LATER * DAY_MS,
     );
     return coming
       .slice(0, LOOKED_INTO)
@@ -184,7 +184,7 @@ export class UpcomingEventsComponent {
       !this.ofOthers(),
   );
   private readonly soon = computed(() => {
-    const until = this.today() + (this.daysAhead() ?? NEAR) * DAY;
+    const until = this.today() + (this.daysAhead() ?? NEAR) * DAY_MS;
     const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
     return (this.all() ?? []).filter(
       (event) =>

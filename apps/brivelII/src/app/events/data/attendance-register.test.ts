@@ -4,6 +4,7 @@ import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.servi
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { isSelected } from '@common/events';
+import { HOUR_MS } from '@common/time';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventFixture } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
@@ -152,7 +153,7 @@ it('sees who checks in at the venue while the register is open, also without a n
     (event) =>
       event.eventType === 'Training' && event.startDate > Date.now() && calendar.placesOf(event).has(player),
   )!;
-  const today = Date.now() + 3_600_000;
+  const today = Date.now() + HOUR_MS;
   calendar.events.set(training.eventFixtureId, { ...training, startDate: today, matchTime: today });
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);

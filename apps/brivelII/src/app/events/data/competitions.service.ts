@@ -11,6 +11,7 @@ import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue, type Loadable } from '@common/loadable';
+import { DAY_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { Reply, Request } from '@common/wire/wire';
@@ -19,7 +20,7 @@ import { leagueTable } from '../events.screens';
 import { EventUserMapService } from './event-user-map.service';
 import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
 
-const FRESH = 86_400_000;
+const FRESH = DAY_MS;
 /** Calls in a row share one request. */
 const PAUSE = 3000;
 const PATIENCE = 5000;

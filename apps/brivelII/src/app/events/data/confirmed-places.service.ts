@@ -1,10 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
+import { MINUTE_MS } from '@common/time';
 import type { EventFixture, EventUser, EventUserRequest } from '@common/wire/events';
 import { putUser } from './invited';
 
 /** No question is answered later than that. */
-const HOLDS = 60_000;
+const HOLDS = MINUTE_MS;
 
 /**
  * The places at events that the server confirmed a moment ago. What it was asked before then is often read only

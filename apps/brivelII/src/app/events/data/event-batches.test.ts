@@ -5,6 +5,7 @@ import { TimeOutError } from '@app/platform/data/loader.service';
 import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { isCancelled } from '@common/events';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { labelsOf } from '../../../../../server/src/contacts/records';
@@ -27,7 +28,7 @@ describe('a series that breaks off', () => {
     await vi.advanceTimersByTimeAsync(6000);
     vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
     const team = device.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
-    const dates = [20, 27, 34].map((days) => Date.now() + days * 86_400_000);
+    const dates = [20, 27, 34].map((days) => Date.now() + days * DAY_MS);
     const series = {
       eventFixtureId: -1,
       eventType: 'Training',
@@ -70,7 +71,7 @@ describe('a series that breaks off', () => {
       }
       return true;
     });
-    const season = { ...series, firstPromptDuration: 25 * 86_400_000 };
+    const season = { ...series, firstPromptDuration: 25 * DAY_MS };
     const making = TestBed.inject(EventBatchesService).createMultiple(season, 'late');
     await vi.advanceTimersByTimeAsync(5000);
     await making;
@@ -91,7 +92,7 @@ describe('a series that breaks off', () => {
     await making;
     const events = TestBed.inject(EventFixtureService);
     const before = events.find(made()[0]!.eventFixtureId)!;
-    const moved = { ...before, startDate: before.startDate + 9 * 86_400_000, editedDate: Date.now() };
+    const moved = { ...before, startDate: before.startDate + 9 * DAY_MS, editedDate: Date.now() };
     await events.mergeEvents([moved]);
     const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(undefined);
     const edits = { startDate: moved.startDate, kit: 'Bibs' };
@@ -230,7 +231,7 @@ it('asks only about those matches of a season that are the same team’s, and wh
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
-  const startDate = Date.now() + 30 * 86_400_000;
+  const startDate = Date.now() + 30 * DAY_MS;
   const match = (eventFixtureId: number, teamId: number, homeFixture: 'Home' | 'Away') =>
     ({
       ...{ eventFixtureId, batchId: 1, eventType: 'Fixture', homeFixture, contactLabelIds: [teamId] },
@@ -292,6 +293,6 @@ it('calls a match off while its reason is still under way on a slow line', async
   await vi.advanceTimersByTimeAsync(20_000);
   expect(isCancelled(stored())).toBe(true);
   expect(await cancelling).toBe(true);
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect([isCancelled(stored()), stored().responseOptions?.cancelledMessage]).toEqual([true, 'Frozen pitch']);
 });

@@ -2,6 +2,7 @@ import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { hasAllSections, isNewMemberGroup } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
 import { mergeResult, mergeStatistics } from '@common/scores';
+import { MINUTE_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { withTimesOnStartDay } from './event-times';
@@ -11,7 +12,7 @@ export type EventEdits = Partial<EventFixture>;
 
 export type EventTime = 'matchTime' | 'meetTime' | 'endDate';
 
-const HALF_HOUR = 1_800_000;
+const HALF_HOUR = 30 * MINUTE_MS;
 
 /** The event with the changes over it. What others change meanwhile shows through, also within the options. */
 export function withEdits(event: EventFixture, edits: EventEdits): EventFixture {

@@ -25,6 +25,7 @@ import {
 } from '@common/events';
 import { dependantIdsOf, isInAddressBook, isLive, isWaiting, labelsById } from '@common/members';
 import { hasMatchResult, isCricketMatch, parseCricketScore } from '@common/scores';
+import { MINUTE_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -269,7 +270,7 @@ export class EventFixtureUtilsService {
     if (!choice || (await this.offlineCheck.checkNow()).offline) return false;
 
     // Many requests, one after another: the server decides how long that takes.
-    const limit = 60_000 + invited.length * 5000;
+    const limit = MINUTE_MS + invited.length * 5000;
     await this.loader.withLoader(() => this.clearAnswers(invited, choice), limit);
     return true;
   }

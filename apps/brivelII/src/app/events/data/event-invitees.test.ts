@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isDraftSelected, isSelected } from '@common/events';
 import { mergeChanges } from '@common/merge-changes';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { type BehaviorSubject, firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -20,9 +21,7 @@ async function open(name: string) {
   await vi.advanceTimersByTimeAsync(7000);
   const next = (title: RegExp, eventType = 'Fixture') => {
     const isNext = (event: EventFixture) =>
-      event.eventType === eventType &&
-      title.test(event.title) &&
-      event.startDate > Date.now() + 2 * 86_400_000;
+      event.eventType === eventType && title.test(event.title) && event.startDate > Date.now() + 2 * DAY_MS;
     const { eventFixtureId = 0 } =
       service.events.find((event) => isNext(event) && event.cancelledDate === -1) ?? {};
     return eventFixtureId;
@@ -237,9 +236,9 @@ it('asks for a league that a colleague has just added once a match is played in 
 
   // Nobody knows this one, and nobody is asked again and again.
   await service.mergeEvents([{ ...event, competitionId: 9002 }]);
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   await service.mergeEvents([{ ...event, competitionId: 9002, title: 'Cup' }]);
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect(device.asked('allCompetitions')).toHaveLength(3);
 });
 

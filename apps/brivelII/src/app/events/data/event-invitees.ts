@@ -7,6 +7,7 @@ import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { MAX_EVENTS_PER_REQUEST, isCancelled, sellsTickets } from '@common/events';
+import { MINUTE_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type {
@@ -26,7 +27,7 @@ import { isAnswer } from './pending-answers.service';
 
 /** The invited people of an event are asked for again after this time, and its invoices after the other. */
 const INVITED_HOLD = 3000;
-const INVOICES_HOLD = 60_000;
+const INVOICES_HOLD = MINUTE_MS;
 /** Who chooses among the invited waits so long for the server, and less where the device knows some. */
 const INVITED_PATIENCE = 5000;
 const INVITED_SOON = 1500;

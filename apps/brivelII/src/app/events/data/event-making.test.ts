@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -34,7 +35,6 @@ import { searchText } from './venue-address';
 
 let dates: DateTimeService;
 const at = (text: string) => dates.fromISO(text).toMillis();
-const day = 86_400_000;
 
 beforeEach(() => {
   TestBed.configureTestingModule({ providers: [provideTranslateService({ lang: 'en' })] });
@@ -52,7 +52,7 @@ it.each([
 });
 
 it('takes the answers that the person likes to hear of, but check-in from the club', () => {
-  const liked = { Yes: { visible: false, push: true }, kestroFromEvent: true, availabilityDeadline: day };
+  const liked = { Yes: { visible: false, push: true }, kestroFromEvent: true, availabilityDeadline: DAY_MS };
   const user = { brivelSettings: { responseOptions: { training: liked } } } as unknown as CurrentUser;
   const maker = { user, club: { clientSettings: {} } as ClubRecord, now: dates.getLocal() };
   const training = blankEvent('Training', 'Training', maker);
@@ -160,7 +160,7 @@ it('sends only what changed, as it travels', () => {
     awayScore: { runs: 12 },
     imageUrl: '',
     eventUsersData: { data: [], lastUpdated: 1 },
-    firstPromptDuration: 2 * day,
+    firstPromptDuration: 2 * DAY_MS,
     finalPromptDuration: 0,
   });
   expect(fieldsOf(event, ['homeScore', 'awayScore', 'imageUrl', 'eventUsersData'])).toEqual({
@@ -168,7 +168,7 @@ it('sends only what changed, as it travels', () => {
     awayScore: '{"runs":12}',
     imageUrl: null,
   });
-  const moved = { startDate: event.startDate, firstPrompt: event.startDate - 2 * day, finalPrompt: null };
+  const moved = { startDate: event.startDate, firstPrompt: event.startDate - 2 * DAY_MS, finalPrompt: null };
   expect(fieldsOf(event, ['startDate'])).toEqual(moved);
 });
 
@@ -398,16 +398,21 @@ it('shows weeks from Monday on, with what is over', () => {
 });
 
 it('keeps deadlines and reminders as times before the start', () => {
-  expect(deadlineOf({ responseOptions: { availabilityDeadline: 2 * day } })).toEqual({ count: 2, unit: day });
-  expect(deadlineOf({ responseOptions: { availabilityDeadline: 1.5 * day } })).toMatchObject({ count: 36 });
+  expect(deadlineOf({ responseOptions: { availabilityDeadline: 2 * DAY_MS } })).toEqual({
+    count: 2,
+    unit: DAY_MS,
+  });
+  expect(deadlineOf({ responseOptions: { availabilityDeadline: 1.5 * DAY_MS } })).toMatchObject({
+    count: 36,
+  });
   expect(deadlineOf({ responseOptions: { availabilityDeadline: -1 } })).toBeUndefined();
-  expect([toDeadline({ count: 2, unit: day }), toDeadline({ count: 0, unit: day })]).toEqual([
-    2 * day,
+  expect([toDeadline({ count: 2, unit: DAY_MS }), toDeadline({ count: 0, unit: DAY_MS })]).toEqual([
+    2 * DAY_MS,
     undefined,
   ]);
   const event = match();
-  const reminded = withDurations({ ...event, firstPrompt: event.startDate - day, finalPrompt: -1 });
-  expect(reminded).toMatchObject({ firstPromptDuration: day, finalPromptDuration: 0 });
+  const reminded = withDurations({ ...event, firstPrompt: event.startDate - DAY_MS, finalPrompt: -1 });
+  expect(reminded).toMatchObject({ firstPromptDuration: DAY_MS, finalPromptDuration: 0 });
 });
 
 it('reads a role in an event and the right to manage it from one word', () => {

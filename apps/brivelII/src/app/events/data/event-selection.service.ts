@@ -7,6 +7,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { isDraftSelected, isSelected, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
@@ -17,7 +18,7 @@ import type { InviteeRow } from './invitee-order';
 import { isDraft, TeamsheetService } from './teamsheet.service';
 
 /** What people are picked for elsewhere on that day is asked for again after this time. */
-const OTHERS_HOLD = 60_000;
+const OTHERS_HOLD = MINUTE_MS;
 const PATIENCE = 3000;
 /** What has no answer by then waits for a network. It shows already, and more can be changed. */
 const WAITS = 1500;

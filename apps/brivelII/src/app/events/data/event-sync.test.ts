@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { isExistingEvent } from '@common/events';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -19,7 +20,6 @@ import { EventUserMapService } from './event-user-map.service';
 import { answerIn } from './invited';
 import { TeamsheetService } from './teamsheet.service';
 
-const MINUTE = 60_000;
 const manager = 'Maëlle Kowalczyk';
 
 beforeEach(() => vi.useFakeTimers());
@@ -36,7 +36,7 @@ async function open(device: Device, club = 'saltmarsh') {
 /** The next match, far enough away for everything. */
 function nextMatch(service: EventFixtureService): EventFixture {
   const isNext = ({ eventType, startDate, cancelledDate }: EventFixture) =>
-    eventType === 'Fixture' && startDate > Date.now() + 3 * 86_400_000 && cancelledDate === -1;
+    eventType === 'Fixture' && startDate > Date.now() + 3 * DAY_MS && cancelledDate === -1;
   return service.events.find(isNext) as EventFixture;
 }
 
@@ -74,7 +74,7 @@ it('asks for half a year at first, and after a restart for what changed', async 
   expect(asked(soon)).toEqual([newest]);
 
   // The clock of the phone was two days ahead, and somebody has put it right.
-  vi.setSystemTime(Date.now() - 2 * 86_400_000);
+  vi.setSystemTime(Date.now() - 2 * DAY_MS);
   const corrected = await signIn(manager, { world, store });
   await open(corrected);
   expect(asked(corrected)).toEqual([editedDate]);
@@ -99,7 +99,7 @@ it('shows at once what moved during a quick restart, and syncs no club that was 
 
   await open(device, 'tern');
   const { length } = device.asked('syncEvents');
-  await vi.advanceTimersByTimeAsync(6 * MINUTE);
+  await vi.advanceTimersByTimeAsync(6 * MINUTE_MS);
   expect(device.asked('syncEvents')).toHaveLength(length);
 });
 
@@ -179,13 +179,13 @@ it('misses no change that happened before one which came by itself', async () =>
   const service = await open(device);
   const match = nextMatch(service);
   const training = service.events.find(({ eventType }) => eventType === 'Training') as EventFixture;
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   change(device, training, { kit: 'Bibs' });
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   device.world.push('saveEvent', 'saltmarsh', {
     eventFixture: told(change(device, match, { kit: 'Socks' })),
   });
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const kits = () =>
     [match, training].map(
       (event) => service.events.find((one) => one.eventFixtureId === event.eventFixtureId)?.kit,
@@ -227,7 +227,7 @@ it('counts no answers for the old day once somebody has moved a match themselves
     return event?.eventUsersData?.data.filter((user) => answerIn(event, user)).length;
   };
   expect(answered()).toBeGreaterThan(0);
-  const updateFields = { startDate: startDate + 7 * 86_400_000 };
+  const updateFields = { startDate: startDate + 7 * DAY_MS };
   await service.saveEvent({ eventFixtureId, localId: 1, sendPrompts: false, updateFields });
   await vi.advanceTimersByTimeAsync(1000);
   expect(answered()).toBe(0);
@@ -236,7 +236,7 @@ it('counts no answers for the old day once somebody has moved a match themselves
 it('finds what lies before the calendar, and keeps it on show while the app runs', async () => {
   const device = await signIn(manager);
   const service = await open(device);
-  const old = { startDate: Date.now() - 300 * 86_400_000, editedDate: Date.now() - 300 * 86_400_000 };
+  const old = { startDate: Date.now() - 300 * DAY_MS, editedDate: Date.now() - 300 * DAY_MS };
   const { events } = calendarOf(device.world, 'saltmarsh');
   events.set(9999, {
     ...nextMatch(service),
@@ -248,7 +248,7 @@ it('finds what lies before the calendar, and keeps it on show while the app runs
   });
   expect(await service.searchEarlier()).toBeGreaterThan(0);
   expect(await service.searchEarlier()).toBe(0);
-  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
   change(device, nextMatch(service), { kit: 'Bibs' });
   await service.wsEventFixtures();
   expect(service.events[0]?.title).toBe('Last season');
@@ -364,7 +364,7 @@ it('shares the invited people for three seconds, but never shows old ones after 
 it('keeps who was invited to an older event for a day after somebody looked, in a long calendar', async () => {
   const device = await signIn(manager);
   const service = await open(device);
-  const isOld = ({ startDate }: EventFixture) => startDate < Date.now() - 8 * 86_400_000;
+  const isOld = ({ startDate }: EventFixture) => startDate < Date.now() - 8 * DAY_MS;
   const { eventFixtureId } = service.events.filter(isOld).at(-1) as EventFixture;
   const copies = Array.from({ length: 50 }, (_, at) => ({
     ...nextMatch(service),
@@ -372,13 +372,13 @@ it('keeps who was invited to an older event for a day after somebody looked, in 
   }));
   await service.mergeEvents(copies);
   const clear = async () => {
-    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
     await service.mergeEvents([{ ...copies[0]!, editedDate: Date.now() }]);
     return !!service.find(eventFixtureId)?.eventUsersData;
   };
   await service.getInviteData(eventFixtureId);
   expect(await clear()).toBe(true);
-  vi.setSystemTime(Date.now() + 86_400_000);
+  vi.setSystemTime(Date.now() + DAY_MS);
   expect(await clear()).toBe(false);
 });
 

@@ -15,6 +15,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { isExistingEvent } from '@common/events';
 import { isWaiting } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,
@@ -51,8 +52,7 @@ const PATIENCE = 10_000;
 const SYNC_PAUSE = 1000;
 /** Answers from before a restart are asked about together. */
 const SETTLED = 1500;
-const DAY = 86_400_000;
-const YEAR = 365 * DAY;
+const YEAR = 365 * DAY_MS;
 /** So many of the coming events are kept up to date with who answered. */
 const SOON = 30;
 /** And so many of last week's matches. */
@@ -302,7 +302,7 @@ export abstract class EventSync {
         (event) =>
           (event.eventUsersData || event.eventUserStatus) &&
           isExistingEvent(event) &&
-          event.startDate > Date.now() - DAY,
+          event.startDate > Date.now() - DAY_MS,
       )
       .slice(0, SOON);
   }
@@ -324,7 +324,7 @@ export abstract class EventSync {
 
   /** Results are often written down days later. What was known of the people before stays that long anyway. */
   private justPlayed(): EventFixture[] {
-    const [from, until] = [Date.now() - 7 * DAY, Date.now() - DAY];
+    const [from, until] = [Date.now() - 7 * DAY_MS, Date.now() - DAY_MS];
     const isLacking = (event: EventFixture) =>
       event.eventType === 'Fixture' &&
       !!event.eventUserStatus &&

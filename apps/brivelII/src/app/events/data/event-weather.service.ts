@@ -3,17 +3,17 @@ import { HttpService } from '@app/platform/data/http.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { GeocodingService } from '@app/sign-up/data/geocoding.service';
+import { HOUR_MS } from '@common/time';
 import type { EventFixture, EventVenue } from '@common/wire/events';
 import { firstValueFrom } from 'rxjs';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { positionOf } from './venue-address';
 
-const HOUR = 3_600_000;
 /** So far ahead there is a forecast. */
-const REACH = 120 * HOUR;
+const REACH = 120 * HOUR_MS;
 /** A forecast serves for so long. */
-const HOLDS = 2 * HOUR;
+const HOLDS = 2 * HOUR_MS;
 
 /** One step of a forecast, as the server has it. */
 export interface Forecast {
@@ -97,7 +97,7 @@ export class EventWeatherService {
 
 /** From three hours before kick-off to five after it. */
 export function nearGame(list: readonly Forecast[], matchTime: number): Forecast[] {
-  return list.filter(({ dt }) => dt * 1000 > matchTime - 3 * HOUR && dt * 1000 < matchTime + 5 * HOUR);
+  return list.filter(({ dt }) => dt * 1000 > matchTime - 3 * HOUR_MS && dt * 1000 < matchTime + 5 * HOUR_MS);
 }
 
 function addressOf({ venueName, address1, address2, city, state, postCode, country }: EventVenue): string {

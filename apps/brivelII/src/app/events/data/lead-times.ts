@@ -1,8 +1,7 @@
+import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 
-export const hour = 3_600_000;
-export const day = 24 * hour;
-export type DeadlineUnit = typeof hour | typeof day;
+export type DeadlineUnit = typeof HOUR_MS | typeof DAY_MS;
 
 export interface Deadline {
   count: number;
@@ -10,20 +9,20 @@ export interface Deadline {
 }
 
 /** How long before an event people are reminded, as it is offered. */
-const offered = [0, 1, 2, 3, 4, 5, 6, 7, 10, 14, 21, 28].map((days) => days * day);
+const offered = [0, 1, 2, 3, 4, 5, 6, 7, 10, 14, 21, 28].map((days) => days * DAY_MS);
 
 /** Times before an event, in days, with the one that was chosen. 0 is for never. */
 export function leadTimes(chosen: number): { time: number; days: number }[] {
   return [...new Set([...offered, Math.max(0, chosen)])]
     .sort((a, b) => a - b)
-    .map((time) => ({ time, days: Math.round(time / day) }));
+    .map((time) => ({ time, days: Math.round(time / DAY_MS) }));
 }
 
 /** Undefined when people may answer up to the end. */
 export function deadlineOf({ responseOptions }: Pick<EventFixture, 'responseOptions'>): Deadline | undefined {
   const time = responseOptions?.availabilityDeadline ?? 0;
   if (!(time > 0)) return undefined;
-  const unit = time % day ? hour : day;
+  const unit = time % DAY_MS ? HOUR_MS : DAY_MS;
   return { count: Math.round(time / unit), unit };
 }
 

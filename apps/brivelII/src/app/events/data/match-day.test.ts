@@ -1,4 +1,5 @@
 import { sortByMinute } from '@common/scores';
+import { HOUR_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { BattingRow, CricketScorecard } from '@common/wire/scorecards';
@@ -8,8 +9,6 @@ import { type Forecast, nearGame } from './event-weather.service';
 import { inviteeLists, isPlayer } from './invitee-lists';
 import { sortInvitees } from './invitee-order';
 import { battingFigures, sideTotal } from './scorecard-figures';
-
-const HOUR = 3_600_000;
 
 const user = (userAccountId: number, fields: Partial<EventUser> = {}): EventUser => ({
   eventUserId: userAccountId,
@@ -94,8 +93,8 @@ describe('a team by dates', () => {
 });
 
 it('shows the weather from three hours before kick-off to five after it', () => {
-  const kickOff = 1_000 * HOUR;
-  const at = (hours: number) => ({ dt: (kickOff + hours * HOUR) / 1000 }) as Forecast;
+  const kickOff = 1_000 * HOUR_MS;
+  const at = (hours: number) => ({ dt: (kickOff + hours * HOUR_MS) / 1000 }) as Forecast;
   expect(nearGame([-3, -2.9, 0, 4.9, 5].map(at), kickOff)).toEqual([-2.9, 0, 4.9].map(at));
 });
 

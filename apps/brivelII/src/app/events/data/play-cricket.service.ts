@@ -12,6 +12,7 @@ import { Environment } from '@common/environment';
 import { hasStarted, isCancelled, isExistingEvent, isUpcoming } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
 import { isScore } from '@common/scores';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -57,8 +58,6 @@ export interface Scorecards {
   late?: Promise<boolean>;
 }
 
-const HOUR = 3_600_000;
-const DAYS = 24 * HOUR;
 /** So many scorecards are fetched together. */
 const AT_ONCE = 4;
 const PATIENCE = 4000;
@@ -186,7 +185,7 @@ export class PlayCricketService {
     try {
       text = await this.files.readText(club, scorecardFile(eventFixtureId));
     } catch (failure) {
-      if (event?.platformData && isMissing(failure) && isOlder(event, HOUR / 2)) {
+      if (event?.platformData && isMissing(failure) && isOlder(event, HOUR_MS / 2)) {
         const fresh = await this.getScoredcardAPI(event);
         return fresh && { ...fresh, justCalledAPI: true };
       }
@@ -324,7 +323,7 @@ export class PlayCricketService {
     // The person may have been asked about changes for a while, and others have written notes.
     const known = this.events.find(event.eventFixtureId) ?? event;
     const result = newResult(known, fetched);
-    const wasJustChecked = !isOlder(event, HOUR / 60);
+    const wasJustChecked = !isOlder(event, MINUTE_MS);
     if (!Object.keys(result).length && wasJustChecked) return;
 
     const platformData = { ...event.platformData, lastChecked: Date.now() };
@@ -336,7 +335,7 @@ export class PlayCricketService {
   private isDateDue(event: EventFixture): boolean {
     const { startDate, platformData } = event;
     const isAhead = +this.dates.fromMillis(startDate).startOf('day') > Date.now();
-    return platformData?.status !== 'Deleted' && isAhead && isOlder(event, 5 * DAYS);
+    return platformData?.status !== 'Deleted' && isAhead && isOlder(event, 5 * DAY_MS);
   }
 
   /** On the day results come soon, and later they are only corrected. */
@@ -346,7 +345,7 @@ export class PlayCricketService {
     const isOpen = (!isScore(homeScore) || notes.includes('In Progress')) && !notes.includes('Conceded');
     const hasBegun = matchTime < Date.now() && startDate < Date.now();
     const isToday = this.dates.fromMillis(startDate).hasSame(this.dates.getLocal(), 'day');
-    const pause = isToday ? HOUR / 2 : 6 * HOUR;
+    const pause = isToday ? HOUR_MS / 2 : 6 * HOUR_MS;
     return isOpen && hasBegun && platformData?.status !== 'Deleted' && isOlder(event, pause);
   }
 

@@ -6,6 +6,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { parseCricketScore } from '@common/scores';
+import { HOUR_MS } from '@common/time';
 import type { EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
 import { defer, delay, NEVER, throwError } from 'rxjs';
@@ -216,7 +217,7 @@ describe('a match that a platform knows', () => {
       ['conceded', {}, '<p>Conceded</p>', 0],
     ])('that was %s is loaded again or not', async (_, more, notes, times) => {
       const past = find(({ startDate, platformData }) => startDate < Date.now() && !!platformData);
-      const lastChecked = more.lastChecked && Date.now() - 3_600_000;
+      const lastChecked = more.lastChecked && Date.now() - HOUR_MS;
       const platformData = { ...past.platformData, ...more, lastChecked };
       page.doRefresh.mockClear();
       await check({ ...past, homeScore: '', notes, platformData }, false);

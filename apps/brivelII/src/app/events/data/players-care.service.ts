@@ -5,13 +5,14 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { hasEnded, isCancelled, isExistingEvent } from '@common/events';
 import { labelsById, managerLabelIds, managesAnyLabel } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { MOST_IN_CARE, playersInCare } from './invitee-lists';
 
 /** Today's and tomorrow's, since a phone may stay without a network from the evening on. */
-const NEAR = 2 * 86_400_000;
+const NEAR = 2 * DAY_MS;
 
 /** Has at hand what coaches must know of their players beside the pitch, whether they looked at the event before or not. */
 @Injectable({ providedIn: 'root' })

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { HOUR_MS } from '@common/time';
 import { expect, it, vi } from 'vitest';
 import { calendarOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -19,7 +20,7 @@ it('has a coach’s players at hand before tomorrow’s training was looked at',
       event.cancelledDate < 0 &&
       calendar.placesOf(event).has(userAccountId),
   )!;
-  const startDate = Date.now() + 3_600_000;
+  const startDate = Date.now() + HOUR_MS;
   calendar.events.set(training.eventFixtureId, { ...training, startDate, matchTime: startDate, endDate: -1 });
   TestBed.inject(AddressBookService);
   device.enter('saltmarsh');

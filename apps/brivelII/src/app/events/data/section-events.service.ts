@@ -6,6 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { isExistingEvent } from '@common/events';
 import { labelsById, withDescendantLabels } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import type { EventType } from '@common/wire/events';
 import { filterEvents } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
@@ -17,7 +18,7 @@ import { PendingAnswersService } from './pending-answers.service';
 import { earlierStart, type EventWindow, firstWindow, laterEnd } from './section-window';
 
 /** After this time what was loaded is worth a new look. */
-const FRESH = 1_800_000;
+const FRESH = 30 * MINUTE_MS;
 
 /**
  * The events of some teams and those below them, whoever is invited, from one date to another. Each list has its own.

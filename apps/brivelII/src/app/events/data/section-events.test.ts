@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { calendarOf, type KeptEvent } from '../../../../../server/src/events/state';
@@ -45,7 +46,7 @@ describe('the calendar of a section', () => {
   });
 
   it.each([
-    ['moved elsewhere', (known: KeptEvent) => ({ startDate: known.startDate + 200 * 86_400_000 })],
+    ['moved elsewhere', (known: KeptEvent) => ({ startDate: known.startDate + 200 * DAY_MS })],
     ['taken back as a draft', () => ({ publishOptions: { draftEvent: true } })],
   ])('leaves out what was %s while nobody could tell, once it is asked for again', async (_, change) => {
     await section.load();
@@ -56,7 +57,7 @@ describe('the calendar of a section', () => {
     events.set(known.eventFixtureId, { ...known, ...change(known), editedDate: Date.now() });
     const asked = vi.spyOn(TestBed.inject(EventFixtureService), 'getEventFixture');
     const look = async () => {
-      await vi.advanceTimersByTimeAsync(60_000);
+      await vi.advanceTimersByTimeAsync(MINUTE_MS);
       await section.load();
       await vi.advanceTimersByTimeAsync(1000);
     };

@@ -6,6 +6,7 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { FileStoreService } from '@app/shared/data/files/file-store.service';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { inCalendarOrder } from './event-order';
 import { EventUserMapService } from './event-user-map.service';
@@ -13,9 +14,8 @@ import { mergeEvents } from './merge-events';
 import { comingWeeks, REACH } from './reach';
 
 /** So long after an event its invited people stay on the device. */
-const INVITED_KEPT = 604_800_000;
-const BETWEEN_CLEARINGS = 60_000;
-const DAY = 86_400_000;
+const INVITED_KEPT = 7 * DAY_MS;
+const BETWEEN_CLEARINGS = MINUTE_MS;
 const FEW = 50;
 /** So many rows go to the store at once without the screen noticing. */
 const BATCH = 250;
@@ -232,5 +232,5 @@ function withImageAddress(event: EventFixture): EventFixture {
 
 /** Its invited people lie here, and nobody has looked at them lately: a page may show them. */
 function isLeft({ eventUsersData }: EventFixture, now: number): boolean {
-  return !!eventUsersData && !(eventUsersData.lastUpdated > now - DAY);
+  return !!eventUsersData && !(eventUsersData.lastUpdated > now - DAY_MS);
 }

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { LanguageService } from '@app/platform/data/language.service';
 import { deadlineText } from '@app/shared/data/deadline';
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -9,14 +10,13 @@ import { countAttendance, shownCells } from './attendance-counts';
 import type { InviteSummary } from './invite-summary';
 import { hasTeam, slidesOf, upcoming } from './upcoming';
 
-const DAY = 86_400_000;
-const today = 1000 * DAY;
-const clock = { today, now: today + DAY / 2 };
+const today = 1000 * DAY_MS;
+const clock = { today, now: today + DAY_MS / 2 };
 const on = (day: number, fields: Partial<EventFixture> = {}) =>
   ({
     eventFixtureId: day,
     eventType: 'Fixture',
-    startDate: today + day * DAY,
+    startDate: today + day * DAY_MS,
     matchTime: -1,
     cancelledDate: -1,
     eventUsersData: { data: [{ userAccountId: 1 }], lastUpdated: 1 },

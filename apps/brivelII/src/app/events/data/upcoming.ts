@@ -8,12 +8,12 @@ import {
   startOf,
 } from '@common/events';
 import { isInCurrentSeason, isLive, labelsById, managerLabelIds, managesAnyLabel } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { LATER, NEAR } from './reach';
 
-const DAY = 86_400_000;
 const MOST_SLIDES = 10;
 
 type Person = Contact | CurrentUser;
@@ -46,14 +46,14 @@ export function upcoming(
   answersFor: (event: EventFixture) => Person[],
   daysAhead = NEAR,
 ): Upcoming {
-  const last = today + Math.max(LATER, daysAhead) * DAY;
+  const last = today + Math.max(LATER, daysAhead) * DAY_MS;
   const coming = events
     // What began before midnight may still go on.
     .filter((event) => startOf(event) < last && (startOf(event) >= today || !hasEnded(event, today, now)))
     .map((event) => familyEvent(event, answersFor(event), me))
     .filter(({ people }) => people.length);
   const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
-  const until = today + (daysAhead + 1) * DAY;
+  const until = today + (daysAhead + 1) * DAY_MS;
   const near = coming.filter(({ event }) => startOf(event) < until);
   const later = coming.filter(({ event }) => startOf(event) >= until && !isCancelled(event));
   const asked = coming.flatMap(({ people }) => people.map(({ person }) => person));

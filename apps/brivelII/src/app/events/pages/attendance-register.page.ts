@@ -40,6 +40,7 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { hasCheckIn, isExistingEvent, sellsTickets } from '@common/events';
 import { chargedAmount } from '@common/invoices';
+import { MINUTE_MS } from '@common/time';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -529,7 +530,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private async add(event: EventFixture, contacts: Contact[]): Promise<void> {
     this.register.changes = true;
     const inviting = () => this.pickers.addContactsOneByOne(contacts, event);
-    await this.loader.withLoader(inviting, 60_000, { offline: true });
+    await this.loader.withLoader(inviting, MINUTE_MS, { offline: true });
   }
 
   private async paymentCheck(eventFixtureId: number): Promise<void> {

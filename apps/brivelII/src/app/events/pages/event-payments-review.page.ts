@@ -48,6 +48,7 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { chargedAmount, invoiceTitle } from '@common/invoices';
 import type { Loadable } from '@common/loadable';
 import { fullName, isDeletedMember } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
@@ -70,7 +71,6 @@ import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
 const BLOCK = 60;
-const MINUTE = 60_000;
 const ways = [
   'cashCollected',
   'stripeCollected',
@@ -335,7 +335,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (!event) return;
 
     const known = event.eventUsersData;
-    if (!known || known.lastUpdated < Date.now() - MINUTE) {
+    if (!known || known.lastUpdated < Date.now() - MINUTE_MS) {
       void this.toasts.presentToast('teamPayments.review.loadingPeople');
       await this.loader.withLoader(() => this.events.getInviteData(event.eventFixtureId, true));
     }

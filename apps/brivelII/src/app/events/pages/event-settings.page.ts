@@ -10,11 +10,12 @@ import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { responseDeadline } from '@common/events';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { withOptions } from '../data/event-options';
-import { day, deadlineOf, hour, leadTimes, toDeadline, type DeadlineUnit } from '../data/lead-times';
+import { deadlineOf, leadTimes, toDeadline, type DeadlineUnit } from '../data/lead-times';
 
 type PublishSwitch = Exclude<keyof PublishOptions, 'reportUrl' | 'allowGuests'>;
 
@@ -49,10 +50,10 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   protected readonly edited = linkedSignal<EventFixture>(() => withOptions(this.event()));
   protected readonly hasChanges = signal(false);
   protected readonly enableDeadline = linkedSignal(() => deadlineOf(this.event()) !== undefined);
-  protected readonly deadline = linkedSignal(() => deadlineOf(this.event()) ?? { count: 1, unit: day });
+  protected readonly deadline = linkedSignal(() => deadlineOf(this.event()) ?? { count: 1, unit: DAY_MS });
   protected readonly units = [
-    [day, 'events.settings.days'],
-    [hour, 'events.settings.hours'],
+    [DAY_MS, 'events.settings.days'],
+    [HOUR_MS, 'events.settings.hours'],
   ] as const;
   /** A select doesn't notice when the words of its options change. */
   protected readonly unitText = computed(

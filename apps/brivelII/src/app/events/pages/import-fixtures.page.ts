@@ -35,6 +35,7 @@ import { isExistingEvent } from '@common/events';
 import { isInCurrentSeason, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { CRICKET } from '@common/scores';
+import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -86,9 +87,8 @@ import {
 import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
 import { eventOver, saveFixtureOptions } from '../events.screens';
 
-const DAY = 86_400_000;
 /** So far a match may have been moved. */
-const MOVED = 120 * DAY;
+const MOVED = 120 * DAY_MS;
 /** The picture of a choice is seen before the next one is asked for. */
 const BEFORE_NEXT = 500;
 const SPOTLIGHT = 2000;
@@ -109,7 +109,7 @@ interface Reach {
 function reachOf(events: readonly EventFixture[]): Reach {
   const days = events.map(({ startDate }) => startDate);
   const teams = [...new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds))];
-  return { from: Math.min(...days) - MOVED, to: Math.max(...days) + MOVED + DAY, teams: teams.join(' ') };
+  return { from: Math.min(...days) - MOVED, to: Math.max(...days) + MOVED + DAY_MS, teams: teams.join(' ') };
 }
 
 /** What is to be done next, and where. */

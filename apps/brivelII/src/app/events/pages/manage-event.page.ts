@@ -41,6 +41,7 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { currentResponse, hasCheckIn, isSelected } from '@common/events';
 import { dependantIdsOf, fullName } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -549,7 +550,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     if (!added?.length) return;
 
     const inviting = () => this.pickers.addContactsOneByOne(added, event);
-    await this.loader.withLoader(inviting, 60_000, { offline: true });
+    await this.loader.withLoader(inviting, MINUTE_MS, { offline: true });
     this.selection.debounceChanges();
   }
 
@@ -611,7 +612,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         which === 'this'
           ? this.events.resetEventUsers(eventFixtureId, [eventFixtureId])
           : this.events.resetEventUsers(eventFixtureId, undefined, [eventType], contactLabelIds),
-      60_000,
+      MINUTE_MS,
     );
   }
 

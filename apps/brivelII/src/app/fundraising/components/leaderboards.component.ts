@@ -11,6 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { amountOf, sortByContribution } from '@common/leaderboard';
+import { DAY_MS } from '@common/time';
 import type { RewardsUser } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { Platform } from '@ionic/angular/platform';
@@ -27,7 +28,7 @@ import { LeaderboardGraphComponent } from './leaderboard-graph.component';
 import { RewardsActionComponent } from './rewards-action.component';
 import { TeamRanksComponent } from './team-ranks.component';
 
-const TWO_MONTHS = 61 * 86_400_000;
+const TWO_MONTHS = 61 * DAY_MS;
 
 /** What the club has raised and who leads, among the posts of the newsfeed. */
 @Component({

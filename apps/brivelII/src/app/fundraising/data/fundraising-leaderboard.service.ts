@@ -15,13 +15,14 @@ import {
   weeklyBuckets,
 } from '@common/leaderboard';
 import type { Loadable } from '@common/loadable';
+import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { BehaviorSubject, combineLatest, firstValueFrom, type Observable, type Subscription } from 'rxjs';
 import { rewardsOf, RewardsService } from './rewards.service';
 
 const FILE = 'leaderboard.json';
-const THREE_DAYS = 259_200_000;
+const THREE_DAYS = 3 * DAY_MS;
 const GUARD = 1000;
 
 /** What the club has raised and which teams lead. An administrator's app works it out, all others read it. */

@@ -14,6 +14,7 @@ import { SiteSettingsService } from '@app/website/data/site-settings.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
+import { MINUTE_MS } from '@common/time';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
@@ -192,7 +193,7 @@ export class LotteryPromotionService {
 
   private async actuallySendNow(userAccountIds: number[], subject: string, page: string): Promise<boolean> {
     const mail = { userAccountIds, emailSubject: subject, emailHTML: page, emailText: prepText(page) };
-    const sent = await this.loader.withLoader(() => this.members.sendEmailTemplate(mail), 60_000);
+    const sent = await this.loader.withLoader(() => this.members.sendEmailTemplate(mail), MINUTE_MS);
     const text = sent && this.language.text('fundraising.promote.sent', { count: sent.length });
     void this.toasts.presentToast(text || 'fundraising.promote.notSent');
     return !!sent;

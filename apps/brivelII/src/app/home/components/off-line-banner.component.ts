@@ -11,6 +11,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { BadgesService } from '@app/shared/data/badges.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
+import { HOUR_MS, MINUTE_MS } from '@common/time';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, map, of, switchMap } from 'rxjs';
 import { ConnectionBannerService, isLost } from '../data/connection-banner.service';
@@ -18,7 +19,7 @@ import { keepPlace } from '../data/keep-place';
 import { LoginTimeOutService } from '../data/login-time-out.service';
 
 /** What is not older says of itself that it is from just now. */
-const RECENT = 3_600_000;
+const RECENT = HOUR_MS;
 
 /** Says above the page why nothing new arrives. */
 @Component({
@@ -70,7 +71,7 @@ export class OffLineBannerComponent {
     const warning = this.restartWarning();
     if (this.status() !== 'scheduled' || !warning) return undefined;
 
-    const end = warning.startTime + warning.duration * 60_000;
+    const end = warning.startTime + warning.duration * MINUTE_MS;
     const day = `${this.dates.toFormat(warning.startTime, 'd')} ${this.dates.toFormat(warning.startTime, 'LLL')}`;
     const times = [warning.startTime, end].map((time) => this.dates.toFormat(time, 'HH:mm'));
     return `${day} ${times.join(' - ')}`;

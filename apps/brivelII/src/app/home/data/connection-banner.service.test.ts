@@ -4,11 +4,10 @@ import type { ConnectionState } from '@app/session/data/connection';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { MINUTE_MS } from '@common/time';
 import { BehaviorSubject, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { ConnectionBannerService } from './connection-banner.service';
-
-const minute = 60_000;
 
 /** The banner of a person in a club, whose connection the test changes. */
 function start(restartWarning?: { startTime: number; duration: number }) {
@@ -35,7 +34,7 @@ function start(restartWarning?: { startTime: number; duration: number }) {
 }
 
 it('tells who has taken note of an outage when it has begun', async () => {
-  const startTime = Date.now() + 10 * minute;
+  const startTime = Date.now() + 10 * MINUTE_MS;
   const { banner, socket } = start({ startTime, duration: 30 });
   let status = '';
   banner.status.subscribe((now) => (status = now));

@@ -6,6 +6,7 @@ import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { HOUR_MS, MINUTE_MS } from '@common/time';
 import type { RestartWarning } from '@common/wire/contacts';
 import {
   BehaviorSubject,
@@ -25,9 +26,8 @@ import {
 
 export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | 'missing' | 'slow' | '';
 
-const minute = 60_000;
 /** An outage is announced so long before. */
-const ahead = 60 * minute;
+const ahead = HOUR_MS;
 /** What mends itself at once isn't worth a banner. */
 const patience = 2000;
 /** Between two looks at the page. When two in a row find it waiting, it takes long. */
@@ -64,7 +64,7 @@ export class ConnectionBannerService {
   private readonly outage: Observable<boolean> = combineLatest([
     this.restartWarning,
     this.notedOutage,
-    timer(0, minute),
+    timer(0, MINUTE_MS),
   ]).pipe(map(([warning, noted]) => !!warning && warning.startTime !== noted && announces(warning)));
 
   /** A page may wait for it, or leave out what belongs to it. The calendar on a club's own site is never told it. */
@@ -104,7 +104,7 @@ export class ConnectionBannerService {
     distinctUntilChanged(),
     switchMap((lost) => (lost ? this.store.clubIsLoaded : of(false))),
     switchMap((isLoaded) => (isLoaded ? this.lastNews() : of(undefined))),
-    switchMap((since) => (since ? timer(0, minute).pipe(map(() => since)) : of(undefined))),
+    switchMap((since) => (since ? timer(0, MINUTE_MS).pipe(map(() => since)) : of(undefined))),
   );
 
   constructor() {
@@ -137,5 +137,5 @@ function statusOf(state: ConnectionState, network: boolean): BannerStatus {
 }
 
 export function announces({ startTime, duration }: RestartWarning, now = Date.now()): boolean {
-  return now > startTime - ahead && now < startTime + duration * minute;
+  return now > startTime - ahead && now < startTime + duration * MINUTE_MS;
 }

@@ -3,11 +3,12 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { DAY_MS } from '@common/time';
 import { combineLatest, map, type Observable } from 'rxjs';
 
 /** In a club with fewer members, its administrators are offered to invite more. */
 const HARDLY_ANYBODY = 5;
-const TWO_WEEKS = 14 * 24 * 3_600_000;
+const TWO_WEEKS = 14 * DAY_MS;
 
 /** What helps an administrator while a club is young or empty. */
 @Injectable({ providedIn: 'root' })

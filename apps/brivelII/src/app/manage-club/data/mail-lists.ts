@@ -1,3 +1,4 @@
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
 
 export const mailLists = ['Sent', 'Opens', 'Bounced', 'NotSent', 'Complaints'] as const;
@@ -32,18 +33,18 @@ export function recipientLists(
   };
 }
 
-const HALF_HOUR = 1_800_000;
-const DAY = 86_400_000;
+const HALF_HOUR = 30 * MINUTE_MS;
 
 /** The log of deliveries only goes back three weeks. */
-export const isRecent = ({ sent }: Pick<ForwardedEmail, 'sent'>, now = Date.now()) => sent > now - 21 * DAY;
+export const isRecent = ({ sent }: Pick<ForwardedEmail, 'sent'>, now = Date.now()) =>
+  sent > now - 21 * DAY_MS;
 
 /** Whether the figures of an e-mail that only the log knows can be shown, read anew, or are lost. */
 export function freshness(
   { targetSends, statsLastScanned = 0, sent }: ForwardedEmail,
   now = Date.now(),
 ): 'counted' | 'old' | 'none' {
-  const isSettled = statsLastScanned > now - HALF_HOUR || statsLastScanned > sent + 5 * DAY;
+  const isSettled = statsLastScanned > now - HALF_HOUR || statsLastScanned > sent + 5 * DAY_MS;
   if (targetSends || isSettled) return 'counted';
   return isRecent({ sent }, now) ? 'old' : 'none';
 }

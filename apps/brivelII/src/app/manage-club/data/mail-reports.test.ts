@@ -1,12 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { LanguageService } from '@app/platform/data/language.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import type { ForwardedEmail } from '@common/wire/manage-club';
 import { afterEach, expect, it, test, vi } from 'vitest';
 import { BrivelMailService } from './brivel-mail.service';
 import { complaintRate, freshness, opensOf, recipientLists } from './mail-lists';
 
-const DAY = 86_400_000;
 const email = (fields: Partial<ForwardedEmail>) => ({ sent: Date.now(), ...fields }) as ForwardedEmail;
 
 afterEach(() => void vi.useRealTimers());
@@ -41,13 +41,13 @@ it('reads the log of deliveries once in three minutes, for all that need it toge
 test.each<[string, Partial<ForwardedEmail>, string]>([
   ['counted by the server', { targetSends: 4 }, 'counted'],
   ['read ten minutes ago', { statsLastScanned: Date.now() - 600_000 }, 'counted'],
-  ['read too early', { sent: Date.now() - DAY, statsLastScanned: Date.now() - 7_200_000 }, 'old'],
+  ['read too early', { sent: Date.now() - DAY_MS, statsLastScanned: Date.now() - 2 * HOUR_MS }, 'old'],
   [
     'read six days after',
-    { sent: Date.now() - 90 * DAY, statsLastScanned: Date.now() - 84 * DAY },
+    { sent: Date.now() - 90 * DAY_MS, statsLastScanned: Date.now() - 84 * DAY_MS },
     'counted',
   ],
-  ['never read in a month', { sent: Date.now() - 30 * DAY }, 'none'],
+  ['never read in a month', { sent: Date.now() - 30 * DAY_MS }, 'none'],
 ])('knows the figures of an e-mail %s', (_, fields, state) => {
   expect(freshness(email(fields))).toBe(state);
 });

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { ToolName } from './club-tools';
 
 /** What can be done with one tool. */
@@ -55,12 +56,10 @@ export const tipsFor = (tools: ReadonlySet<ToolName>): Tip[] =>
     .map((tip) => ({ ...tip, cards: tip.cards.filter(({ target }) => tools.has(target)) }))
     .filter((tip) => tip.cards.length);
 
-const DAY = 86_400_000;
-
 /** The week of November’s fourth Thursday, and the Monday after it. */
 export function isBlackFriday(now: Date): boolean {
   const november = new Date(now.getFullYear(), 10, 1);
   const thursday = 1 + ((11 - november.getDay()) % 7) + 21;
   const monday = new Date(now.getFullYear(), 10, thursday - 3).getTime();
-  return now.getTime() >= monday && now.getTime() < monday + 8 * DAY;
+  return now.getTime() >= monday && now.getTime() < monday + 8 * DAY_MS;
 }

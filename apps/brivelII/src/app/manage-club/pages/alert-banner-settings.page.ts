@@ -12,10 +12,9 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, bottomSheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
+import { MINUTE_MS } from '@common/time';
 import type { AlertTicker } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-
-const MINUTE = 60_000;
 
 const isSeen = ({ text, inApp, onWeb, expiry }: Partial<AlertTicker> = {}) =>
   !!text && (inApp !== false || !!onWeb) && (expiry ?? 0) > Date.now();
@@ -86,7 +85,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   });
 
   /** Takes the notice down, also where the clock only knows the last full minute. */
-  protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() - MINUTE }));
+  protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() - MINUTE_MS }));
 
   /** Others may have changed the rest meanwhile. */
   private async save(alertTicker: AlertTicker): Promise<boolean> {

@@ -36,6 +36,7 @@ import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
 import { mailNameOf } from '@common/mail-name';
 import { fullName } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -66,7 +67,7 @@ const kinds = [
   'openGroup',
 ] as const;
 /** How far ahead clubs plan. */
-const YEAR = 366 * 86_400_000;
+const YEAR = 366 * DAY_MS;
 const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
 
 /** A team, group or section of the club: what it is called, where it belongs, and what it is for. */

@@ -12,10 +12,9 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { EmailComposerService } from '@app/shared/data/email-composer.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ageGroupOf, fullName, isWaiting } from '@common/members';
+import { HOUR_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { mailRecipients } from './member-page';
-
-const HOUR = 3_600_000;
 
 const isReadByMail = ({ email, address }: Contact): boolean => !!email && !address.contactAccount;
 
@@ -125,7 +124,7 @@ export class MemberContactService {
 
   async resendInvite({ userAccountId, address, addressLabels }: Contact): Promise<void> {
     const [place] = addressLabels;
-    if (Date.now() - address.invitationDateTimestamp > HOUR) {
+    if (Date.now() - address.invitationDateTimestamp > HOUR_MS) {
       const { contactLabelId = -1, clubRole } = place ?? {};
       return this.addressBook.resendInvite(userAccountId, contactLabelId, clubRole?.clubRoleId ?? -1);
     }

@@ -1,11 +1,11 @@
+import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { unsigned } from './chase-forms.service';
 import { appVersionsReport, dataFromMembers } from './club-usage';
 import { signers } from './signed-forms.service';
 
-const DAY = 86_400_000;
-const now = 1_000 * DAY;
+const now = 1_000 * DAY_MS;
 let next = 1;
 const active = (days: number, appVersions?: Record<string, string>) =>
   ({
@@ -13,7 +13,7 @@ const active = (days: number, appVersions?: Record<string, string>) =>
     deleted: -1,
     address: { deleted: -1 },
     brivelSettings: { appVersions },
-    lastActiveTimestamp: days < 0 ? -1 : now - days * DAY,
+    lastActiveTimestamp: days < 0 ? -1 : now - days * DAY_MS,
   }) as unknown as Contact;
 
 it('counts everybody who was ever there once', () => {

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 
 export interface UsageBucket {
@@ -21,7 +22,7 @@ const isHere = ({ address }: Contact) => address.deleted === -1;
 export function dataFromMembers(members: readonly Contact[], now = Date.now()): UsageBucket[] {
   const days = members
     .filter((member) => isHere(member) && member.lastActiveTimestamp > 0)
-    .map(({ lastActiveTimestamp }) => Math.max(0, Math.floor((now - lastActiveTimestamp) / DAY)));
+    .map(({ lastActiveTimestamp }) => Math.max(0, Math.floor((now - lastActiveTimestamp) / DAY_MS)));
   return engagement.map(({ name, min, max }) => ({
     name: `membersCenter.usage.${name}`,
     value: days.filter((day) => min <= day && day <= max).length,
@@ -37,8 +38,6 @@ export function dataFromMembersAppInstalls(members: readonly Contact[]): UsageBu
     { name: 'membersCenter.usage.noApp', value: count(({ iosApp, androidApp }) => !iosApp && !androidApp) },
   ];
 }
-
-const DAY = 86_400_000;
 
 /** Which versions of the app the active members have. */
 export interface AppVersionsReport {
@@ -66,7 +65,7 @@ export function appVersionsReport(
   const byVersion = new Map<string, number[]>();
   for (const { userAccountId, deleted, address, brivelSettings, lastActiveTimestamp } of members) {
     if (deleted !== -1 || address.deleted !== -1 || !brivelSettings?.appVersions) continue;
-    if (now - lastActiveTimestamp >= LATELY * DAY) continue;
+    if (now - lastActiveTimestamp >= LATELY * DAY_MS) continue;
     const newest = Object.values(brivelSettings.appVersions)
       .filter((version) => version && version.length < 8)
       .reduce((best, version) => (compareVersions(version, best) > 0 ? version : best), '0');

@@ -1,4 +1,5 @@
 import { labelsById } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { describe, expect, it } from 'vitest';
 import { sortedMembers } from './member-order';
@@ -101,14 +102,13 @@ describe('who is in the table of members', () => {
 });
 
 describe('the order of members', () => {
-  const DAY = 86_400_000;
   const now = Date.UTC(2026, 5, 1);
   const one = (firstName: string, lastName: string, stopped: number, dob: string, days: number) =>
     member(firstName, [], {
       lastName,
       dob,
-      lastActiveTimestamp: now - days * DAY,
-      address: { stopBrivelMailTimestamp: stopped, createdTimestamp: now - days * DAY },
+      lastActiveTimestamp: now - days * DAY_MS,
+      address: { stopBrivelMailTimestamp: stopped, createdTimestamp: now - days * DAY_MS },
     });
   const people = [
     one('Ann', 'Zed', 5, '1/1/1990', 3),

@@ -28,6 +28,7 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isWaiting, labelsById } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -41,7 +42,6 @@ import { type Applicant, applicantsOf, familyOf, isIn, lacksBirthday, sameChild 
 import { DeclinedPaymentsService } from '../data/declined-payments.service';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
-const MINUTE = 60_000;
 /** So long the list waits for what else is known of the applicants. */
 const PATIENCE = 3000;
 const EVERYBODY = -1;
@@ -245,7 +245,7 @@ export class WaitingRoomPage implements OnDestroy {
   protected async refreshList(): Promise<void> {
     if (this.waitBeforeRefresh()) return;
     this.waitBeforeRefresh.set(true);
-    this.timer = setTimeout(() => this.waitBeforeRefresh.set(false), MINUTE);
+    this.timer = setTimeout(() => this.waitBeforeRefresh.set(false), MINUTE_MS);
     await this.loading.run();
   }
 

@@ -5,13 +5,14 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { DAY_MS } from '@common/time';
 import type { NewsfeedComment } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { seenComments } from '../data/comments';
 import { CommentActionsComponent } from './comment-actions.component';
 
-const TWO_DAYS = 172_800_000;
+const TWO_DAYS = 2 * DAY_MS;
 
 /** What members said about a post, or about one of its pictures, with the answers below each. */
 @Component({

@@ -14,6 +14,7 @@ import { lazyStream } from '@app/shared/data/lazy-stream';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
 import { isWaiting } from '@common/members';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
@@ -53,9 +54,7 @@ export interface FeedView {
 }
 
 const SECOND = 1000;
-const MINUTE = 60 * SECOND;
-const FIVE_MINUTES = 5 * MINUTE;
-const ONE_DAY = 24 * 60 * MINUTE;
+const FIVE_MINUTES = 5 * MINUTE_MS;
 /** What is needed to show a picture or a video either comes soon or with the next look at the feed. */
 const PATIENCE = 10 * SECOND;
 
@@ -224,7 +223,7 @@ export abstract class NewsfeedSync {
   async mergeNew(incoming: NewsfeedPost[], { reactions, older = false, event }: Merge = {}) {
     const now = Date.now();
     const { merged, changed } = mergePosts(this.posts, incoming, reactions);
-    const isDue = !older && this.posts.length > KEPT && now - this.lastCleared > MINUTE;
+    const isDue = !older && this.posts.length > KEPT && now - this.lastCleared > MINUTE_MS;
     this.lastCleared = now;
     const kept = isDue ? merged.slice(0, KEPT) : merged;
     this.held.next(kept);
@@ -513,7 +512,7 @@ export abstract class NewsfeedSync {
         { noDuplicates: true },
       );
       const account = insta?.business_discovery;
-      this.upsertWasChecked(FeedSourceKind.facebookInstagram, ONE_DAY);
+      this.upsertWasChecked(FeedSourceKind.facebookInstagram, DAY_MS);
       if (account) {
         await this.mergeNew((account.media?.data ?? []).map((item) => convertInstagramPost(item, account)));
       }
@@ -553,7 +552,7 @@ export abstract class NewsfeedSync {
         },
         { noDuplicates: true },
       );
-      this.upsertWasChecked(FeedSourceKind.twitter, ONE_DAY);
+      this.upsertWasChecked(FeedSourceKind.twitter, DAY_MS);
       await this.mergeNew(timeline.map(convertTwitterPost));
     });
   }

@@ -3,12 +3,11 @@ import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoredLoginService } from '@app/session/data/stored-login.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { MINUTE_MS } from '@common/time';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { feedOf } from '../../../../../server/src/newsfeed/feed';
 import { signIn } from '../../../../../server/src/testing/device';
 import { type FeedView, NewsfeedService } from './newsfeed.service';
-
-const MINUTE = 60_000;
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -34,7 +33,7 @@ it('fetches all at first, shows it at once after a restart, and then only asks f
   expect(shown().some(({ isInstaFeed }) => isInstaFeed)).toBe(true);
   expect((await stored(first)).some(({ brivelPost }) => brivelPost)).toBe(false);
 
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const { world, store } = first;
   const [newest] = members;
   const entry = feedOf(world).get(newest!.newsfeedPostId)!;
@@ -54,8 +53,8 @@ it('hears of new posts though the clock of the device is ahead', async () => {
   const { service, shown } = await open(device);
   const feed = feedOf(device.world);
   const [known] = shown().filter(({ userAccountId }) => userAccountId > 0);
-  await device.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, Date.now() + 20 * MINUTE);
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await device.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, Date.now() + 20 * MINUTE_MS);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const post = { ...feed.get(known!.newsfeedPostId)!.post, newsfeedPostId: 987_654, posted: Date.now() };
   feed.set(post.newsfeedPostId, { post, reactions: [], edited: Date.now() });
   await service.refreshNewsFeed();
@@ -82,7 +81,7 @@ it('takes a post away that was deleted while the device slept, once somebody com
   const { service, shown } = await open(device);
   const { newsfeedPostId } = shown().find(({ userAccountId }) => userAccountId > 0)!;
   const entry = feedOf(device.world).get(newsfeedPostId)!;
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   Object.assign(entry, { edited: Date.now(), post: { ...entry.post, deleted: Date.now() } });
   const comment = { comment: 'Well done', commentId: -1, postItemId: -1 };
   expect(await service.postComment(comment, newsfeedPostId)).toBe(false);
@@ -138,11 +137,11 @@ it('keeps fifty posts, but all that were scrolled for', async () => {
   }
   const members = () => shown().filter(({ userAccountId }) => userAccountId > 0);
   for (let page = 0; page < 3; page++) {
-    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
     expect(await service.getOlder(members().at(-1)!.newsfeedPostId)).toBe(true);
   }
   expect(members().length).toBeGreaterThan(60);
-  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
   await service.refreshNewsFeed();
   expect(await stored(device)).toHaveLength(50);
   expect(members().length).toBeLessThanOrEqual(50);
@@ -160,7 +159,7 @@ it('leaves no gap when somebody comments on a post from long ago, and opens it a
   const { service, shown } = await open(device);
   const ids = () =>
     shown().flatMap(({ userAccountId, newsfeedPostId }) => (userAccountId > 0 ? newsfeedPostId : []));
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   feed.get(1000)!.edited = Date.now();
   await service.refreshNewsFeed();
   expect(ids()).not.toContain(1000);

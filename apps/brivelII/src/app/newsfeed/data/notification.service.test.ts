@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalService } from '@app/shared/modal.service';
+import { HOUR_MS } from '@common/time';
 import type { Notification } from '@common/wire/newsfeed';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { notificationsOf } from '../../../../../server/src/newsfeed/notifications';
@@ -195,9 +196,9 @@ it('announces an outage once, and none that is over', async () => {
     await vi.advanceTimersByTimeAsync(3000);
     await service.wsNotifications();
   };
-  await announce(Date.now() - 3_600_000);
+  await announce(Date.now() - HOUR_MS);
   expect(opened).not.toHaveBeenCalled();
-  const soon = Date.now() + 3_600_000;
+  const soon = Date.now() + HOUR_MS;
   await announce(soon);
   await announce(soon + 1);
   expect(opened).toHaveBeenCalledTimes(1);

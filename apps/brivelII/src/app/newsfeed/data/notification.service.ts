@@ -21,6 +21,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { VimblyProgressService } from '@app/vimbly/data/vimbly-progress.service';
 import { firstLine } from '@common/media';
 import { isDeletedMember } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import type { Contact, RestartWarning } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
@@ -454,7 +455,7 @@ export class NotificationService {
   /** Once in a run, and never the same announcement twice. */
   private async showRestartWarning(warning: RestartWarning): Promise<void> {
     const { userAccountId, brivelSettings } = this.account.getCurrentUser();
-    const hasEnded = warning.startTime + warning.duration * 60_000 < Date.now();
+    const hasEnded = warning.startTime + warning.duration * MINUTE_MS < Date.now();
     const isKnown = (brivelSettings?.restartWarning?.startTime ?? 0) >= warning.startTime;
     if (this.shownRestartToday || hasEnded || !userAccountId || isKnown) return;
 

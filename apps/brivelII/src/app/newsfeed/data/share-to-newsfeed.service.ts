@@ -6,11 +6,12 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { dataUrlToFile } from '@app/shared/data/files/file-handling.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
+import { MINUTE_MS } from '@common/time';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { NewsfeedService } from './newsfeed.service';
 
 /** As long a person waits for a post. */
-const LIMIT = 60_000;
+const LIMIT = MINUTE_MS;
 
 /** Posts what the app made to be shared, or what another app shared into this one. */
 @Injectable({ providedIn: 'root' })

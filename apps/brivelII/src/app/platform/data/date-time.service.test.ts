@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { DateTimeService } from './date-time.service';
@@ -29,16 +30,16 @@ it('counts days and weeks in the zone of the club', () => {
 });
 
 it('puts what has just happened under today, also on a device whose clock is behind', () => {
-  expect(dates.dayDivider(noonInLondon + 86_400_000)).toBe('Today');
+  expect(dates.dayDivider(noonInLondon + DAY_MS)).toBe('Today');
 });
 
 it('speaks Spanish from the moment the person does', async () => {
   const words = () => [
     dates.toFormat(noonInLondon, 'cccc dd LLLL yyyy'),
-    dates.toRelative(noonInLondon - 3 * 86_400_000),
-    dates.dayDivider(noonInLondon - 86_400_000),
+    dates.toRelative(noonInLondon - 3 * DAY_MS),
+    dates.dayDivider(noonInLondon - DAY_MS),
     dates.toFormat(noonInLondon, 'd MMM, yy @ HH:mm'),
-    dates.toFormat(noonInLondon + 3_600_000, 'h:mm a, dd/MM/yy'),
+    dates.toFormat(noonInLondon + HOUR_MS, 'h:mm a, dd/MM/yy'),
   ];
   expect(words()).toEqual([
     'Wednesday 07 August 2024',
@@ -58,11 +59,11 @@ it('speaks Spanish from the moment the person does', async () => {
 });
 
 it('tells how far a day is', () => {
-  expect(dates.diffDays(noonInLondon - 50 * 3_600_000)).toBeCloseTo(2.083, 2);
+  expect(dates.diffDays(noonInLondon - 50 * HOUR_MS)).toBeCloseTo(2.083, 2);
   expect(dates.daysLeft(Date.UTC(2024, 7, 8, 1))).toBe(1);
-  expect(dates.daysLeft(noonInLondon - 86_400_000)).toBe(0);
-  expect(dates.toRelative(noonInLondon + 86_400_000)).toBe('now');
+  expect(dates.daysLeft(noonInLondon - DAY_MS)).toBe(0);
+  expect(dates.toRelative(noonInLondon + DAY_MS)).toBe('now');
   // Noon to the evening before last, and to last night.
-  expect(dates.toRelative(noonInLondon - 41 * 3_600_000)).toBe('2 days ago');
-  expect(dates.toRelative(noonInLondon - 14 * 3_600_000)).toBe('14 hours ago');
+  expect(dates.toRelative(noonInLondon - 41 * HOUR_MS)).toBe('2 days ago');
+  expect(dates.toRelative(noonInLondon - 14 * HOUR_MS)).toBe('14 hours ago');
 });

@@ -1,4 +1,5 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
 import { LanguageService } from './language.service';
 
@@ -13,9 +14,6 @@ const presets = {
   DATETIME_MED: DateTime.DATETIME_MED,
 } satisfies Record<string, DateTimeFormatOptions>;
 export type DatePreset = keyof typeof presets;
-
-const minute = 60_000;
-const day = 86_400_000;
 
 /** Dates in the club's time zone and the person's language. Times are milliseconds since the epoch. */
 @Injectable({ providedIn: 'root' })
@@ -82,10 +80,10 @@ export class DateTimeService {
 
   toRelativeAllowFuture(time: number, options?: ToRelativeOptions): string {
     const away = Math.abs(Date.now() - time);
-    if (away < 60_000) return this.relative(0, 'second');
+    if (away < MINUTE_MS) return this.relative(0, 'second');
     const then = this.fromMillis(time);
     // People count days by the calendar: the evening before last is two days ago, also in the morning.
-    if (away < day || options?.unit) return then.toRelative(options) ?? '';
+    if (away < DAY_MS || options?.unit) return then.toRelative(options) ?? '';
     return then.startOf('day').toRelative({ base: this.getLocal().startOf('day'), ...options }) ?? '';
   }
 
@@ -103,7 +101,7 @@ export class DateTimeService {
 
   /** Days from that time to now, with their fraction. */
   diffDays(time: number): number {
-    return (Date.now() - time) / day;
+    return (Date.now() - time) / DAY_MS;
   }
 
   getWeekDayShort(time: number): string {
@@ -166,7 +164,7 @@ export class DateTimeService {
 
     this.isTicking = true;
     const tell = () => this.minutes.update((minutes) => minutes + 1);
-    const wait = () => setTimeout(() => (tell(), wait()), minute - (Date.now() % minute));
+    const wait = () => setTimeout(() => (tell(), wait()), MINUTE_MS - (Date.now() % MINUTE_MS));
     wait();
     // Timers of a phone that sleeps come late.
     document.addEventListener('visibilitychange', tell);

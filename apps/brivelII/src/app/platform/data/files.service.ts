@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { MINUTE_MS } from '@common/time';
 import { toBase64 } from './device-files.service';
 import { PlatformService } from './platform.service';
 
@@ -34,7 +35,7 @@ function download(name: string, file: Blob): void {
   link.download = name;
   link.click();
   // The browser reads the file after the click.
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  setTimeout(() => URL.revokeObjectURL(link.href), MINUTE_MS);
 }
 
 async function handOver(name: string, file: Blob): Promise<void> {

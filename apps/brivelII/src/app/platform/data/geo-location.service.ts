@@ -1,6 +1,5 @@
 import { Injectable } from '@angular/core';
-
-const hour = 3_600_000;
+import { HOUR_MS } from '@common/time';
 
 /** Where the device is. */
 @Injectable({ providedIn: 'root' })
@@ -13,7 +12,7 @@ export class GeoLocationService {
         navigator.geolocation.getCurrentPosition(found, failed, {
           enableHighAccuracy: false,
           timeout: 5000,
-          maximumAge: hour,
+          maximumAge: HOUR_MS,
         }),
       );
     } catch {

@@ -12,6 +12,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { firstDefinedValue } from '@common/loadable';
 import { ageOf, dependantIdsOf, fullName, isAdult, isDeletedMember, isWaiting } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type {
   OpenClub,
@@ -25,7 +26,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { ClubEntranceService } from './club-entrance.service';
 import { ClubRegisterService } from './club-register.service';
 
-const WEEK = 7 * 86_400_000;
+const WEEK = 7 * DAY_MS;
 
 type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' | 'dependants'>;
 

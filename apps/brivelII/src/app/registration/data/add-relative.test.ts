@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { DAY_MS } from '@common/time';
 import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
@@ -18,7 +19,7 @@ it('asks a member under 18 for a guardian, and again in a week after they turned
   });
   const service = TestBed.inject(AddRelativeService);
   const starts = async (days: number, addressBookId = 1) => {
-    vi.advanceTimersByTime(days * 86_400_000);
+    vi.advanceTimersByTime(days * DAY_MS);
     await service.guardianCheck(user.value, { club: 'saltmarsh', addressBookId } as ClubRecord);
     return confirm.mock.calls.length;
   };

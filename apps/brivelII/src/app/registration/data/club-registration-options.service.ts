@@ -9,6 +9,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, fullName, isDeclined, isDeletedMember, isLive, relativeIds } from '@common/members';
 import { filterQuestions, needsAnswer, questionsFor } from '@common/registration-questions';
+import { HOUR_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -19,7 +20,7 @@ import { ClubRegisterService } from './club-register.service';
 import { RegistrationQuestions } from './registration-questions';
 
 /** After a reload, who is so new in the club is known only by that. */
-const JUST = 3_600_000;
+const JUST = HOUR_MS;
 
 /** A member who still has questions to answer. */
 export interface RegFormRequirement {

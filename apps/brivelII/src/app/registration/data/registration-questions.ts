@@ -8,6 +8,7 @@ import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isTemplateClub } from '@common/registration-options';
 import { allowsPhotos, hasMedicalInfo } from '@common/registration-questions';
+import { HOUR_MS } from '@common/time';
 import type { ContactAddress } from '@common/wire/contacts';
 import type {
   ClubRegistrationOption,
@@ -21,7 +22,7 @@ import type { Reply } from '@common/wire/wire';
 /** Several screens that ask within this time share an answer. */
 const SHARED = 3000;
 /** For so long answers that were fetched ahead are new enough. */
-const AT_HAND = 3_600_000;
+const AT_HAND = HOUR_MS;
 
 /** What a club decides about its questions by one request each. */
 type Switch = 'clubRegistrationOptionLive' | 'registrationOptionLive';

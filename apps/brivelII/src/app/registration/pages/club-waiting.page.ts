@@ -27,6 +27,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { clubWebsite } from '@app/website/data/site-links';
+import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -36,7 +37,7 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
 import { childrenInClub, isFamilyIn, waitingPeople } from '../data/waiting-people';
 import { profileImageSlides } from '../registration.screens';
 
-const WEEK = 604_800_000;
+const WEEK = 7 * DAY_MS;
 
 /** Here people wait until the club lets them in. They can say who they are meanwhile. */
 @Component({

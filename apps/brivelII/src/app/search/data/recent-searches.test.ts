@@ -1,8 +1,8 @@
+import { HOUR_MS } from '@common/time';
 import { expect, it } from 'vitest';
 import { similarity, withKey, withoutOld, withTerm } from './recent-searches';
 
-const hour = 3_600_000;
-const now = 1_000 * hour;
+const now = 1_000 * HOUR_MS;
 
 it('keeps nine finds, each once and the newest first', () => {
   const keys = Array.from({ length: 9 }, (_, at) => `page_${at}`);
@@ -20,20 +20,20 @@ it('keeps nine finds, each once and the newest first', () => {
 it('forgets the first text after 96 hours and the eighth after 12', () => {
   const terms = Array.from({ length: 8 }, (_, at) => ({
     term: `search ${at}`,
-    time: now - (at === 0 ? 95 : at === 7 ? 13 : 1) * hour,
+    time: now - (at === 0 ? 95 : at === 7 ? 13 : 1) * HOUR_MS,
   }));
   expect(
     withoutOld(terms, now)
       .map(({ term }) => term.slice(-1))
       .join(''),
   ).toBe('0123456');
-  expect(withoutOld([{ term: 'old', time: now - 97 * hour }], now)).toEqual([]);
+  expect(withoutOld([{ term: 'old', time: now - 97 * HOUR_MS }], now)).toEqual([]);
 });
 
 it('lets a text take the place of one that is nearly the same', () => {
   const terms = [
-    { term: 'floodlig', time: now - hour },
-    { term: 'committee', time: now - hour },
+    { term: 'floodlig', time: now - HOUR_MS },
+    { term: 'committee', time: now - HOUR_MS },
   ];
   expect(withTerm(terms, 'floodligh', now).map(({ term }) => term)).toEqual(['floodligh', 'committee']);
 });

@@ -1,6 +1,6 @@
+import { HOUR_MS } from '@common/time';
 import type { RecentSearches } from '@common/wire/contacts';
 
-const HOUR = 3_600_000;
 const MOST_KEYS = 9;
 const MOST_TERMS = 8;
 /** Two texts that are so alike are the same search. */
@@ -10,7 +10,7 @@ type Term = RecentSearches['terms'][number];
 
 /** The further back a text stands, the sooner it is forgotten. */
 export function withoutOld(terms: readonly Term[], now = Date.now()): Term[] {
-  return terms.filter(({ time }, place) => time && now - time < 12 * HOUR * (MOST_TERMS - place));
+  return terms.filter(({ time }, place) => time && now - time < 12 * HOUR_MS * (MOST_TERMS - place));
 }
 
 export function withKey(keys: readonly string[], key: string): string[] {

@@ -1,13 +1,12 @@
+import { MINUTE_MS } from '@common/time';
 import { expect, it, vi } from 'vitest';
 import { assumeLink, isFresh, readAssumeLink } from './assumed-login';
 
-const minute = 60_000;
-
 it.each([
-  [4 * minute, true],
-  [6 * minute, false],
+  [4 * MINUTE_MS, true],
+  [6 * MINUTE_MS, false],
   // The clock of who made the link is ahead.
-  [-6 * minute, false],
+  [-6 * MINUTE_MS, false],
 ])('takes a link that is %s ms old: %s', (age, taken) => {
   vi.useFakeTimers();
   const member = { userAccountId: 7, userHash: 'a/b', lastClubCode: 'tern' };

@@ -1,3 +1,5 @@
+import { MINUTE_MS } from '@common/time';
+
 /** Lets an administrator see the app as a member. */
 export interface AssumedLogin {
   userAccountId: number;
@@ -8,7 +10,7 @@ export interface AssumedLogin {
 }
 
 const path = '/logAdminIn/';
-const lasts = 5 * 60_000;
+const lasts = 5 * MINUTE_MS;
 
 const reversed = (text: string) => [...text].reverse().join('');
 

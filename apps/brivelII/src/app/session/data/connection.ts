@@ -7,6 +7,7 @@ import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
+import { MINUTE_MS } from '@common/time';
 import type { LoginDetails } from '@common/wire/session';
 import {
   BehaviorSubject,
@@ -36,7 +37,7 @@ export type ConnectionState = 'noWsStart' | 'isOpenWs' | SocketEnd;
 const surelyAlive = 10_000;
 const longestPing = 5000;
 const justNow = 1000;
-const longestSilence = 60_000;
+const longestSilence = MINUTE_MS;
 const reachabilityLasts = 15_000;
 /** Somebody has tapped, and looks at a loader. */
 const longestLook = 4000;

@@ -6,6 +6,7 @@ import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
+import { MINUTE_MS } from '@common/time';
 import type { ConversationMessage } from '@common/wire/chats';
 import type { EventFixture } from '@common/wire/events';
 import type { LoginDetails } from '@common/wire/session';
@@ -387,7 +388,7 @@ it('carries what must arrive over a refresh', async () => {
 
   server.delay = () => 0;
   void account.reinit();
-  await wait(60_000);
+  await wait(MINUTE_MS);
   const sent = server.received.filter(({ method }) => method === 'respondToEvent');
   expect(sent.length).toBeGreaterThan(1);
   expect(new Set(sent.map(({ metadata }) => metadata.uuid)).size).toBe(1);

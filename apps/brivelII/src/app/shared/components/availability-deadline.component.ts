@@ -3,13 +3,10 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { responseDeadline } from '@common/events';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DeadlinePipe } from '../pipes/deadline.pipe';
-
-const HOUR = 3_600_000;
-const MINUTE = 60_000;
-const DAY = 24 * HOUR;
 
 /** Until when members can answer. In the last hour it counts down. */
 @Component({
@@ -88,16 +85,16 @@ export class AvailabilityDeadlineComponent {
   protected readonly end = computed(() => {
     const until = this.until() ?? 0;
     const away = Math.abs(until - this.now());
-    const isNear = away < 6 * DAY;
+    const isNear = away < 6 * DAY_MS;
     const format = (time: number, near: string, far: string) =>
       this.dates.toFormat(time, isNear ? near : far);
     // Nobody is sure which night the midnight of a Friday is.
     if (this.dates.fromMillis(until).startOf('day').toMillis() === until) {
-      const isTonight = until > this.now() && away <= DAY;
+      const isTonight = until > this.now() && away <= DAY_MS;
       return { words: isTonight ? 'midnight' : 'endOfDay', time: format(until - 1, 'cccc', 'ccc d MMM') };
     }
     // The next morning, last night's hour would be taken for tonight's.
-    return away < DAY / 2 && until >= this.dates.startOfToday()
+    return away < DAY_MS / 2 && until >= this.dates.startOfToday()
       ? { words: 'hour', time: this.dates.toFormat(until, 'HH:mm') }
       : { words: 'day', time: format(until, 'ccc HH:mm', 'ccc d MMM HH:mm') };
   });
@@ -116,7 +113,7 @@ export class AvailabilityDeadlineComponent {
     clearTimeout(this.timer);
     const left = until - Date.now();
     // Until then each minute will do.
-    if (left <= 0 || left > 2 * MINUTE) return;
+    if (left <= 0 || left > 2 * MINUTE_MS) return;
     this.timer = setTimeout(() => {
       this.second.set(Date.now());
       this.tick(until);

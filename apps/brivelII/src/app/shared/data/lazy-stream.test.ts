@@ -1,4 +1,5 @@
 import type { Injector } from '@angular/core';
+import { MINUTE_MS } from '@common/time';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { lazyStream } from './lazy-stream';
@@ -26,6 +27,6 @@ it('no longer asks for files of an older version', async () => {
   vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response(undefined, { status: 404 }));
   const job = vi.fn().mockRejectedValue(missing);
   lazyStream(job, {} as Injector).subscribe();
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect(job).toHaveBeenCalledOnce();
 });

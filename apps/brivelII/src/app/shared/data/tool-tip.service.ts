@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DAY_MS } from '@common/time';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { filter, firstValueFrom } from 'rxjs';
 import { UserActionService } from './user-action.service';
 
-const DAY = 86_400_000;
 /** A phone has no room beside its buttons. */
 const WIDE = 768;
 
@@ -29,7 +29,7 @@ export class ToolTipService {
     if (this.shownToday.has(name) || innerWidth < WIDE || (onlyManagers && !isManager)) return;
     if (await this.alerts.getTop()) return;
 
-    const isNew = !joinedAt || Date.now() - joinedAt <= DAY * daysSinceJoined;
+    const isNew = !joinedAt || Date.now() - joinedAt <= DAY_MS * daysSinceJoined;
     if (daysSinceJoined && isNew) return;
 
     const seen = await firstValueFrom(

@@ -8,6 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -49,7 +50,7 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
 };
 
 const event = (eventFixtureId: number, opponent: string, days: number, more: Partial<EventFixture>) => {
-  const startDate = new Date().setHours(14, 0, 0, 0) + days * 86_400_000;
+  const startDate = new Date().setHours(14, 0, 0, 0) + days * DAY_MS;
   const fields = { eventType: 'Fixture', title: opponent, opponent, startDate, matchTime: startDate };
   const none = { meetTime: -1, contactLabelIds: [], cancelledDate: -1, homeScore: '', awayScore: '' };
   const locationAddress = { addressId: 1, addressBookId: 1, venueName: 'Saltmarsh Ground' };
@@ -94,7 +95,7 @@ export class PiecesPage {
   private readonly clubs = inject(ClubService);
   private readonly folders = inject(ClubFolderService);
 
-  protected readonly soon = Date.now() + 86_400_000;
+  protected readonly soon = Date.now() + DAY_MS;
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly people: Person[] = [
     person(7, 'Noor Haddad'),

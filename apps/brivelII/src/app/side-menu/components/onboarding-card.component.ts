@@ -2,10 +2,11 @@ import { Component, computed, inject, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
+import { DAY_MS } from '@common/time';
 import { TranslatePipe } from '@ngx-translate/core';
 import { from, switchMap } from 'rxjs';
 
-const TWO_WEEKS = 14 * 24 * 3_600_000;
+const TWO_WEEKS = 14 * DAY_MS;
 
 /** How far an administrator came in the tour of what the app does for a club, until they are through with it. */
 @Component({

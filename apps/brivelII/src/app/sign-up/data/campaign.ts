@@ -1,5 +1,6 @@
+import { DAY_MS } from '@common/time';
+
 const key = 'campaign';
-const DAY = 86_400_000;
 
 /** What the address offered that brought somebody here. */
 export interface Campaign {
@@ -25,7 +26,7 @@ export function keptCampaign(): Campaign {
     const { time, ...kept } = JSON.parse(localStorage.getItem(key) ?? '{}') as Partial<Campaign> & {
       time?: number;
     };
-    return time && Date.now() - time < DAY ? { ...none, ...kept } : none;
+    return time && Date.now() - time < DAY_MS ? { ...none, ...kept } : none;
   } catch {
     return none;
   }

@@ -8,6 +8,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { ModalService } from '@app/shared/modal.service';
+import { DAY_MS } from '@common/time';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -17,7 +18,6 @@ import { clubDocuments, tutSlides } from './onboarding-slides';
 import { OnboardingSlidesService } from './onboarding-slides.service';
 import { UserCheckService } from './user-check.service';
 
-const day = 86_400_000;
 const labels = (slides: { label: string }[]) => slides.map(({ label }) => label);
 
 interface Story {
@@ -87,7 +87,7 @@ function setUp({ age = 400, seen, actions = [], pack, setup, url = '/app/dashboa
     club: 'saltmarsh',
     addressBookId: 3,
     dravoVoucherId: 7,
-    createdDateTimestamp: Date.now() - age * day,
+    createdDateTimestamp: Date.now() - age * DAY_MS,
     ...club,
   };
   TestBed.inject(ClubService).nextAllClubs([record], 'saltmarsh');

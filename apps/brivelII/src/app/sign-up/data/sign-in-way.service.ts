@@ -2,10 +2,11 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { inAppPath } from '@app/platform/data/urls';
+import { MINUTE_MS } from '@common/time';
 
 const key = 'signInWay';
 /** As long as a code holds. */
-const QUARTER = 15 * 60_000;
+const QUARTER = 15 * MINUTE_MS;
 
 /** Where somebody was going when they had to sign in. The link in the mail opens in another tab. */
 @Injectable({ providedIn: 'root' })

@@ -9,13 +9,13 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { DAY_MS } from '@common/time';
 import type { FitnessActivity } from '@common/wire/team';
 import { BehaviorSubject, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { startOfDay } from './fitness-league';
 import { HealthService } from './health.service';
 
-const DAY = 86_400_000;
 const today = startOfDay(Date.now());
 const phone = vi.hoisted(() => ({ asked: [] as string[] }));
 vi.mock('@capacitor/core', async (original) => ({
@@ -37,7 +37,7 @@ vi.mock('@capacitor/core', async (original) => ({
         },
         { workoutType: 'still', startDate: new Date(today).toISOString(), duration: 9000 },
         // A day without steps.
-        { workoutType: 'running', startDate: new Date(today - 2 * DAY).toISOString(), duration: 60 },
+        { workoutType: 'running', startDate: new Date(today - 2 * DAY_MS).toISOString(), duration: 60 },
       ],
     }),
     cancel: async () => undefined,
@@ -94,7 +94,7 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
 
   request.mockResolvedValue({});
   await health.getHealth();
-  const from = (days: number) => new Date(startOfDay(Date.now() - days * DAY)).toISOString();
+  const from = (days: number) => new Date(startOfDay(Date.now() - days * DAY_MS)).toISOString();
   expect(phone.asked).toEqual([from(7), from(7)]);
   expect(request.mock.lastCall?.[1].fitnessActivities).toEqual([
     expect.objectContaining({
@@ -110,9 +110,9 @@ it('reads a member’s days since the last upload, and again what didn’t arriv
 
   // Who looks at an old week after a holiday hasn't sent the days since.
   for (const name of Object.keys(times)) {
-    times[name] = Date.now() - 5 * DAY;
+    times[name] = Date.now() - 5 * DAY_MS;
   }
-  await health.getHealth(today - 14 * DAY, today - 7 * DAY - 1);
+  await health.getHealth(today - 14 * DAY_MS, today - 7 * DAY_MS - 1);
   await health.getHealth(today);
   await health.getHealth();
   expect(phone.asked.at(-1)).toBe(from(6));

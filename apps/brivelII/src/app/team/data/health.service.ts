@@ -13,6 +13,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { registerPlugin } from '@capacitor/core';
 import { firstDefinedValue } from '@common/loadable';
+import { DAY_MS } from '@common/time';
 import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/team';
 import { BehaviorSubject, distinctUntilChanged, filter, map, merge } from 'rxjs';
 import { startOfDay, takesPart } from './fitness-league';
@@ -54,7 +55,6 @@ const LocalNotifications = registerPlugin<{
   cancel(options: { notifications: { id: number }[] }): Promise<void>;
 }>('LocalNotifications');
 
-const DAY = 86_400_000;
 /** The phone isn't asked again before. */
 const SPACING = 300_000;
 const DECLINED = 'GoogleFitInstallDecline';
@@ -146,7 +146,7 @@ export class HealthService {
       }
       const since = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
       const asked = Date.now();
-      const due = startOfDay(since ? since - DAY : asked - 7 * DAY);
+      const due = startOfDay(since ? since - DAY_MS : asked - 7 * DAY_MS);
       const from = startOfDay(start ?? due);
       const days = await this.read(health, from, end);
       // The person sees them without a network, too. An older week leaves what came after it to be read.
@@ -223,7 +223,7 @@ export class HealthService {
       title: text('title'),
       body: text('body'),
       actionTypeId: 'strivo',
-      schedule: { at: new Date(Date.now() + 2 * DAY) },
+      schedule: { at: new Date(Date.now() + 2 * DAY_MS) },
     };
     await this.clearStrivoNotification();
     await LocalNotifications.schedule({ notifications: [reminder] }).catch((error: unknown) =>

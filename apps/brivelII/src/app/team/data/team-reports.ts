@@ -1,10 +1,11 @@
 import { isLivePage } from '@app/website/data/sites-pages.service';
+import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { placesOn } from './team-people';
 
-const WEEK = 604_800_000;
+const WEEK = 7 * DAY_MS;
 
 /** What somebody may read of a team's news, the newest first. */
 export function teamReports(pages: readonly SitePage[], label: ContactLabel, user: CurrentUser): SitePage[] {

@@ -51,6 +51,7 @@ import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SiteNewsService } from '@app/website/data/site-news.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isInCurrentSeason, isLive, isWaiting, relativeIds } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -72,7 +73,7 @@ type Section = 'compStats' | 'reports' | 'messaging' | 'members';
 
 const PULLED = 3000;
 /** After half an hour what others did is worth a new look. */
-const FRESH = 1_800_000;
+const FRESH = 30 * MINUTE_MS;
 
 /** A team, group or section: its events and figures, its news, whom to turn to, and who is there. */
 @Component({

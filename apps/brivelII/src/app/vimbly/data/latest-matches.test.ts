@@ -3,6 +3,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { postToSend } from '@common/posts/merge-posts';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it, vi } from 'vitest';
 import { eventsOf } from '../../../../../server/src/events/state';
@@ -19,7 +20,7 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   await vi.advanceTimersByTimeAsync(7000);
   const { clubService, getCurrentUser } = TestBed.inject(UserAccountService);
   const club = clubService.getCurrentClub();
-  const soon = (time: number) => time > Date.now() && time < Date.now() + 14 * 86_400_000;
+  const soon = (time: number) => time > Date.now() && time < Date.now() + 14 * DAY_MS;
   const event = calendar.events.find((one) => one.eventType === 'Fixture' && soon(one.startDate))!;
   const kept = eventsOf(device.world)('saltmarsh');
   const change = (fields: object) => {
@@ -51,7 +52,7 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   const own = withSection(teamsheet, 'EventInfo', {
     modifications: { ...modifications!, opponent: 'The old rivals' },
   });
-  const matchTime = event.startDate + 3_600_000;
+  const matchTime = event.startDate + HOUR_MS;
   change({ matchTime, opponent: 'Otterbrook', matchLocation: 'Pitch 9', locationAddress: null });
   const later = sectionOf((await opened(own)).post, 'EventInfo')!.data;
   expect(later.modifications).toMatchObject({ matchTime, opponent: 'The old rivals', location: 'Pitch 9' });

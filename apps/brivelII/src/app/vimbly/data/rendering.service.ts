@@ -3,6 +3,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { firstDefinedValue } from '@common/loadable';
+import { MINUTE_MS } from '@common/time';
 import type { ClubRecord } from '@common/wire/session';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import { RenderModificationsService } from './render-modifications.service';
@@ -14,7 +15,7 @@ import { VimblyProgressService } from './vimbly-progress.service';
 const PATIENCE = 30_000;
 const BETWEEN_LOOKS = 20_000;
 /** No film takes so long: what the server still makes then was lost. */
-const LONGEST = 15 * 60_000;
+const LONGEST = 15 * MINUTE_MS;
 
 /** The template in which a post is drawn now. */
 export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { firstDefinedValue } from '@common/loadable';
+import { MINUTE_MS } from '@common/time';
 import { firstValueFrom } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -70,7 +71,7 @@ it('tells of a picture that was made while there was no connection', async () =>
   const lost = firstValueFrom(progress.missed);
   TestBed.inject(RenderingService).follow(stuck);
   for (let minute = 0; minute < 17; minute++) {
-    await vi.advanceTimersByTimeAsync(60_000);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
   }
   expect((await lost).error).toBeTruthy();
   expect(await firstValueFrom(progress.vimblyProgress)).toBe(0);

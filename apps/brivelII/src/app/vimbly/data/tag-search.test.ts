@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
@@ -7,7 +8,7 @@ const person = (userAccountId: number, firstName: string) =>
   ({ userAccountId, firstName, lastName: 'Otter' }) as Contact;
 const team = (name: string) => ({ name }) as ContactLabel;
 const event = (title: string, days: number) =>
-  ({ title, deletedDate: -1, startDate: Date.now() + days * 86_400_000 }) as EventFixture;
+  ({ title, deletedDate: -1, startDate: Date.now() + days * DAY_MS }) as EventFixture;
 const taggable = {
   people: [person(7, 'Sami'), person(8, 'Noah')],
   teamsOf: ({ userAccountId }: Contact) => (userAccountId === 8 ? 'Herons' : ''),

@@ -1,17 +1,18 @@
+import { HOUR_MS } from '@common/time';
 import type { WebsiteFeature } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { featurePicture, featuresIn } from './featured';
 
-const [hour, now] = [3_600_000, Date.now()];
+const now = Date.now();
 const feature = (title: string, changed: Partial<WebsiteFeature> = {}) =>
   ({ title, requested: now, activated: -1, denied: -1, expiry: -1, ...changed }) as WebsiteFeature;
 
 it('tells what is live from what is asked for, over, refused, or always there', () => {
   const features = [
     feature('asked'),
-    feature('second', { activated: now, expiry: now + hour }),
-    feature('first', { activated: now - hour, expiry: now + hour }),
-    feature('over', { activated: now - hour, expiry: now - 1 }),
+    feature('second', { activated: now, expiry: now + HOUR_MS }),
+    feature('first', { activated: now - HOUR_MS, expiry: now + HOUR_MS }),
+    feature('over', { activated: now - HOUR_MS, expiry: now - 1 }),
     feature('refused', { denied: now }),
     feature('standing below', { defaultOrderIndex: 1, activated: now }),
     feature('standing', { defaultOrderIndex: 0 }),

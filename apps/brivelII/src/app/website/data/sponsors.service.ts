@@ -4,6 +4,7 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
+import { DAY_MS } from '@common/time';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Sponsor, SponsorList } from '@common/wire/website';
 import type { Observable } from 'rxjs';
@@ -14,7 +15,7 @@ import { SiteSettingsService } from './site-settings.service';
 import { WebMenuService } from './web-menu.service';
 
 /** A copy counts for so long while nobody knows when the sponsors changed. */
-const THREE_DAYS = 3 * 86_400_000;
+const THREE_DAYS = 3 * DAY_MS;
 const FILE = 'sponsors.json';
 /** Stands for what somebody writes. */
 const SAMPLE =

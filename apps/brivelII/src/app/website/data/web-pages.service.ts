@@ -4,11 +4,12 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { fullName, isDeletedMember } from '@common/members';
+import { MINUTE_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { WebPages } from './web-pages';
 
-const TEN_MINUTES = 600_000;
+const TEN_MINUTES = 10 * MINUTE_MS;
 
 /** Who writes a page at the moment. */
 export interface PageHolder {

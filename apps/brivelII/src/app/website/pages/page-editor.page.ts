@@ -45,6 +45,7 @@ import { contrastingTextColour, parseColour, readableTextColour } from '@common/
 import { Environment } from '@common/environment';
 import { fullName, isLive } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
+import { MINUTE_MS } from '@common/time';
 import type { PageTag, SitePage, SubPage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { fromEvent } from 'rxjs';
@@ -72,7 +73,7 @@ import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 const keyOf = ({ type, tagTitle, tagDataId }: PageTag) =>
   tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
 /** A report may be long on its way from the ground. */
-const SAVES = 60_000;
+const SAVES = MINUTE_MS;
 
 /** Writes a page of the website, an article or a report: the page itself, as visitors will see it. */
 @Component({

@@ -1,11 +1,12 @@
+import { HOUR_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
 import { concerned, isChosen } from './site-calendar.service';
 
 const today = Date.UTC(2026, 5, 13);
-const now = today + 15 * 3_600_000;
+const now = today + 15 * HOUR_MS;
 const at = (hours: number, eventType = 'Fixture') =>
-  ({ title: `${eventType} ${hours}`, eventType, startDate: today + hours * 3_600_000 }) as EventFixture;
+  ({ title: `${eventType} ${hours}`, eventType, startDate: today + hours * HOUR_MS }) as EventFixture;
 const events = [at(-48), at(14), at(20), at(48), at(-48, 'Training'), at(48, 'Training')];
 
 it.each([

@@ -6,12 +6,12 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { isPublicEvent, isUpcoming, startOf } from '@common/events';
 import { isInCurrentSeason } from '@common/members';
 import { hasScore } from '@common/scores';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { loaded, unread } from './loaded';
 
-const HOUR = 3_600_000;
-export const WEEK = 604_800_000;
+export const WEEK = 7 * DAY_MS;
 
 export interface Matches {
   /** The next one first. */
@@ -72,7 +72,8 @@ export function splitMatches(events: readonly EventFixture[], now: number): Matc
   const isTimed = ({ matchTime }: EventFixture) => matchTime > 0;
   const isOver = (event: EventFixture) =>
     startOf(event) < now && (isTimed(event) || hasScore(event) || !isUpcoming(event, now));
-  const isNext = (event: EventFixture) => (isTimed(event) ? event.matchTime >= now - HOUR : !isOver(event));
+  const isNext = (event: EventFixture) =>
+    isTimed(event) ? event.matchTime >= now - HOUR_MS : !isOver(event);
   return { fixtures: events.filter(isNext), results: events.filter(isOver).reverse() };
 }
 

@@ -4,12 +4,13 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { Environment } from '@common/environment';
 import { isPublicEvent } from '@common/events';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
 import { SiteEventsService, splitMatches } from './site-events.service';
 
 const now = Date.UTC(2026, 5, 13, 14);
-const minutes = (count: number) => now + count * 60_000;
+const minutes = (count: number) => now + count * MINUTE_MS;
 const match = (name: string, startDate: number, matchTime = startDate) =>
   ({ opponent: name, startDate, matchTime }) as EventFixture;
 
@@ -41,7 +42,7 @@ it('counts a match that is being played among the next ones and the results', ()
 });
 
 it('keeps to the club what its managers still plan, and what was deleted', () => {
-  const tomorrow = Date.now() + 86_400_000;
+  const tomorrow = Date.now() + DAY_MS;
   const event = (fields: Partial<EventFixture>) =>
     isPublicEvent({ deletedDate: -1, startDate: tomorrow, ...fields } as EventFixture);
   expect(event({})).toBe(true);

@@ -1,6 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { isCancelled } from '@common/events';
 import { hasScore } from '@common/scores';
+import { MINUTE_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
 import { noteMarkup } from '../note-text';
@@ -22,8 +23,6 @@ export interface ImportSettings {
   /** Of a match whose opponent nobody knows yet. */
   title: string;
 }
-
-const MINUTE = 60_000;
 
 /** Where a row's match is played: by the columns with teams, or by the one that says so. */
 function sideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFixture | 'others' {
@@ -94,7 +93,7 @@ export function fixtureOf(
     matchTime: start,
     opponent,
     title: opponent ? `vs ${opponent}` : title,
-    ...(meetMinutes > 0 && start > 0 && { meetTime: start - meetMinutes * MINUTE }),
+    ...(meetMinutes > 0 && start > 0 && { meetTime: start - meetMinutes * MINUTE_MS }),
     homeFixture: side === 'others' ? 'Unknown' : side,
     contactLabelIds: own ? [own.contactLabelId] : baseEvent.contactLabelIds,
     competitionId: cell('competitionId')?.matchValue ?? -1,

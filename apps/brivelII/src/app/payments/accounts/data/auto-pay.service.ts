@@ -11,6 +11,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { agreedLimit, autoPayAccount, autoPayLimit, isAutoPayable, requestedLimit } from '@common/auto-pay';
 import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isDeletedMember, isLive } from '@common/members';
+import { DAY_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -22,7 +23,7 @@ import { autoPay } from '../accounts.screens';
 import { AutoPayStatements } from './auto-pay-statements';
 
 const AUTO_PAY = 'AUTO_PAY';
-const week = 7 * 86_400_000;
+const week = 7 * DAY_MS;
 /** A person who has just joined comes into the club's book a little later. */
 const patience = 30_000;
 /** Nobody is asked while they come into a club. */

@@ -1,13 +1,14 @@
 import { TestBed } from '@angular/core/testing';
 import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { expect, it, vi } from 'vitest';
 import { AutoPayService } from './auto-pay.service';
 import { DeferredService } from './deferred.service';
 
-const daysAgo = (days: number) => Date.now() - days * 86_400_000;
+const daysAgo = (days: number) => Date.now() - days * DAY_MS;
 const line = { stripeProductTypeId: ProductType.Ticket, autoPay: false };
 const passed = 'Deferred payment date has passed : ';
 

@@ -11,6 +11,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { CardDetails, IntentRequest } from '@common/card-provider';
+import { MINUTE_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { type BehaviorSubject, defer } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -121,7 +122,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     kept: ([invoice]: Invoice[]) => ledgerOf(device.world)('saltmarsh').find(invoice!.stripeInvoiceId),
     pay: async (invoices: Invoice[]) => {
       const paying = TestBed.inject(StripeAccountService).checkCardsAndPay(invoices, userAccountId);
-      await vi.advanceTimersByTimeAsync(60_000);
+      await vi.advanceTimersByTimeAsync(MINUTE_MS);
       return paying;
     },
   };
@@ -159,7 +160,7 @@ it('says so to who taps "Pay" for what is being paid', async () => {
   expect(await accounts.checkCardsAndPay(invoices, userAccountId)).toBe(false);
   expect(toast).toHaveBeenLastCalledWith('checkout.underWay');
   answer();
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect(await paying).toMatchObject({ paymentsMade: [{}] });
 });
 

@@ -9,6 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { isDeferredInvoice, type ReceivingAccounts, receivingAccounts } from '@common/invoices';
 import { sumOf } from '@common/money';
+import { DAY_MS } from '@common/time';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Paying } from '../../checkout/checkout.screens';
@@ -18,8 +19,6 @@ import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { soldIds } from '../../products/data/ordered-options';
 import { deferredPayments } from '../accounts.screens';
-
-const DAY = 86_400_000;
 
 /** What somebody is told before they pay, and after it, whether by card or from a bank account. */
 @Injectable({ providedIn: 'root' })
@@ -107,7 +106,7 @@ export class PaymentWordsService {
       return { remark, more };
     }
 
-    const days = [Date.now() + deferredPaymentDays * DAY, ...balances.map((one) => one.deferredDueDate)];
+    const days = [Date.now() + deferredPaymentDays * DAY_MS, ...balances.map((one) => one.deferredDueDate)];
     const day = Math.min(...days.filter((time) => time > 0));
     const isAll = waiting.length === invoices.length;
     const remark = this.language.text('payments.stripeService.putOff', {

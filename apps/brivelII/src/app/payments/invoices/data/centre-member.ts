@@ -1,4 +1,5 @@
 import { ageOf, parsePosition, relativeIds } from '@common/members';
+import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 
 /** A member with what tables of all members show. */
@@ -10,8 +11,6 @@ export interface CentreMember extends Contact {
   lastActive: number;
   position: { shirtNo?: string | number; position?: string } | '';
 }
-
-const DAY = 86_400_000;
 
 export function centreMember(
   contact: Contact,
@@ -45,7 +44,7 @@ const isDeletedDetail = (text: string | undefined) => /_del(eted)?(?!\p{L})/u.te
 
 /** Whole days, and within the first one its part. */
 export function daysSince(time: number, now = Date.now()): number {
-  const days = (now - time) / DAY;
+  const days = (now - time) / DAY_MS;
   return Math.round(days) > 0 ? Math.round(days) : Math.round(days * 100) / 100;
 }
 

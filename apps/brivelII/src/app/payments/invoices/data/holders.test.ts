@@ -1,10 +1,10 @@
+import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
 import { membershipGroups, passGroups, stateOf } from './holders';
 
 const now = Date.now();
-const day = 86_400_000;
 const invoice = (fields: Partial<Invoice> = {}): Invoice =>
   ({
     userAccountId: 1,
@@ -12,12 +12,12 @@ const invoice = (fields: Partial<Invoice> = {}): Invoice =>
     paidTimestamp: -1,
     refundedTimestamp: -1,
     paymentType: null,
-    paymentDueTimestamp: now - 2 * day,
+    paymentDueTimestamp: now - 2 * DAY_MS,
     invoiceProducts: [],
     stripeInvoiceItems: [],
     ...fields,
   }) as Partial<Invoice> as Invoice;
-const paid = invoice({ paidTimestamp: now - 2 * day, paymentType: 'STRIPE' });
+const paid = invoice({ paidTimestamp: now - 2 * DAY_MS, paymentType: 'STRIPE' });
 const holder = (lastName: string, invoices: Invoice[]) => ({
   contact: { userAccountId: 1, firstName: 'A', lastName } as Contact,
   invoices,
@@ -31,18 +31,18 @@ it.each([
   ['moved', { ...paid, refundedTimestamp: now, isMoved: true }],
   ['overdue', invoice()],
   ['overdue', invoice({ deletedTimestamp: now })],
-  ['deleted', invoice({ deletedTimestamp: now, paymentDueTimestamp: now + day })],
+  ['deleted', invoice({ deletedTimestamp: now, paymentDueTimestamp: now + DAY_MS })],
   ['pending', invoice({ goCardlessStatus: 'PENDING' })],
   ['pending', invoice({ goCardlessStatus: 'DEFERRED' })],
   ['overdue', invoice({ goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' })],
-  ['due', invoice({ paymentDueTimestamp: now + day, deletedTimestamp: -1 })],
+  ['due', invoice({ paymentDueTimestamp: now + DAY_MS, deletedTimestamp: -1 })],
 ])('says "%s" of an invoice', (state, one) => expect(stateOf(one)).toBe(state));
 
 it('lists who has a membership before who owes for it, and who has none only in a team', () => {
   const holders = [
     holder('Zorn', [paid, invoice()]),
     holder('Abel', [paid]),
-    holder('Berg', [invoice({ paymentDueTimestamp: now + day })]),
+    holder('Berg', [invoice({ paymentDueTimestamp: now + DAY_MS })]),
     holder('Cole', []),
   ];
   expect(shown(membershipGroups(holders, true))).toEqual([
@@ -54,7 +54,7 @@ it('lists who has a membership before who owes for it, and who has none only in 
 });
 
 it('lists who has one pass and owes for another in both groups', () => {
-  const later = invoice({ paymentDueTimestamp: now + day });
+  const later = invoice({ paymentDueTimestamp: now + DAY_MS });
   const holders = [holder('Abel', [paid, later, invoice({ goCardlessStatus: 'FAILED', amount: 5 })])];
   expect(shown(passGroups(holders, true))).toEqual([
     ['outstanding', 'Abel 5'],
@@ -82,7 +82,7 @@ it('names who has another membership since the last one was refunded after the n
 });
 
 it('says what came in of a plan, or what is due of it by now', () => {
-  const later = invoice({ paymentDueTimestamp: now + day });
+  const later = invoice({ paymentDueTimestamp: now + DAY_MS });
   const sums = (...invoices: Invoice[]) => {
     const [row] = membershipGroups([holder('Abel', invoices)], true).flatMap(({ rows }) => rows);
     return [row?.sum, row?.total];

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
@@ -53,10 +54,9 @@ it.each([
 });
 
 it('calls late only what nobody has begun to pay', () => {
-  const day = 86_400_000;
-  const late = { paymentDueTimestamp: now - day - 1 };
+  const late = { paymentDueTimestamp: now - DAY_MS - 1 };
   expect(figuresOf([invoice({ ...late, goCardlessStatus: 'PENDING' })], now).overdue).toBeUndefined();
-  expect(figuresOf([invoice({ paymentDueTimestamp: now - day })], now).overdue).toBeUndefined();
+  expect(figuresOf([invoice({ paymentDueTimestamp: now - DAY_MS })], now).overdue).toBeUndefined();
   expect(figuresOf([invoice(late)], now).overdue).toMatchObject(late);
   expect(figuresOf([invoice(late)], now, () => true).overdue).toBeUndefined();
 });

@@ -9,6 +9,7 @@ import { hasBankPayment } from '@common/invoices';
 import { isDeletedMember, relativeIds } from '@common/members';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -19,8 +20,6 @@ import { ClubInvoicesService } from './club-invoices.service';
 import { PaymentUtilsService } from './payment-utils.service';
 import type { PaymentsDueSummary } from './payments-due';
 import { SettlementService } from './settlement.service';
-
-const day = 86_400_000;
 
 /** A statement with whose it is. */
 export interface MembersStatement {
@@ -174,7 +173,7 @@ export class PaymentHistoryService {
       const isInstalment = (line?.instalmentCount ?? 1) > 1 && invoice.paymentDueTimestamp > Date.now();
       groups.set(key, {
         ...known,
-        dueDate: earlier(known.dueDate, days > 0 && deferred > 0 ? deferred + days * day : -1),
+        dueDate: earlier(known.dueDate, days > 0 && deferred > 0 ? deferred + days * DAY_MS : -1),
         nextInstalment: earlier(known.nextInstalment, isInstalment ? invoice.paymentDueTimestamp : -1),
         invoices: [...known.invoices, invoice],
       });

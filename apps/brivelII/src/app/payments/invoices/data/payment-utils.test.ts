@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
+import { HOUR_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -104,7 +105,7 @@ it('offers what the next season sells from its first day, in an app that stayed 
   const { seasons, products } = shopOf(world)('saltmarsh');
   const [now] = seasons.values();
   const [bottle, hoodie] = [named('Water bottle'), named('Club hoodie')];
-  const midnight = Date.now() + 3_600_000;
+  const midnight = Date.now() + HOUR_MS;
   seasons.set(now!.clubSeasonId, { ...now!, endTimestamp: midnight - 1 });
   const next = { ...now!, clubSeasonId: 9000, startTimestamp: midnight, endTimestamp: -1 };
   seasons.set(next.clubSeasonId, next);

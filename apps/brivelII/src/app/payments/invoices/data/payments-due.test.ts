@@ -1,4 +1,5 @@
 import { ProductType } from '@common/product-type';
+import { HOUR_MS } from '@common/time';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -6,11 +7,10 @@ import { expect, it } from 'vitest';
 import { membershipOf } from './membership-status';
 import { guestsOf, type Settled, summaryOf } from './payments-due';
 
-const hour = 3_600_000;
 const invoice = (stripeInvoiceId: number, hours: number, fields: Partial<Invoice> = {}): Invoice =>
   ({
     stripeInvoiceId,
-    paymentDueTimestamp: Date.now() + hours * hour,
+    paymentDueTimestamp: Date.now() + hours * HOUR_MS,
     paidTimestamp: -1,
     refundedTimestamp: -1,
     goCardlessStatus: null,

@@ -1,5 +1,6 @@
 import { isUpcoming } from '@common/events';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { Refusal } from './refusals';
 
@@ -90,10 +91,9 @@ export function refusalOf(
 
 export type EventPurpose = 'fine' | 'ticket' | 'matchFee' | 'matchReport';
 
-const DAY = 86_400_000;
 /** Tickets are sold before an event; all else is thought of after it. */
-const AHEAD = 14 * DAY;
-export const LOOKS_BACK = 28 * DAY;
+const AHEAD = 14 * DAY_MS;
+export const LOOKS_BACK = 28 * DAY_MS;
 
 export function isFitting(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'eventType'>,

@@ -10,6 +10,7 @@ import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service'
 import { firstDefinedValue } from '@common/loadable';
 import { isInCurrentSeason } from '@common/members';
 import type { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';
 import { distinctUntilChanged, map, type Observable } from 'rxjs';
@@ -18,8 +19,6 @@ import { eventSelector, paymentRequest, sorryPage, teamChooser } from '../invoic
 import type { EventPurpose, FeeKind } from './quick-entries';
 import { type Refusal, refusal } from './refusals';
 import { TeamPaymentsService } from './team-payments.service';
-
-const DAY = 86_400_000;
 
 /** The short ways to what a club does with money. */
 @Injectable({ providedIn: 'root' })
@@ -45,7 +44,7 @@ export class QuickLinksService {
   async openDayOne(): Promise<boolean> {
     const member = await firstDefinedValue(this.account.member);
     const isOffered = this.rights().clubAdmin && (await firstDefinedValue(this.buttonPermission));
-    if (!isOffered || Date.now() - (member.address?.createdTimestamp ?? 0) > DAY) return false;
+    if (!isOffered || Date.now() - (member.address?.createdTimestamp ?? 0) > DAY_MS) return false;
     return (await firstDefinedValue(this.userActions.hasAction('openedQuickLinksDayOne'))) === false;
   }
 

@@ -31,6 +31,7 @@ import {
 import type { Loadable } from '@common/loadable';
 import { fullName, guardianIdsOf, labelsById } from '@common/members';
 import { sumOf } from '@common/money';
+import { DAY_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -620,7 +621,7 @@ export class PaymentCentreReportsPage {
     const { startDate, endDate } = this.searched().range;
     const hasDays =
       this.dates.fromMillis(startDate).startOf('day') < this.dates.fromMillis(endDate).startOf('day');
-    this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY ? 7 : 3) : undefined);
+    this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY_MS ? 7 : 3) : undefined);
     if (!isOn || hasDays) return;
 
     await this.alerts.tell('Dates only showing 1 day');
@@ -673,5 +674,3 @@ export class PaymentCentreReportsPage {
     return this.language.text(`paymentCentre.${key}`, values);
   }
 }
-
-const DAY = 86_400_000;

@@ -4,10 +4,9 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { DAY_MS } from '@common/time';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
-
-const DAY = 86_400_000;
 
 /** Explains the reports, and adds up what the club can expect each day. */
 @Component({
@@ -68,9 +67,9 @@ export class ReportsRightPage {
   protected readonly paneMessages = inject(PaneMessagesService);
   private readonly tutorials = inject(TutorialOpenerService);
 
-  protected readonly day = DAY;
+  protected readonly day = DAY_MS;
   protected readonly subTotals = signal(false);
-  protected readonly millis = signal(7 * DAY);
+  protected readonly millis = signal(7 * DAY_MS);
 
   constructor() {
     this.paneMessages.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {

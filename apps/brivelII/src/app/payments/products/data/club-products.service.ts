@@ -5,6 +5,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { Loadable } from '@common/loadable';
 import { ProductType } from '@common/product-type';
+import { HOUR_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type {
@@ -36,7 +37,7 @@ export type SelectedRow = Contact | { contact: Contact; invoices?: readonly Invo
 
 const SEASONS_HOLD = 10_000;
 /** Apps stay open for weeks, and the club may have gone on to its next season meanwhile. */
-const LATEST_HOLDS = 3_600_000;
+const LATEST_HOLDS = HOUR_MS;
 /** Nobody waits longer to see a price again. */
 const SHORT = 5000;
 const noSeason = 'socketErrors.errorGettingLatestClubSeason';

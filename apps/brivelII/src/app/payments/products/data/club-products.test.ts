@@ -11,6 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
+import { MINUTE_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -168,7 +169,7 @@ it('finds the only match fee, and says so when there is none', async () => {
   expect(await fees.chooseMatchFee()).toBe(false);
   expect(alerts).toEqual(['clubProducts.noProductFound']);
   answers['getStripeClubProducts'] = { products: [{ ...fee, currentStripeInvoiceProductId: 30 }] };
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(MINUTE_MS);
   expect(await fees.chooseMatchFee(3)).toEqual({ matchFeeProductId: 30, clubSeasonId: 1 });
   expect(toasts).toEqual(['clubProducts.matchFeeSet: Fee']);
 });

@@ -3,6 +3,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { MINUTE_MS } from '@common/time';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
 import { toldAs } from './told-as';
@@ -10,7 +11,7 @@ import { toldAs } from './told-as';
 /** Several screens that ask within this time share an answer. */
 export const SHARED = 3000;
 /** For questions that many screens ask, and whose answer hardly changes. */
-export const LONG = 60_000;
+export const LONG = MINUTE_MS;
 
 /** How everything about the club's money is asked, and who hears when it fails. */
 @Injectable({ providedIn: 'root' })

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
+import { MINUTE_MS } from '@common/time';
 import { mended } from './mended-text';
 import { parseTable } from './table-text';
 
@@ -72,7 +73,7 @@ function cellText(cell: unknown): string {
 
 /** A spreadsheet's dates have no zone. Those that are only a time lie before its first day. */
 function dateText(date: Date): string {
-  const text = new Date(Math.round(date.getTime() / 60_000) * 60_000).toISOString();
+  const text = new Date(Math.round(date.getTime() / MINUTE_MS) * MINUTE_MS).toISOString();
   const [year = '', month, day] = text.slice(0, 10).split('-');
   const time = text.slice(11, 16);
   if (Number(year) < 1900) return time;

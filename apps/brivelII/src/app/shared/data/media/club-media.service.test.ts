@@ -6,6 +6,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { DAY_MS } from '@common/time';
 import type { ClubMedia } from '@common/wire/media';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, firstValueFrom, NEVER, Subject } from 'rxjs';
@@ -14,9 +15,8 @@ import type { ClubMediaUpload } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
 import { ClubMediaService } from './club-media.service';
 
-const day = 86_400_000;
 const item = (clubMediaId: number, more: Partial<ClubMedia> = {}) =>
-  ({ clubMediaId, created: Date.now() - day, mediaDirectory: 'x', tags: null, ...more }) as ClubMedia;
+  ({ clubMediaId, created: Date.now() - DAY_MS, mediaDirectory: 'x', tags: null, ...more }) as ClubMedia;
 
 function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = true, isSlow = false } = {}) {
   const asked: [string, object, { club?: string }?][] = [];
@@ -52,17 +52,17 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
 }
 
 it('registers forgotten uploads, and deletes only those that will never come', async () => {
-  vi.useFakeTimers({ now: 100 * day, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  vi.useFakeTimers({ now: 100 * DAY_MS, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   const lost = { mediaDirectory: '', thumbnailStatus: 'success' as const };
   const { service, asked } = setUp([
     item(1),
     item(2, { tags: 'PRODUCT' }),
     item(3, { ...lost, originalFileLocation: 'there' }),
     item(4, { ...lost, originalFileLocation: 'gone' }),
-    item(5, { ...lost, originalFileLocation: 'gone', created: 90 * day }),
+    item(5, { ...lost, originalFileLocation: 'gone', created: 90 * DAY_MS }),
     item(6, { ...lost, thumbnailStatus: 'processing' }),
-    item(7, { ...lost, originalFileLocation: 'there', created: 90 * day }),
-    item(8, { ...lost, originalFileLocation: 'unreachable', created: 90 * day }),
+    item(7, { ...lost, originalFileLocation: 'there', created: 90 * DAY_MS }),
+    item(8, { ...lost, originalFileLocation: 'unreachable', created: 90 * DAY_MS }),
   ]);
   vi.stubGlobal('fetch', async (address: string) => {
     if (address.includes('unreachable')) throw new TypeError('No network');

@@ -6,6 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
+import { DAY_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type { ClubMedia, RemovedMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -22,7 +23,7 @@ import {
 } from 'rxjs';
 import { isStored, MediaUploads } from './media-uploads';
 
-const week = 604_800_000;
+const week = 7 * DAY_MS;
 const betweenRepairs = 1000;
 const betweenLooks = 15_000;
 

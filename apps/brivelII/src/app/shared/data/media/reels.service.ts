@@ -1,6 +1,7 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
+import { MINUTE_MS } from '@common/time';
 import { firstValueFrom } from 'rxjs';
 
 /** A short video that shows what the product can do. Its texts may hold markup. */
@@ -54,7 +55,7 @@ export class ReelsService {
       em: String(expiry),
       optimisedVersions: 'true',
     });
-    return { ...reel, videoData, playsUntil: now + expiry * 60_000 };
+    return { ...reel, videoData, playsUntil: now + expiry * MINUTE_MS };
   }
 
   private get<T>(path: string, params: Record<string, string>): Promise<T> {

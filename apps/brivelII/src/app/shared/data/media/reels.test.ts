@@ -1,5 +1,6 @@
 import { HttpTestingController, provideHttpClientTesting } from '@angular/common/http/testing';
 import { TestBed } from '@angular/core/testing';
+import { MINUTE_MS } from '@common/time';
 import { afterEach, expect, it, vi } from 'vitest';
 import { type Reel, ReelsService, sortReels } from './reels.service';
 
@@ -22,9 +23,9 @@ it('asks for an address that plays again once the last one has run out', async (
   const first = reels.playable({ customPracticeId: 7 } as Reel);
   answer('first.mp4');
   const reel = await first;
-  vi.setSystemTime(59 * 60_000);
+  vi.setSystemTime(59 * MINUTE_MS);
   expect(await reels.playable(reel)).toBe(reel);
-  vi.setSystemTime(61 * 60_000);
+  vi.setSystemTime(61 * MINUTE_MS);
   const second = reels.playable(reel);
   answer('second.mp4');
   expect((await second).videoData).toEqual({ mp4: 'second.mp4' });

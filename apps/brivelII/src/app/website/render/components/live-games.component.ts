@@ -4,6 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { calcEvContactLabels, isCancelled } from '@common/events';
 import { hasScore } from '@common/scores';
+import { HOUR_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { blocksOf, hasResult, isAbandoned, isCalledOff, processStatus, started } from '../live-status';
@@ -14,8 +15,6 @@ import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
-
-const HOUR = 3_600_000;
 
 /** The games of the day, and how they stand. The sites server has it drawn again when its time has come. */
 @Component({
@@ -87,7 +86,7 @@ export class LiveGamesComponent extends SitePageComponent {
 
   readonly bodyClass = 'live-games-page';
   protected readonly header = include('home-header');
-  protected readonly nextUpdate = Date.now() + HOUR;
+  protected readonly nextUpdate = Date.now() + HOUR_MS;
   protected readonly refreshes = this.dates.toFormat(this.nextUpdate, 'HH:mm, cccc, dd MMM, yyyy');
 
   protected readonly games = signal<EventFixture[]>([]);
