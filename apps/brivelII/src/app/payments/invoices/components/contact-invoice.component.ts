@@ -263,13 +263,17 @@ export class ContactInvoiceComponent {
     return this.mayPay() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
   });
   /** Another membership, or another price of this one, can take its place until somebody begins to pay. */
-  protected readonly canChooseAnother = computed(
-    () =>
+  protected readonly canChooseAnother = computed(() => {
+    const season = this.season();
+    return (
       this.isForPayer() &&
       !this.inUpcoming() &&
       this.kind() === ProductType.Membership &&
-      !this.invoice().firstInstalmentInvoiceId,
-  );
+      !this.invoice().firstInstalmentInvoiceId &&
+      // A membership of the next season would be owed as well.
+      !(season && isArchivedSeason(season))
+    );
+  });
   protected readonly showsEdit = computed(
     () => this.isToPay() && (this.showEdit() || this.adminView()) && !this.selectable(),
   );

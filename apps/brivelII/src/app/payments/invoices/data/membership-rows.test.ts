@@ -174,6 +174,15 @@ it.each<[string, [number, string][], number[], number[], boolean]>([
   expect(isInScope(member(places), scope, {})).toBe(isShown);
 });
 
+it('shows who is on no team, but no parents', () => {
+  const scope = { sectionIds: new Set<number>(), excludedIds: new Set<number>(), labels };
+  const parent = member([], { addressBookId: 7, dependants: { 7: { 5: { guardian: true } } } as never });
+  const shown = (more: object) =>
+    [member([]), parent].map((one) => isInScope(one, { ...scope, includeTeamless: true, ...more }, {}));
+  expect(shown({})).toEqual([true, false]);
+  expect(shown({ includeGuardians: true })).toEqual([true, true]);
+});
+
 const row = (userAccountId: number, fields: Partial<MembershipRow> = {}): MembershipRow =>
   ({
     contact: member([], { userAccountId }),

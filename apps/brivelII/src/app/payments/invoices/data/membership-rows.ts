@@ -9,7 +9,7 @@ import {
   isPaymentReceived,
   isSettledByCredit,
 } from '@common/invoices';
-import { ageOf, isDeletedMember, isLive, isWaiting } from '@common/members';
+import { ageOf, dependantIdsOf, isDeletedMember, isLive, isWaiting } from '@common/members';
 import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -263,7 +263,11 @@ export function isInScope(
   if (registrationSettings?.newMembersInactive && address.inactive !== -1) return false;
 
   const places = contact.addressLabels.filter((place) => isLive(place) && labels.has(place.contactLabelId));
-  if (!places.length) return !!includeTeamless;
+  if (!places.length) {
+    // A parent is on no team either once the child has left it.
+    const isParent = dependantIdsOf(contact, contact.addressBookId).length > 0;
+    return !!includeTeamless && (!isParent || !!includeGuardians);
+  }
 
   const sectionOf = (place: AddressLabel) =>
     labels.get(place.contactLabelId)?.parentSectionContactLabelId ?? 0;

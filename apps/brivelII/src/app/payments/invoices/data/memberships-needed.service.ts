@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { ageOf, isDeclined, isLive } from '@common/members';
+import { ageOf, dependantIdsOf, isDeclined, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
@@ -78,10 +78,14 @@ export class MembershipsNeededService {
       const labels = liveLabelIds(addressLabels, clubLabels);
       const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
       const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));
-      // Parents who are in the club only for a child need none.
-      const hasOwnPlace = addressLabels?.some(isLive);
-      const isOnlyParent = !hasOwnPlace && !!contact.addressLabels?.some(isLive);
-      if (!offered.length || isOnlyParent) return [];
+      const places = addressLabels?.filter(isLive) ?? [];
+      const isPlayer = places.some(({ clubRole }) => clubRole.isPlayer);
+      const isParent =
+        contact.addressLabels?.some(isLive) || dependantIdsOf(contact, contact.addressBookId).length > 0;
+      // Parents who are in the club only for a child need none, and coaches none that is for their players.
+      const isForEverybody = offered.some(({ contactLabelIds }) => !contactLabelIds.length);
+      const needsClubMembership = isForEverybody && (places.length > 0 || !isParent);
+      if (!offered.length || !(rows.length || isPlayer || needsClubMembership)) return [];
 
       const wanted = new Set(rows.map(({ stripeProductId }) => stripeProductId));
       const productsRequired = offered.filter(({ stripeProductId }) => wanted.has(stripeProductId));

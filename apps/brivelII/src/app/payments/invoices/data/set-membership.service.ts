@@ -8,7 +8,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { amountDue, displayedAmounts, hasBankPayment, planTotal } from '@common/invoices';
-import { fullName } from '@common/members';
+import { fullName, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { wait } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
@@ -22,7 +22,8 @@ import { PayersToldService } from './payers-told.service';
 const MOST_NAMES = 7;
 const PAUSE = 300;
 
-type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>;
+type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> &
+  Partial<Pick<Contact, 'addressLabels'>>;
 
 /** Gives members a membership or a pass, for which they then pay. */
 @Injectable({ providedIn: 'root' })
@@ -285,7 +286,9 @@ export class SetMembershipService {
 
   private names(people: readonly Person[]): Markup {
     if (people.length > MOST_NAMES) {
-      return markup`${this.language.text('payments.memberships.members', { count: people.length })}`;
+      // Volunteers may be ticked with all others.
+      const teamless = people.filter(({ addressLabels }) => !addressLabels?.some(isLive)).length;
+      return markup`${this.language.text('payments.memberships.members', { count: people.length, teamless })}`;
     }
     const and = ` ${this.language.text('payments.memberships.and')} `;
     return people.reduce(
