@@ -359,6 +359,19 @@ it('has each adult be reached by something of their own, also after another took
   expect(mothers.currentSlide()).toBe(3);
 });
 
+it('lets somebody join by their own number, though a member has the address that they share', async () => {
+  const his = { by: 'email' as const, userAccountId: 5, userHash: 'his', firstName: 'Karl' };
+  const prove = async (person: RegistrationPerson) => (person.email ? his : {});
+  const join = async (typed: { phone?: string }) => {
+    const { steps } = begin({ registered: 'myself', prove, isThem: async () => false });
+    await type(steps, { firstName: 'Eva', email, ...typed });
+    await type(steps, { dob: adult, registrationLabelIds: [8] });
+    return reached(steps.registration().players);
+  };
+  expect(await join({ phone: '07700 900123' })).toEqual([['Eva', '', '+447700900123']]);
+  await expect(join({})).rejects.toThrow('Eva needs their own');
+});
+
 it('takes a father who plays, too, for one person, and a grown-up son of his name for another', async () => {
   let isOne = true;
   const { steps } = begin({ isOne: async () => isOne });

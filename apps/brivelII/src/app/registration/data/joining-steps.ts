@@ -301,7 +301,7 @@ export class JoiningSteps {
   private async afterDetails(): Promise<void> {
     this.keepRegistrant();
     const [registrant] = this.players();
-    if (!this.isGuardian() && registrant && !isJunior(registrant) && this.lenderOf(registrant.email)) {
+    if (!this.isGuardian() && registrant && this.isLockedOut(registrant)) {
       this.currentSlide.set(0);
       this.ask.refuseContact(registrant);
     }
