@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
@@ -21,6 +22,7 @@ export class AskForPlaceService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
   private readonly chatOpener = inject(OpenChatService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly lists = inject(ContactsListService);
   private readonly navigation = inject(NavController);
@@ -39,12 +41,13 @@ export class AskForPlaceService {
     if (!user) return false;
     if (isWaiting(user)) return this.showRequest(user, team);
 
-    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team) : 'me';
+    const isForClub = await this.isForClub(team);
+    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team, isForClub) : 'me';
     if (who === 'child') {
       await this.relatives.addToTeam(team);
     }
     if (who !== 'me') return true;
-    if (!contactLabel || invitesToClub(team) || isOn(contactLabel, user)) {
+    if (!contactLabel || isForClub || isOn(contactLabel, user)) {
       void this.toasts.presentToast(
         this.language.text('joinTeamPage.alreadyIn', { club: dravoVoucher.title }),
       );
@@ -63,13 +66,23 @@ export class AskForPlaceService {
     return true;
   }
 
+  /** A group for newcomers stands for the whole club. In another one, such as a committee, members may ask for a place. */
+  private async isForClub(team: TeamRegistrationData): Promise<boolean> {
+    if (!invitesToClub(team)) return false;
+
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
+    const group = labels.find(({ contactLabelId }) => contactLabelId === team.contactLabel?.contactLabelId);
+    return !group || group.displayRegistration;
+  }
+
   /** Whoever asked for this before sees that the club has their request. */
   private async showRequest(user: CurrentUser, team: TeamRegistrationData): Promise<boolean> {
     const { contactLabel } = team;
-    const hasAsked = !contactLabel || invitesToClub(team) || isOn(contactLabel, user);
+    const isForClub = invitesToClub(team);
+    const hasAsked = !contactLabel || isForClub || isOn(contactLabel, user);
     if (!hasAsked) return false;
 
-    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team) : 'me';
+    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team, isForClub) : 'me';
     if (who === 'me') {
       await this.navigation.navigateRoot('/club/waiting');
     }
@@ -77,8 +90,11 @@ export class AskForPlaceService {
   }
 
   /** Parents get the link for their children. */
-  private askWho(team: TeamRegistrationData): Promise<'me' | 'child' | undefined> {
-    const name = (!invitesToClub(team) && team.contactLabel?.name) || team.dravoVoucher.title;
+  private askWho(
+    { contactLabel, dravoVoucher }: TeamRegistrationData,
+    isForClub: boolean,
+  ): Promise<'me' | 'child' | undefined> {
+    const name = (!isForClub && contactLabel?.name) || dravoVoucher.title;
     const ways = { me: 'joinTeamPage.me', child: 'addRelative.child' };
     return this.sheets.ask(this.language.text('joinTeamPage.who', { name }), ways);
   }
