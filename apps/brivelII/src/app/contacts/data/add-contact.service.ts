@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
@@ -11,12 +12,14 @@ import { ContactLabelService } from './contact-label.service';
 @Injectable({ providedIn: 'root' })
 export class AddContactService {
   private readonly account = inject(UserAccountService);
+  private readonly clubs = inject(ClubService);
   private readonly labels = inject(ContactLabelService);
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
 
   /** Offers the ways to do so, for a team or the whole club, and tells of each member who was added. */
-  async showOptions(contactLabel?: ContactLabel, onAdded?: (contact: Contact) => void): Promise<void> {
+  async showOptions(team?: ContactLabel, onAdded?: (contact: Contact) => void): Promise<void> {
+    const contactLabel = team ?? (await this.findOnlyTeam());
     const way = await this.modals.open(addMemberOptions, { contactLabel }, bottomSheet);
     const added =
       way === 'fromContacts'
@@ -29,15 +32,27 @@ export class AddContactService {
     }
   }
 
-  private async addIndividual(contactLabel?: ContactLabel): Promise<Contact[]> {
+  /** In a club of one team, and for the coach of one team, everybody who is added belongs there. */
+  private async findOnlyTeam(): Promise<ContactLabel | undefined> {
+    const canChoose = this.rights().canManageMembers && !this.clubs.getCurrentClub().singleTeam;
+    const teams = canChoose ? [] : await this.getTeams();
+    return teams.length === 1 ? teams[0] : undefined;
+  }
+
+  private async getTeams(): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
-    const [{ createPlayer }, managed] = await Promise.all([
+    const { canManageMembers } = this.rights();
+    const labels = await firstValueFrom(
+      this.labels.getTeamsIManage(addressLabels, false, undefined, canManageMembers),
+    );
+    return labels.filter(({ displayTeam }) => displayTeam);
+  }
+
+  private async addIndividual(contactLabel?: ContactLabel): Promise<Contact[]> {
+    const [{ createPlayer }, teamsList] = await Promise.all([
       import('@app/vimbly/vimbly.screens'),
-      firstValueFrom(
-        this.labels.getTeamsIManage(addressLabels, false, undefined, this.rights().canManageMembers),
-      ),
+      this.getTeams(),
     ]);
-    const teamsList = managed.filter(({ displayTeam }) => displayTeam);
     const look = { ...bottomSheet, cssClass: 'bottom-sheet fullHeight', backdropDismiss: false };
     const answer = await this.modals.open(createPlayer, { newMember: true, contactLabel, teamsList }, look);
     return answer && 'added' in answer ? [answer.added as Contact] : [];

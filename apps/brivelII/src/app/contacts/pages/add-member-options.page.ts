@@ -1,4 +1,5 @@
 import { Component, inject, input } from '@angular/core';
+import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -21,13 +22,16 @@ import { JoinLinkService } from '../data/join-link.service';
             <p>{{ 'addMember.shareUrlText' | translate }}</p>
           </ion-label>
         </ion-item>
-        <ion-item button [detail]="false" (click)="fromContacts()">
-          <ion-icon slot="start" name="book-outline" aria-hidden="true" />
-          <ion-label>
-            <h3>{{ 'addMember.inviteContacts' | translate }}</h3>
-            <p>{{ 'addMember.inviteContactsText' | translate }}</p>
-          </ion-label>
-        </ion-item>
+        <!-- Without a team, people are invited to the club, which its coaches can't do. -->
+        @if (contactLabel() || rights().canManageMembers) {
+          <ion-item button [detail]="false" (click)="fromContacts()">
+            <ion-icon slot="start" name="book-outline" aria-hidden="true" />
+            <ion-label>
+              <h3>{{ 'addMember.inviteContacts' | translate }}</h3>
+              <p>{{ 'addMember.inviteContactsText' | translate }}</p>
+            </ion-label>
+          </ion-item>
+        }
         <ion-item button [detail]="false" (click)="individual()">
           <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
           <ion-label>
@@ -53,6 +57,7 @@ import { JoinLinkService } from '../data/join-link.service';
 })
 export class AddMemberOptionsComponent extends ModalScreen<'fromContacts' | 'individual'> {
   private readonly links = inject(JoinLinkService);
+  protected readonly rights = inject(RightsService).rights;
 
   readonly contactLabel = input<ContactLabel>();
 
