@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { giveUpChanges } from '@app/platform/data/unsaved-changes';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -349,6 +350,7 @@ export class AddressBookService extends AddressBook {
     await this.alerts.tell(key, this.language.text(`${key}Text`, { refusal }));
     // Whose change was refused for another reason is signed in all the same.
     if (timedOut) {
+      giveUpChanges();
       await this.logOut.logout();
     }
   }

@@ -33,9 +33,9 @@ export function guardPageUnload(hasUnsaved: () => boolean): () => void {
   };
 }
 
-export const hasUnsavedChanges = (): boolean => [...guards].some((hasUnsaved) => hasUnsaved());
+export const hasUnsavedChanges = (): boolean => !isUrgent && [...guards].some((hasUnsaved) => hasUnsaved());
 
-/** For somebody who signs out and was asked about their unsaved changes: no page asks them again. */
+/** For somebody who signs out and was asked about their unsaved changes, or has no choice: no page asks them again. */
 export const giveUpChanges = (): void => void (isUrgent = true);
 
 function answerTabs(): void {
