@@ -1,3 +1,4 @@
+import { CRICKET } from '@common/sports';
 import type { Page } from '@playwright/test';
 import { siteFor } from '../../apps/server/src/website/demo';
 import { expect, test } from '../journey';
@@ -128,7 +129,7 @@ test.describe('Play-Cricket', () => {
   test('asks an administrator for the club, then as a member, and never again', async ({ page, server }) => {
     const record = server.world.clubs.get('hollowood');
     if (record) {
-      record.sportCodeId = 1012;
+      record.sportCodeId = CRICKET;
     }
     await page.goto('/app/dashboard');
     const ask = page.locator('app-play-cricket-opt-in');
@@ -152,7 +153,7 @@ test.describe('Play-Cricket', () => {
   test('asks a mother about advertising, and not her son', async ({ pageOf, server: { world } }) => {
     const club = world.clubs.get('saltmarsh')!;
     const settings = { ...club.registrationSettings, ecbOptIn: true };
-    Object.assign(club, { sportCodeId: 1012, registrationSettings: settings });
+    Object.assign(club, { sportCodeId: CRICKET, registrationSettings: settings });
     const son = await pageOf('Sami Haddad', 'saltmarsh');
     await son.goto('/app/dashboard');
     const mother = await pageOf('Noor Haddad', 'saltmarsh');

@@ -1,3 +1,4 @@
+import { CRICKET, FOOTBALL, MULTI_SPORT } from '@common/sports';
 import { HOUR_MS } from '@common/time';
 import { labelsOf } from '../../apps/server/src/contacts/records';
 import { eventsOf } from '../../apps/server/src/events/state';
@@ -6,13 +7,12 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
-const [CRICKET, FOOTBALL, MANY] = [1012, 1011, 4966];
 const innings = (runs: number, wickets: number) => JSON.stringify({ runs, wickets, overs: 10 });
 
 /** The Otters' next match was two hours ago, and ended like this. Since then they play another sport. */
 function played(world: World, scores: { homeScore: string; awayScore: string }, sportCodeId: number) {
   // Only there each team has a sport of its own.
-  world.clubs.get('saltmarsh')!.sportCodeId = MANY;
+  world.clubs.get('saltmarsh')!.sportCodeId = MULTI_SPORT;
   const team = labelsOf(world, 'saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
   const events = eventsOf(world)('saltmarsh');
   const match = [...events.values()].find(

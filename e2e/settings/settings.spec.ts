@@ -1,3 +1,4 @@
+import { HOCKEY } from '@common/sports';
 import type { Locator, Page } from '@playwright/test';
 import { expect, test } from '../journey';
 
@@ -9,7 +10,7 @@ const tab = (page: Page, name: string) => page.locator('ion-segment-button', { h
 test('settings outlast the page, and a refused one goes back', async ({ page, server }) => {
   const { world } = server;
   // Only hockey clubs have to do with the body that asks.
-  Object.assign(world.clubs.get('saltmarsh')!, { sportCodeId: 1001 });
+  Object.assign(world.clubs.get('saltmarsh')!, { sportCodeId: HOCKEY });
   Object.assign(world.personNamed('Maëlle Kowalczyk'), { countryId: 1237 });
   // Who is quicker than the sign-in changes them all the same.
   server.trouble('initUser', { delay: 1500 });

@@ -1,4 +1,5 @@
 import { lightOrDark } from './colours';
+import { FOOTBALL, HOCKEY, RUGBY } from './sports';
 import type { Branding } from './wire/club';
 import type { ClubRecord } from './wire/session';
 
@@ -78,7 +79,7 @@ export function logoOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Br
 
 /** The version of a preset's logo for the club's sport, such as "greyLogoHockeyActual.png". */
 export function stockLogo(logo: string, sportCodeId: number): string {
-  const sports: Record<number, string> = { 1001: 'Hockey', 1011: 'Football', 1009: 'Rugby' };
+  const sports: Record<number, string> = { [HOCKEY]: 'Hockey', [FOOTBALL]: 'Football', [RUGBY]: 'Rugby' };
   return logo.replace(/Actual.*$/, `${sports[sportCodeId] ?? 'Other'}Actual.png`);
 }
 

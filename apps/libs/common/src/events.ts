@@ -1,5 +1,6 @@
 import { isInCurrentSeason, isLabelManager, isLive } from './members';
 import { canManageAllEvents } from './rights';
+import { MULTI_SPORT, SCHOOL } from './sports';
 import { DAY_MS, HOUR_MS } from './time';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from './wire/events';
@@ -237,15 +238,12 @@ export function calcEvContactLabels(
   return event.contactLabelIds.flatMap((id) => labels.find((label) => label.contactLabelId === id) ?? []);
 }
 
-const SCHOOL_SPORT = 2902;
-const MANY_SPORTS = 4966;
-
 /** The sport of an event: the club's, or the one that its teams share if the club is a school or has many sports. */
 export function calcSportCode(
   club: Pick<ClubRecord, 'sportCodeId'> | undefined,
   teams: readonly ContactLabel[] = [],
 ): number {
-  if (club && ![SCHOOL_SPORT, MANY_SPORTS].includes(club.sportCodeId)) return club.sportCodeId;
+  if (club && ![SCHOOL, MULTI_SPORT].includes(club.sportCodeId)) return club.sportCodeId;
   const first = teams[0]?.sportCodeId ?? -1;
   const isShared = first > 1 && teams.every(({ sportCodeId }) => sportCodeId === first);
   return isShared ? first : (club?.sportCodeId ?? -1);

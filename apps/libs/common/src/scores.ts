@@ -1,8 +1,7 @@
 import { startOf } from './events';
 import { isDeepEqual } from './merge-changes';
+import { CRICKET } from './sports';
 import type { CricketScore, EventFixture, FixtureScore, MatchStatistic } from './wire/events';
-
-export const CRICKET = 1012;
 
 type Match = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
 export type Outcome = 'won' | 'lost' | 'drawn';

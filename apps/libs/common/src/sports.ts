@@ -1,20 +1,33 @@
-import { CRICKET } from './scores';
+// The server's codes for sports
+export const HOCKEY = 1001;
+export const NETBALL = 1002;
+export const BASKETBALL = 1008;
+export const RUGBY = 1009;
+export const TENNIS = 1010;
+export const FOOTBALL = 1011;
+export const CRICKET = 1012;
+export const VOLLEYBALL = 1613;
+export const HANDBALL = 2128;
+export const SCHOOL = 2902;
+export const OTHER_SPORT = 3676;
+export const ROUNDERS = 3762;
+export const MULTI_SPORT = 4966;
 
 /** The sports by their number on the server. Schools and clubs with many sports have their own numbers. */
 export const sports: Readonly<Record<number, string>> = {
-  1001: 'Hockey',
-  1002: 'Netball',
-  1008: 'Basketball',
-  1009: 'Rugby',
-  1010: 'Tennis',
-  1011: 'Football',
-  1012: 'Cricket',
-  1613: 'Volleyball',
-  2128: 'Handball',
-  2902: 'School',
-  3676: 'Other',
-  3762: 'Rounders',
-  4966: 'Multi-sport',
+  [HOCKEY]: 'Hockey',
+  [NETBALL]: 'Netball',
+  [BASKETBALL]: 'Basketball',
+  [RUGBY]: 'Rugby',
+  [TENNIS]: 'Tennis',
+  [FOOTBALL]: 'Football',
+  [CRICKET]: 'Cricket',
+  [VOLLEYBALL]: 'Volleyball',
+  [HANDBALL]: 'Handball',
+  [SCHOOL]: 'School',
+  [OTHER_SPORT]: 'Other',
+  [ROUNDERS]: 'Rounders',
+  [MULTI_SPORT]: 'Multi-sport',
 };
 
 /** The month in which a club's season begins: August, or January for cricket in Europe, which is played in summer. */

@@ -9,7 +9,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { canManageMembers } from '@common/rights';
-import { sports } from '@common/sports';
+import { SCHOOL, sports } from '@common/sports';
 import { DAY_MS } from '@common/time';
 import {
   type ServerOnly,
@@ -64,10 +64,11 @@ function labelOf(world: World, team: Team): ContactLabel {
 
 /** Of a team in a club of many sports. */
 function sportOf(team: string): number | undefined {
-  const found = Object.entries(sports).find(([code, sport]) => code !== schoolCode && team.includes(sport));
+  const found = Object.entries(sports).find(
+    ([code, sport]) => Number(code) !== SCHOOL && team.includes(sport),
+  );
   return found && Number(found[0]);
 }
-const schoolCode = '2902';
 
 /** With what the people of the demo clubs open them: not everybody has the newest app, and some only use a browser. */
 function demoDevice({ userAccountId, brivelSettings }: Account) {

@@ -1,4 +1,5 @@
 import { fullName } from '@common/members';
+import { FOOTBALL, MULTI_SPORT, SCHOOL } from '@common/sports';
 import { DAY_MS } from '@common/time';
 import { support } from '../chats/chats';
 import { seasonId } from '../payments/products/seasons';
@@ -136,7 +137,7 @@ function addSupport(world: World) {
 export const england = { countryId: 1000, countryName: 'England' };
 
 /** Football, unless it is another: many at once, or a school. */
-const sports: Record<string, number> = { tern: 4966, brannocs: 2902 };
+const sports: Record<string, number> = { tern: MULTI_SPORT, brannocs: SCHOOL };
 
 function addClub(world: World, club: string, title: string, [bgColor, highlight]: [string, string]) {
   const dravoVoucherId = world.nextId('club');
@@ -149,7 +150,7 @@ function addClub(world: World, club: string, title: string, [bgColor, highlight]
     branding: { logo: `/media/crests/${club}.svg`, bgColor, highlight, clubNameNotVisible: false },
     currency: 'GBP',
     countryCode: 'GB',
-    sportCodeId: sports[club] ?? 1011,
+    sportCodeId: sports[club] ?? FOOTBALL,
     timezone: 'Europe/London',
     groupIcon: `/media/crests/${club}.svg`,
     bannerImage: '',

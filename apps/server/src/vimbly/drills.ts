@@ -1,3 +1,4 @@
+import { FOOTBALL } from '@common/sports';
 import { refuseUnless, type Paths } from '../handlers';
 
 const rest = {
@@ -27,7 +28,7 @@ export const drillPaths: Paths = {
       shortStory,
       longStory,
       rating: 4,
-      sportCodeId: 1011,
+      sportCodeId: FOOTBALL,
       sessionEntityId: query.get('seId'),
     };
   },

@@ -1,4 +1,5 @@
 import { Environment } from '@common/environment';
+import { FOOTBALL } from '@common/sports';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import * as icons from 'ionicons/icons';
 import { support } from '../chats/chats';
@@ -136,7 +137,7 @@ function addProduct(world: World, site: Site): void {
     branding: { logo: '', bgColor: '#14503f', highlight: '#ffc94d', clubNameNotVisible: false },
     currency: 'GBP',
     countryCode: 'GB',
-    sportCodeId: 1011,
+    sportCodeId: FOOTBALL,
     timezone: 'Europe/London',
     groupIcon: '/assets/gfx/brivel.svg',
     bannerImage: '',

@@ -14,6 +14,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { HOCKEY } from '@common/sports';
 import type { VenueEvent } from '@common/wire/check-in';
 import type { RadioGroupCustomEvent, SegmentCustomEvent } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -28,8 +29,6 @@ import { CheckInService } from '../data/check-in.service';
 import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 import { AddPersonPage } from './add-person.page';
 import { CheckinConfirmPage } from './checkin-confirm.page';
-
-const HOCKEY = 1001;
 
 /** Who is there, what for, and at which event. */
 @Component({

@@ -12,6 +12,7 @@ import { lazySignal } from '@app/shared/data/lazy-signal';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { renderedSignal } from '@app/shared/rendered-signal';
+import { SCHOOL } from '@common/sports';
 import { MINUTE_MS } from '@common/time';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -28,7 +29,6 @@ import { ArticlesService } from '../data/articles.service';
 import { ClubCalendarService } from '../data/club-calendar.service';
 import { CompUtilsService } from '../data/comp-utils.service';
 
-const SCHOOL_SPORT = 2902;
 /** Away for longer, a person finds the page loaded anew. */
 const HALF_HOUR = 30 * MINUTE_MS;
 
@@ -79,7 +79,7 @@ export class HomeClubComponent {
   protected readonly canSetUpClub = computed(() => this.rights().canSetUpClub);
   protected readonly heading = computed(() => {
     // Only the wide page speaks of a school.
-    const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL_SPORT;
+    const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL;
     const magazine = this.currentSection() === 'magazine';
     return `clubPage.${isSchool ? 'school' : 'title'}${magazine ? '' : 'Fixtures'}`;
   });

@@ -1,8 +1,7 @@
 import { Environment } from '@common/environment';
+import { CRICKET, HOCKEY } from '@common/sports';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
-const CRICKET = 1012;
-const HOCKEY = 1001;
 /** England, and the United Kingdom as older accounts have it. */
 const HOME = [1000, 1237];
 

@@ -5,15 +5,8 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { calcSportCode } from '@common/events';
-import {
-  CRICKET,
-  hasScore,
-  inningsText,
-  outcomeOf,
-  parseCricketScore,
-  scoreText,
-  sportOf,
-} from '@common/scores';
+import { hasScore, inningsText, outcomeOf, parseCricketScore, scoreText, sportOf } from '@common/scores';
+import { CRICKET } from '@common/sports';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';

@@ -1,10 +1,8 @@
 import { parseUrl } from '@common/parse-url';
-import { CRICKET } from '@common/scores';
+import { CRICKET, HOCKEY } from '@common/sports';
 import type { Competition, CompetitionData } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { ImportedCell } from '../events.screens';
-
-const HOCKEY = 1001;
 
 /** Two sports have a platform in the United Kingdom from which tables are read. */
 export function leaguePlatform(

@@ -3,6 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { outcomeOf } from '@common/scores';
+import { CRICKET, FOOTBALL } from '@common/sports';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -38,13 +39,13 @@ describe('in a club in London', () => {
   });
 
   it.each([
-    [1011, '2', '1', 'Home', '2 : 1', 'won'],
-    [1011, '0', '0', 'Home', '0 : 0', 'drawn'],
-    [1011, 0, 2, 'Away', '0 : 2', 'won'],
-    [1011, '2', '', 'Home', '', undefined],
-    [1012, '{"runs":145,"wickets":6}', '{"runs":146,"wickets":3}', 'Home', '145/6 ~ 146/3', 'lost'],
-    [1012, { runs: 0, wickets: 10 }, { runs: 12, wickets: 0 }, 'Away', ' ~ 12/0', 'won'],
-    [1012, 'rain', '{}', 'Home', '', undefined],
+    [FOOTBALL, '2', '1', 'Home', '2 : 1', 'won'],
+    [FOOTBALL, '0', '0', 'Home', '0 : 0', 'drawn'],
+    [FOOTBALL, 0, 2, 'Away', '0 : 2', 'won'],
+    [FOOTBALL, '2', '', 'Home', '', undefined],
+    [CRICKET, '{"runs":145,"wickets":6}', '{"runs":146,"wickets":3}', 'Home', '145/6 ~ 146/3', 'lost'],
+    [CRICKET, { runs: 0, wickets: 10 }, { runs: 12, wickets: 0 }, 'Away', ' ~ 12/0', 'won'],
+    [CRICKET, 'rain', '{}', 'Home', '', undefined],
   ] as const)('reads sport %i: %j and %j', (sport, homeScore, awayScore, homeFixture, text, outcome) => {
     const match = { homeScore, awayScore, homeFixture };
     expect(TestBed.inject(SimpleScoreService).text(match)).toBe(text);

@@ -1,6 +1,5 @@
+import { CRICKET, FOOTBALL, HOCKEY, RUGBY } from '@common/sports';
 import type { MatchStatisticKind } from '@common/wire/events';
-
-const sports = { hockey: 1001, rugby: 1009, football: 1011, cricket: 1012 };
 
 /** What can happen in a match. The icon is the name of an Ionicon. */
 export const eventStatData: readonly MatchStatisticKind[] = [
@@ -27,23 +26,20 @@ const ofCricket = ['injury', 'playerOfTheMatch'];
 
 /** Nothing for what isn't known. Other sports have other balls. */
 export function statIcon(keyName: string, sportCodeId: number): string | undefined {
-  const isOtherBall = keyName === 'goal' && ![sports.football, -1].includes(sportCodeId);
+  const isOtherBall = keyName === 'goal' && ![FOOTBALL, -1].includes(sportCodeId);
   return isOtherBall ? 'ellipse-outline' : eventStatData.find((kind) => kind.keyName === keyName)?.icon;
 }
 
 /** Its name in the dictionary. A penalty in rugby isn't what it is in football. */
 export const statText = (keyName: string, sportCodeId: number): string =>
-  `events.newEvent.stats.kinds.${keyName === 'penalty' && sportCodeId === sports.rugby ? 'penaltyKick' : keyName}`;
+  `events.newEvent.stats.kinds.${keyName === 'penalty' && sportCodeId === RUGBY ? 'penaltyKick' : keyName}`;
 
 /** What can happen in a match of this sport, and what an entry says already. */
 export function statKindsOf(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
-  if (sportCodeId === sports.cricket) {
+  if (sportCodeId === CRICKET) {
     return eventStatData.filter(({ keyName }) => keyName === chosen || ofCricket.includes(keyName));
   }
-  const isRugby = sportCodeId === sports.rugby;
-  const others = [
-    ...(isRugby ? neverRugby : onlyRugby),
-    ...(sportCodeId === sports.hockey ? [] : ['greenCard']),
-  ];
+  const isRugby = sportCodeId === RUGBY;
+  const others = [...(isRugby ? neverRugby : onlyRugby), ...(sportCodeId === HOCKEY ? [] : ['greenCard'])];
   return eventStatData.filter(({ keyName }) => keyName === chosen || !others.includes(keyName));
 }

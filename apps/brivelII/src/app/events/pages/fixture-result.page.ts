@@ -12,7 +12,6 @@ import { Task } from '@app/shared/task';
 import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
 import {
-  CRICKET,
   hasScore,
   inningsRecord,
   outcomeOf,
@@ -21,6 +20,7 @@ import {
   sportOf,
   withHomeOrAway,
 } from '@common/scores';
+import { CRICKET } from '@common/sports';
 import type {
   CricketScore,
   EventFixture,

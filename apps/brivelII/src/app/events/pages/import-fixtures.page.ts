@@ -34,7 +34,7 @@ import { Environment } from '@common/environment';
 import { isExistingEvent } from '@common/events';
 import { isInCurrentSeason, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
-import { CRICKET } from '@common/scores';
+import { CRICKET } from '@common/sports';
 import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventVenue } from '@common/wire/events';

@@ -7,11 +7,10 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isAdultMember, isWaiting } from '@common/members';
+import { CRICKET } from '@common/sports';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ModalController } from '@ionic/angular/modal-controller';
-
-const CRICKET = 1012;
 
 /** Whom to ask about Play-Cricket: who may answer for the club while the club has no answer, members once it said yes. */
 export function whomToAsk(

@@ -1,3 +1,4 @@
+import { HOCKEY, SCHOOL } from '@common/sports';
 import { expect, it } from 'vitest';
 import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
 
@@ -22,7 +23,7 @@ it.each([
 it('shows the team in the place of the club where there is only one', () => {
   const names = (showClub: boolean, sportCodeId: number) =>
     phoneTabs({ showClub, isManager: true }, { sportCodeId }).map(({ label }) => label)[2];
-  expect([names(true, 1001), names(true, 2902), names(false, 1001)]).toEqual([
+  expect([names(true, HOCKEY), names(true, SCHOOL), names(false, HOCKEY)]).toEqual([
     'tabs.club',
     'tabs.school',
     'tabs.team',
@@ -31,7 +32,7 @@ it('shows the team in the place of the club where there is only one', () => {
 
 it('leaves out the tab of the notifications where they are a slide of home', () => {
   const tabs = (isManager: boolean) =>
-    names(phoneTabs({ showClub: true, isManager }, { sportCodeId: 1001 }, true));
+    names(phoneTabs({ showClub: true, isManager }, { sportCodeId: HOCKEY }, true));
   expect([tabs(false), tabs(true)]).toEqual([
     'dashboard club chats events',
     'dashboard contacts club chats events',

@@ -1,9 +1,8 @@
 import type { Routes } from '@angular/router';
 import { Environment } from '@common/environment';
 import type { Rights } from '@common/rights';
+import { SCHOOL } from '@common/sports';
 import type { ClubRecord } from '@common/wire/session';
-
-const SCHOOL_SPORT = 2902;
 
 /** A way into the app: the segment under /app, the key of its text, and the name of its icon. */
 export interface Tab {
@@ -55,7 +54,7 @@ export function phoneTabs(
     ...(!slides ? [{ name: 'notifications', label: 'tabs.notifications', icon: 'notifications' }] : []),
     ...(slides && showClub && isManager ? [contacts] : []),
     showClub
-      ? { name: 'club', label: sportCodeId === SCHOOL_SPORT ? 'tabs.school' : 'tabs.club', ...club }
+      ? { name: 'club', label: sportCodeId === SCHOOL ? 'tabs.school' : 'tabs.club', ...club }
       : { name: 'team', label: 'tabs.team', icon: 'shirt' },
     chats,
     calendar,

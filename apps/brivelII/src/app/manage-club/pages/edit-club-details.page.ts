@@ -21,7 +21,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { twitterSearch } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { CRICKET } from '@common/scores';
+import { CRICKET } from '@common/sports';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { changedProperties, type ClubEdits, readDay } from '../data/club-changes';

@@ -36,6 +36,19 @@ import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
 import { mailNameOf } from '@common/mail-name';
 import { fullName } from '@common/members';
+import {
+  BASKETBALL,
+  CRICKET,
+  FOOTBALL,
+  HANDBALL,
+  HOCKEY,
+  NETBALL,
+  OTHER_SPORT,
+  ROUNDERS,
+  RUGBY,
+  TENNIS,
+  VOLLEYBALL,
+} from '@common/sports';
 import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -46,17 +59,17 @@ import { hasSections, mayStandOnTop, rootOf, rowsOf } from '../data/label-order'
 import { ManageService } from '../data/manage.service';
 
 const sports = {
-  football: 1011,
-  hockey: 1001,
-  netball: 1002,
-  rugby: 1009,
-  cricket: 1012,
-  basketball: 1008,
-  tennis: 1010,
-  volleyball: 1613,
-  handball: 2128,
-  rounders: 3762,
-  other: 3676,
+  football: FOOTBALL,
+  hockey: HOCKEY,
+  netball: NETBALL,
+  rugby: RUGBY,
+  cricket: CRICKET,
+  basketball: BASKETBALL,
+  tennis: TENNIS,
+  volleyball: VOLLEYBALL,
+  handball: HANDBALL,
+  rounders: ROUNDERS,
+  other: OTHER_SPORT,
 };
 const kinds = [
   'displayTeam',

@@ -1,3 +1,4 @@
+import { FOOTBALL, HOCKEY } from '@common/sports';
 import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
@@ -7,10 +8,10 @@ const date = new Date(2025, 8, 1, 12).getTime();
 const format = (time: number, pattern: string) => DateTime.fromMillis(time).toFormat(pattern);
 
 it.each([
-  [1011, date, true, '01/09/2025'],
-  [1011, date, false, undefined],
-  [1011, -1, true, undefined],
-  [1001, date, false, '1 Sep 25'],
+  [FOOTBALL, date, true, '01/09/2025'],
+  [FOOTBALL, date, false, undefined],
+  [FOOTBALL, -1, true, undefined],
+  [HOCKEY, date, false, '1 Sep 25'],
 ])('names the day of sport %i and date %i', (sportCodeId, juniorCutOffDate, usual, expected) => {
   const club = { sportCodeId, countryCode: 'GB', registrationSettings: { juniorCutOffDate } };
   expect(cutOffDates(club as unknown as ClubRecord, usual, format)).toBe(expected);
@@ -21,6 +22,6 @@ it.each([
   ['2026-07-31', '1/08/2025'],
   ['2026-08-01', '1/08/2026'],
 ])('counts the ages of hockey players on %s from the start of their season', (today, expected) => {
-  const club = { sportCodeId: 1001, countryCode: 'gb' } as ClubRecord;
+  const club = { sportCodeId: HOCKEY, countryCode: 'gb' } as ClubRecord;
   expect(cutOffDates(club, true, format, new Date(`${today}T12:00`))).toBe(expected);
 });

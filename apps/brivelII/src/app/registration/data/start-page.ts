@@ -1,6 +1,5 @@
+import { HOCKEY } from '@common/sports';
 import type { OpenClub } from '@common/wire/registration';
-
-const HOCKEY = 1001;
 
 /** The day that parts juniors from adults, as the club writes it; nothing where the club names none. */
 export function cutOffDates(

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { CRICKET, RUGBY } from '@common/sports';
 import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { ModalService } from '../modal.service';
@@ -21,7 +22,7 @@ const freeFolderArr: readonly FreeFolderPack[] = [
     freeFolderCode: 'cricketPack',
     folderTitle: 'FREE Cricket Drills',
     sessionFolderId: 13981681,
-    sportCodeId: 1012,
+    sportCodeId: CRICKET,
     imageSrc: './assets/gfx/folders/free-folder-cricket.png',
     boastText: '13 FREE cricket drills',
     masterClassText: 'Masterclass pack',
@@ -30,7 +31,7 @@ const freeFolderArr: readonly FreeFolderPack[] = [
     freeFolderCode: 'rugbyPack',
     folderTitle: 'FREE Rugby Drills',
     sessionFolderId: 13996909,
-    sportCodeId: 1009,
+    sportCodeId: RUGBY,
     imageSrc: './assets/gfx/folders/free-folder-rugby.png',
     boastText: '15 FREE rugby drills',
     masterClassText: 'Masterclass pack',

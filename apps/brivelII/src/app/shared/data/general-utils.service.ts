@@ -6,7 +6,7 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { contrastingTextColour } from '@common/colours';
 import { calcEvContactLabels, hasAllSections, isNewMemberGroup } from '@common/events';
 import { labelsById, withDescendantLabels } from '@common/members';
-import { sports } from '@common/sports';
+import { OTHER_SPORT, sports } from '@common/sports';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -93,7 +93,7 @@ export class GeneralUtilsService {
   }
 
   getSportNameFromSportCodeId(sportCodeId: number): string {
-    return sports[sportCodeId] ?? sports[3676] ?? '';
+    return sports[sportCodeId] ?? sports[OTHER_SPORT] ?? '';
   }
 
   isSectionTreasurer(userAccountId: number): boolean {

@@ -1,6 +1,21 @@
 import { type BrandPreset, brandPresets, stockLogo } from '@common/branding';
 import { parseColour } from '@common/colours';
 import { decodeUriSafely } from '@common/parse-url';
+import {
+  BASKETBALL,
+  CRICKET,
+  FOOTBALL,
+  HANDBALL,
+  HOCKEY,
+  MULTI_SPORT,
+  NETBALL,
+  OTHER_SPORT,
+  ROUNDERS,
+  RUGBY,
+  SCHOOL,
+  TENNIS,
+  VOLLEYBALL,
+} from '@common/sports';
 
 export interface Sport {
   name: string;
@@ -16,20 +31,20 @@ const sport = (name: string, sportCodeId: number): Sport => ({
 
 /** The sports of most clubs come first. */
 export const allSports: readonly Sport[] = [
-  sport('football', 1011),
-  sport('rugby', 1009),
-  sport('cricket', 1012),
-  sport('hockey', 1001),
-  sport('netball', 1002),
-  sport('basketball', 1008),
-  sport('tennis', 1010),
-  sport('volleyball', 1613),
-  sport('handball', 2128),
-  sport('rounders', 3762),
-  sport('multi', 4966),
-  sport('other', 3676),
+  sport('football', FOOTBALL),
+  sport('rugby', RUGBY),
+  sport('cricket', CRICKET),
+  sport('hockey', HOCKEY),
+  sport('netball', NETBALL),
+  sport('basketball', BASKETBALL),
+  sport('tennis', TENNIS),
+  sport('volleyball', VOLLEYBALL),
+  sport('handball', HANDBALL),
+  sport('rounders', ROUNDERS),
+  sport('multi', MULTI_SPORT),
+  sport('other', OTHER_SPORT),
 ];
-export const schoolCode = 2902;
+export const schoolCode = SCHOOL;
 
 /** How a club looks until somebody changes it. */
 export interface NewClubLook {

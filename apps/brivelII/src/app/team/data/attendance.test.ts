@@ -1,3 +1,4 @@
+import { FOOTBALL } from '@common/sports';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { expect, it } from 'vitest';
@@ -39,7 +40,7 @@ it('counts a player’s matches team by team', () => {
   const labels = [team, { contactLabelId: 4 } as ContactLabel];
   const stats = [{ kind: 'goals', count: 2 }];
   const detail = (told?: EventFixture[]) =>
-    playerDetail(matches, new Set(told ? [] : [3, 6]), 7, labels, { sportCodeId: 1011 }, told, 50);
+    playerDetail(matches, new Set(told ? [] : [3, 6]), 7, labels, { sportCodeId: FOOTBALL }, told, 50);
   expect(detail()).toEqual([{ team, appearances: 1, appearancePercentage: 50, stats }]);
   expect(detail([])).toEqual([{ team, appearances: undefined, appearancePercentage: 0, stats }]);
 });

@@ -1,4 +1,5 @@
 import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
+import { CRICKET, FOOTBALL, HOCKEY, NETBALL } from '@common/sports';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { describe, expect, it } from 'vitest';
@@ -13,7 +14,6 @@ import {
   untold,
 } from './season-stats';
 
-const [football, hockey, netball, cricket] = [1011, 1001, 1002, 1012];
 const match = (fields: Partial<EventFixture>) =>
   ({
     startDate: 10,
@@ -45,16 +45,16 @@ describe('the season of a team', () => {
   });
 
   it('has the figures of its sport', () => {
-    expect(columnsOf(netball, 'batting')).toEqual(['available', 'selected', 'played']);
-    expect(columnsOf(hockey, 'batting')).toContain('greenCard');
-    expect(columnsOf(football, 'batting')).not.toContain('greenCard');
-    expect(columnsOf(cricket, 'fielding')).toEqual(['available', 'selected', 'catches', 'runOuts']);
+    expect(columnsOf(NETBALL, 'batting')).toEqual(['available', 'selected', 'played']);
+    expect(columnsOf(HOCKEY, 'batting')).toContain('greenCard');
+    expect(columnsOf(FOOTBALL, 'batting')).not.toContain('greenCard');
+    expect(columnsOf(CRICKET, 'fielding')).toEqual(['available', 'selected', 'catches', 'runOuts']);
     const goal = { time: 3, userAccountId: 7, event: { keyName: 'goal', title: '', icon: '' } } as const;
     const matches = [match({ statistics: [goal, goal] }), match({ eventFixtureId: 2 })];
     const place = { userAccountId: 7, responseType: 'Yes', selected: 5 } as EventUser;
     const cells = (told?: Told) => {
       const members = [{ userAccountId: 7 } as Contact];
-      return memberRows(members, matches, new Map([[1, [place]]]), football, told, 50)[0]?.cells;
+      return memberRows(members, matches, new Map([[1, [place]]]), FOOTBALL, told, 50)[0]?.cells;
     };
     expect(cells()).toEqual([1, 1, 50, 2, 0, 0, 0, 0]);
     // Of the second match nobody but its managers knows the team.

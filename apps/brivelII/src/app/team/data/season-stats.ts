@@ -2,6 +2,7 @@ import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import type { Scorecards } from '@app/events/data/play-cricket.service';
 import { isCancelled, isExistingEvent, isSelected, startOf } from '@common/events';
 import { outcomeOf } from '@common/scores';
+import { CRICKET, FOOTBALL, HOCKEY, RUGBY } from '@common/sports';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -22,8 +23,7 @@ export interface Performance extends Record<Outcome, number> {
   noResult: number;
 }
 
-const sport = { hockey: 1001, rugby: 1009, football: 1011, cricket: 1012 };
-export const isCricket = (sportCodeId: number) => sportCodeId === sport.cricket;
+export const isCricket = (sportCodeId: number) => sportCodeId === CRICKET;
 
 const isComp = ({ competitionId = -1 }: Pick<EventFixture, 'competitionId'>) => competitionId > 0;
 
@@ -80,9 +80,9 @@ export type StatKind = keyof typeof kinds;
 
 const cards: StatKind[] = ['yellowCard', 'redCard'];
 const ofSport: Record<number, StatKind[]> = {
-  [sport.rugby]: ['tries', 'conversion', 'penalty', 'assist', 'playerOfMatch', ...cards],
-  [sport.hockey]: ['goals', 'assist', 'playerOfMatch', 'greenCard', ...cards],
-  [sport.football]: ['goals', 'assist', 'playerOfMatch', ...cards],
+  [RUGBY]: ['tries', 'conversion', 'penalty', 'assist', 'playerOfMatch', ...cards],
+  [HOCKEY]: ['goals', 'assist', 'playerOfMatch', 'greenCard', ...cards],
+  [FOOTBALL]: ['goals', 'assist', 'playerOfMatch', ...cards],
 };
 
 const cricketColumns: Record<StatType, string[]> = {
@@ -123,7 +123,7 @@ export function countStats(
   const counts = Object.fromEntries(
     Object.keys(kinds).map((kind) => [kind, count(kind as StatKind)]),
   ) as Record<StatKind, number>;
-  if (sportCodeId === sport.rugby) return counts;
+  if (sportCodeId === RUGBY) return counts;
   return { ...counts, goals: counts.goals + counts.penalty, penalty: 0 };
 }
 

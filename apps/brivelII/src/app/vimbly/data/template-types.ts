@@ -1,4 +1,4 @@
-import { CRICKET } from '@common/scores';
+import { CRICKET } from '@common/sports';
 import type { VimblyPostType } from '@common/wire/vimbly';
 
 export interface VimblyTemplateType {
