@@ -1,5 +1,5 @@
 import { wait } from '@common/wait';
-import { signedOutWords } from '@common/wire/connection';
+import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
 import type { Envelope, Frame } from '@common/wire/wire';
 import { areas } from './areas';
 import { runInBackground } from './background';
@@ -138,7 +138,7 @@ export class Answering {
     // A method may ask about another person by `userAccountId`; the credential is still that of who asks.
     const userId =
       pass?.userAccountId ?? (userHash ? this.world.ownerOf(userHash) : (connection?.userId ?? 0));
-    refuseUnless(userId || !userHash, signedOutWords);
+    refuseUnless(userId || !userHash, SIGNED_OUT_MESSAGE);
     const handler = this.handlers.get(method);
     refuseUnless(
       !pass || admits(pass, method, club, handler && audienceOf(handler)),

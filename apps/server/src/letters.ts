@@ -1,4 +1,4 @@
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import { DAY_MS } from '@common/time';
 import type { MailStops } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
@@ -9,7 +9,7 @@ import { isGuarded } from './sign-up/accounts';
 import { sponsorsInMail } from './website/mail-sponsors';
 import { type Account, areaState, type Member, type World } from './world';
 
-export type Language = ReturnType<typeof languageOf>;
+export type Language = ReturnType<typeof websiteLanguage>;
 
 export interface LetterText {
   subject: string;
@@ -37,7 +37,7 @@ export class LocaleFormatter {
   }
 
   static of(club: Pick<ClubRecord, 'countryCode' | 'timezone'>): LocaleFormatter {
-    return new LocaleFormatter(languageOf(club), club.timezone);
+    return new LocaleFormatter(websiteLanguage(club), club.timezone);
   }
 
   /** "2 May 2031", or "Friday 2 May" for what is soon. */
@@ -159,7 +159,7 @@ export class Recipient {
       club: safeName(record.title),
       children: dependants.map((child) => safeName(world.personIn(club, child)?.firstName ?? '')),
     };
-    const { subject, text } = letter[languageOf(record)]({ ...values, ...addressed });
+    const { subject, text } = letter[websiteLanguage(record)]({ ...values, ...addressed });
     if (email) {
       world.outbox.mail(email, subject, text, record, sponsorsInMail(world, record));
     } else {

@@ -4,15 +4,15 @@ import type { Invoice } from './wire/payments/invoices';
 
 type Bill = Pick<Invoice, 'amount' | 'createdTimestamp' | 'invoiceProducts'>;
 
-export interface Part<Of = Invoice> {
+export interface InvoiceGroup<Of = Invoice> {
   stripeInvoices: Of[];
   total: number;
 }
 
 /** What the next monthly payment takes from a member, and which invoices have to wait for the one after it. */
 export interface Outstanding<Of = Invoice> {
-  currentOutstanding: Part<Of>;
-  overflowOutstanding: Part<Of>;
+  currentOutstanding: InvoiceGroup<Of>;
+  overflowOutstanding: InvoiceGroup<Of>;
   outstandingTotal: number;
 }
 

@@ -22,13 +22,13 @@ type Member = { address?: Partial<Contact['address']> | null };
 type Club = Pick<ClubRecord, 'autoPayLimit' | 'currency'>;
 
 /** The most that the club wants to take for a member each month: the member's own limit, or else the club's usual one. */
-export const requestedLimit = (
+export const requestedMonthlyLimit = (
   { autoPayLimit: usual = 0 }: Pick<Club, 'autoPayLimit'>,
   { address }: Member,
 ): number => address?.autoPayLimit || usual;
 
 /** The most that a member's payer has agreed to each month, or 0 if they agreed in another currency. */
-export const agreedLimit = ({ currency }: Pick<Club, 'currency'>, { address }: Member): number =>
+export const agreedMonthlyLimit = ({ currency }: Pick<Club, 'currency'>, { address }: Member): number =>
   isSameCurrency(address?.autoPayAgreed?.currency, currency) ? (address?.autoPayAgreed?.upTo ?? 0) : 0;
 
 /**
@@ -43,12 +43,12 @@ export function autoPayLimit(
 ): number {
   const isSameWay = !!account && payer?.address?.clubData?.autoPay?.paymentMethod === account.handler;
   return member && isSameWay
-    ? Math.max(0, Math.min(requestedLimit(club, member), agreedLimit(club, member)))
+    ? Math.max(0, Math.min(requestedMonthlyLimit(club, member), agreedMonthlyLimit(club, member)))
     : 0;
 }
 
 /** Whether an invoice is within the monthly limit if nothing else is due that month. A credit always is. */
-export const fitsMonth = (
+export const isWithinMonthlyLimit = (
   { invoiceProducts, amount, currency }: Pick<Invoice, 'invoiceProducts' | 'amount' | 'currency'>,
   club: Pick<Club, 'currency'>,
   limit: number,
@@ -63,7 +63,7 @@ export function isAutoPayable(
   account: AutoPayAccount | undefined,
   limit: number,
 ): boolean {
-  if (!account || !fitsMonth(invoice, club, limit)) return false;
+  if (!account || !isWithinMonthlyLimit(invoice, club, limit)) return false;
   const { invoiceProducts, eventFixtureId, invoiceEvent, deferredById = 0 } = invoice;
   if (!invoiceProducts.some(isCreditLine)) {
     // While others could still take the place at an event, it is only reserved once it is paid. This can't wait a month.
@@ -73,11 +73,11 @@ export function isAutoPayable(
     const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
     if (hasFailed && (invoice.autoPayStatementId ?? 0) > 0) return false;
   }
-  return goesMonthly(invoice, account);
+  return allowsMonthlyPayment(invoice, account);
 }
 
 /** Whether everything on an invoice may be paid monthly, and its money goes to the account for monthly payments. */
-export const goesMonthly = (
+export const allowsMonthlyPayment = (
   { invoiceProducts }: Pick<Invoice, 'invoiceProducts'>,
   { handler, accountId }: AutoPayAccount,
 ): boolean =>
@@ -94,7 +94,7 @@ const isCreditLine = ({ stripeProductTypeId }: { stripeProductTypeId: number }) 
   stripeProductTypeId === ProductType.Credit;
 
 /** Whether members may pay for a product monthly: it is within the limit, and no other account receives its money. */
-export function canBeTakenMonthly(
+export function canPayProductMonthly(
   product: Pick<Product, 'cost' | 'stripeConnectedAccountId' | 'goCardlessAccountId'>,
   { handler, accountId }: AutoPayAccount,
   limit: number,

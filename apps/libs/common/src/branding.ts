@@ -49,7 +49,7 @@ export function isStockImage(address: string | undefined): boolean {
 }
 
 /** The club's own cover image, or an empty text if it has none or hides it. */
-export function coverOf({
+export function visibleCoverImage({
   bannerImage,
   branding,
 }: Partial<Pick<ClubRecord, 'bannerImage' | 'branding'>>): string {
@@ -73,18 +73,18 @@ export function withoutStockImages<Club extends Pick<ClubRecord, 'branding' | 'g
 }
 
 /** Whether the club's logo is shown in small places, such as a tab. */
-export function logoOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Branding): boolean {
+export function isLogoShownOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Branding): boolean {
   return !!logo && showLogo !== false && !dontShowLogoOnTabs && logoShape !== 'rectangle';
 }
 
 /** The version of a preset's logo for the club's sport, such as "greyLogoHockeyActual.png". */
-export function stockLogo(logo: string, sportCodeId: number): string {
+export function stockLogoForSport(logo: string, sportCodeId: number): string {
   const sports: Record<number, string> = { [HOCKEY]: 'Hockey', [FOOTBALL]: 'Football', [RUGBY]: 'Rugby' };
   return logo.replace(/Actual.*$/, `${sports[sportCodeId] ?? 'Other'}Actual.png`);
 }
 
 /** The name, logo and colours for a club's emails, with a text colour that is dark enough to read. */
-export function mailBranding({
+export function emailBranding({
   branding,
   groupIcon = '',
   title,

@@ -14,7 +14,7 @@ export function parseColour(colour: string | undefined): Channels | undefined {
 }
 
 /** The colour as "#rrggbb", without its opacity. A text that isn't a colour is returned unchanged. */
-export function toHex(colour: string): string {
+export function toHexColour(colour: string): string {
   const channels = parseColour(colour);
   if (!channels) return colour;
   return `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`;
@@ -30,7 +30,7 @@ function luminance(channels: Channels): number {
 }
 
 /** The contrast between two colours, from 1 (the same) to 21 (black on white). Text needs at least 4.5. */
-export function contrast(one: string, other: string): number {
+export function contrastRatio(one: string, other: string): number {
   const [first, second] = [parseColour(one), parseColour(other)];
   if (!first || !second) return 1;
   const [dark, light] = [luminance(first), luminance(second)].sort((a, b) => a - b) as [number, number];
@@ -48,7 +48,7 @@ export function readableTextColour(
   text: string | undefined,
   background: string | undefined,
 ): string | undefined {
-  return text && background && contrast(text, background) >= 4.5 ? toHex(text) : undefined;
+  return text && background && contrastRatio(text, background) >= 4.5 ? toHexColour(text) : undefined;
 }
 
 export const contrastingTextColour = (colour: string) => (lightOrDark(colour) === 'light' ? '#333' : '#fff');

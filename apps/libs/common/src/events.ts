@@ -85,7 +85,7 @@ const hasSiteCalendar = ({ sitesData, deletedDate }: ContactLabel): boolean =>
   !!sitesData?.public && !!sitesData.hasCalendar && !(deletedDate > 0);
 
 /** The event's time, or the beginning of its day if no time is set. */
-export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
+export function eventStart({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
   return matchTime > 0 ? matchTime : startDate;
 }
 
@@ -186,8 +186,10 @@ export const canDeleteEvent = (
 ): boolean => creatorId === userAccountId || clubAdmin || !!clientSettings?.['managersDeleteEvents'];
 
 /** When an event ends, if that is known. If it ends after midnight, its end is stored with the date of the first day. */
-export function endOf(event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>): number | undefined {
-  const [start, end = -1] = [startOf(event), event.endDate ?? -1];
+export function eventEnd(
+  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>,
+): number | undefined {
+  const [start, end = -1] = [eventStart(event), event.endDate ?? -1];
   if (end > start) return end;
   const nextDay = end + DAY_MS;
   return end > 0 && nextDay - start < DAY_MS / 2 ? nextDay : undefined;
@@ -205,12 +207,12 @@ export function hasEnded(
   today: number,
   now = Date.now(),
 ): boolean {
-  const end = endOf(event);
-  return end ? end < now : startOf(event) < Math.min(today, now - LATE);
+  const end = eventEnd(event);
+  return end ? end < now : eventStart(event) < Math.min(today, now - LATE);
 }
 
 export const hasStarted = (event: Pick<EventFixture, 'startDate' | 'matchTime'>, now = Date.now()) =>
-  startOf(event) < now;
+  eventStart(event) < now;
 
 /** Whether the labels include every section of a club that has several. */
 export function hasAllSections(contactLabelIds: readonly number[], labels: readonly ContactLabel[]): boolean {

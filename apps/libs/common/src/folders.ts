@@ -27,7 +27,7 @@ export function memberLabelIds(
 }
 
 /** Whether a folder is open to somebody on these teams and groups. Administrators can open every folder. */
-export function opensTo(
+export function isFolderOpenTo(
   { contactLabelIds }: Pick<SessionFolder, 'contactLabelIds'>,
   labelIds: ReadonlySet<number>,
 ): boolean {

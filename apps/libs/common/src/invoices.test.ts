@@ -8,7 +8,7 @@ import {
   planTotal,
   receivingAccounts,
 } from './invoices';
-import { isValidPrice, roundToCoins, sumOf, toMinorUnits } from './money';
+import { isValidPrice, roundToPayableAmount, sumAmounts, toMinorUnits } from './money';
 import { ProductType } from './product-type';
 import type { Invoice, InvoiceProduct } from './wire/payments/invoices';
 
@@ -23,11 +23,13 @@ it.each([
 });
 
 it('adds amounts to the penny', () => {
-  expect(sumOf([0.1, 0.2])).toBe(0.3);
-  expect(sumOf(Array.from({ length: 1000 }, () => 1.1))).toBe(1100);
+  expect(sumAmounts([0.1, 0.2])).toBe(0.3);
+  expect(sumAmounts(Array.from({ length: 1000 }, () => 1.1))).toBe(1100);
   expect([includedTax(12, 0.2), includedTax(9.99, 0.2), includedTax(5)]).toEqual([2, 1.66, 0]);
   // The last of these clubs hasn't chosen a currency.
-  expect(['gbp', 'jpy', 'na'].map((currency) => roundToCoins(90.909, currency))).toEqual([90.91, 91, 90.91]);
+  expect(['gbp', 'jpy', 'na'].map((currency) => roundToPayableAmount(90.909, currency))).toEqual([
+    90.91, 91, 90.91,
+  ]);
   expect([8, 0, -1, 1.005, NaN, '8'].map(isValidPrice)).toEqual([true, true, false, false, false, false]);
 });
 

@@ -1,5 +1,5 @@
 import { isCancelled, isExistingEvent, isUpcoming } from './events';
-import { fromMinorUnits, sumOf, toMinorUnits } from './money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from './money';
 import { ProductType } from './product-type';
 import { DAY_MS } from './time';
 import type { Invoice, InvoiceProduct, ShownSum } from './wire/payments/invoices';
@@ -268,7 +268,7 @@ export const isPastDue = ({ paymentDueTimestamp }: Pick<Invoice, 'paymentDueTime
 
 /** The tax that an amount includes. `vat` is 0.2 for 20 per cent. */
 export const includedTax = (amount: number, vat = 0): number =>
-  sumOf([amount, -fromMinorUnits(toMinorUnits(amount / (1 + vat)))]);
+  sumAmounts([amount, -fromMinorUnits(toMinorUnits(amount / (1 + vat)))]);
 
 /** Removes the passes of earlier seasons if the club sells a newer one with the same name. */
 export const withoutPreviousPasses = <

@@ -1,5 +1,11 @@
 import { expect, it, vi } from 'vitest';
-import { finished, leaderboard, monthlyBuckets, sortByContribution, weeklyBuckets } from './leaderboard';
+import {
+  leaderboard,
+  monthlyBuckets,
+  roundAndSortBuckets,
+  sortByContribution,
+  weeklyBuckets,
+} from './leaderboard';
 import type { Contact, ContactLabel } from './wire/contacts';
 import type { RewardConversion } from './wire/fundraising';
 
@@ -14,7 +20,7 @@ it('starts weeks on Sundays, and lists the months since the club began', () => {
   expect(months(day(2024, 3, 1))[0]).toBe(day(2024, 3, 1));
   expect(months(day(2024, 6, 2))).toEqual([]);
   expect(
-    finished([
+    roundAndSortBuckets([
       { timestamp: 2, total: 12.3456 },
       { timestamp: 1, total: 1 },
     ]),

@@ -67,7 +67,7 @@ export function monthlyBuckets(since: number, now = Date.now()): PaymentBucket[]
   return buckets;
 }
 
-export function finished(buckets: PaymentBucket[]): PaymentBucket[] {
+export function roundAndSortBuckets(buckets: PaymentBucket[]): PaymentBucket[] {
   for (const bucket of buckets) {
     bucket.total = Math.round(bucket.total * 100) / 100;
   }
@@ -88,7 +88,7 @@ export function leaderboard(
   });
   const recent = counted.filter(({ created }) => created >= (weeks[0]?.timestamp ?? 0));
   const fill = (buckets: PaymentBucket[]) =>
-    finished(
+    roundAndSortBuckets(
       buckets.map(({ timestamp }, index) => {
         const end = buckets[index + 1]?.timestamp ?? Infinity;
         const own = counted.filter(({ created }) => created >= timestamp && created < end);
@@ -133,12 +133,12 @@ export function sortByContribution(
   teams: readonly TeamContribution[],
   isSixWeeks: boolean,
 ): TeamContribution[] {
-  const amount = (team: TeamContribution) => amountOf(team, isSixWeeks);
+  const amount = (team: TeamContribution) => contributionOf(team, isSixWeeks);
   return [...teams].sort((one, other) => amount(other) - amount(one));
 }
 
-export const amountOf = (team: TeamContribution, isSixWeeks: boolean) =>
+export const contributionOf = (team: TeamContribution, isSixWeeks: boolean) =>
   isSixWeeks ? team.contributionLastSixWeeks : team.contribution;
 
-export const payersOf = (team: TeamContribution, isSixWeeks: boolean) =>
+export const payerCount = (team: TeamContribution, isSixWeeks: boolean) =>
   (isSixWeeks && team.payingLastSixWeeks ? team.payingLastSixWeeks : team.payingUserAccountIds).length;

@@ -1,5 +1,5 @@
 /** The part of a team's email address in front of the "@": "Alevín A, Girls’" becomes "alevinagirls". */
-export const mailNameOf = (name: string) =>
+export const teamEmailName = (name: string) =>
   name
     .normalize('NFD')
     .replace(/[^a-z\d]/gi, '')

@@ -46,7 +46,7 @@ export const isDeclined = (contact: Parameters<typeof isWaiting>[0]): boolean =>
 const NEW_FOR = 1_210_000_000;
 
 /** Whether a member counts as active. `newMembersInactive` is true if the club activates new members itself. */
-export function countsAsActive({ address }: { address?: ContactAddress }, newMembersInactive = false) {
+export function isListedAsActive({ address }: { address?: ContactAddress }, newMembersInactive = false) {
   if (!newMembersInactive || !address || address.inactive === -1) return true;
   const { createdTimestamp, invitationDateTimestamp: invited, inactive } = address;
   // Somebody who was made inactive later isn't new, even if they were invited.

@@ -8,7 +8,7 @@ export function toMinorUnits(amount: number): number {
 export const fromMinorUnits = (amount: number): number => amount / 100;
 
 /** Adds amounts without rounding errors, so that 0.1 and 0.2 are 0.3. */
-export const sumOf = (amounts: readonly number[]): number =>
+export const sumAmounts = (amounts: readonly number[]): number =>
   fromMinorUnits(amounts.reduce((sum, amount) => sum + toMinorUnits(amount), 0));
 
 /** Whether an amount can be a price: it isn't negative, and has no fractions of a penny. */
@@ -24,7 +24,7 @@ export const currencyCode = (currency: string): string => (/^[a-z]{3}$/i.test(cu
 const decimals = new Map<string, number>();
 
 /** The number of decimals in a currency: usually two, but none for yen. */
-export function decimalsOf(currency: string): number {
+export function currencyDecimals(currency: string): number {
   const format = () => new Intl.NumberFormat('en', { style: 'currency', currency: currencyCode(currency) });
   const count = decimals.get(currency) ?? Math.min(2, format().resolvedOptions().maximumFractionDigits ?? 2);
   decimals.set(currency, count);
@@ -32,7 +32,7 @@ export function decimalsOf(currency: string): number {
 }
 
 /** Rounds a calculated amount, such as a tax, to something that can be paid. For yen, that is a whole number. */
-export function roundToCoins(amount: number, currency: string): number {
-  const coin = 10 ** (2 - decimalsOf(currency));
+export function roundToPayableAmount(amount: number, currency: string): number {
+  const coin = 10 ** (2 - currencyDecimals(currency));
   return fromMinorUnits(Math.round(toMinorUnits(amount) / coin) * coin);
 }

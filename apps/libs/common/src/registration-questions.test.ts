@@ -7,7 +7,7 @@ import {
   filterQuestions,
   hasMedicalInfo,
   needsAnswer,
-  sectionsOf,
+  registeredSectionIds,
 } from './registration-questions';
 import { DAY_MS } from './time';
 
@@ -109,8 +109,8 @@ it('asks only the people whom a question concerns', () => {
 
   const labels = [{ contactLabelId: 8, deletedDate: -1, parentSectionContactLabelId: 5 }] as ContactLabel[];
   const addressLabels = [{ contactLabelId: 8, deletedTimestamp: -1 }] as Contact['addressLabels'];
-  expect(sectionsOf({ addressLabels }, all, labels)).toEqual([5]);
-  expect(sectionsOf({ addressLabels }, [adults], labels)).toEqual([]);
+  expect(registeredSectionIds({ addressLabels }, all, labels)).toEqual([5]);
+  expect(registeredSectionIds({ addressLabels }, [adults], labels)).toEqual([]);
 });
 
 it('uses the welcome email of the nearest section if a group has none', () => {

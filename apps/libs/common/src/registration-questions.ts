@@ -68,7 +68,7 @@ export function filterQuestions(
 }
 
 /** The sections that a member registered for. This is empty if all questions are for all sections. */
-export function sectionsOf(
+export function registeredSectionIds(
   { addressLabels }: Pick<Contact, 'addressLabels'>,
   questions: readonly RegistrationOption[],
   labels: readonly ContactLabel[],
@@ -84,7 +84,7 @@ export function sectionsOf(
   return [...new Set(found)];
 }
 
-export interface Asked {
+export interface MemberQuestions {
   ageGroup: RegistrationAgeGroup;
   questions: RegistrationOption[];
   /** Explains to support staff how the age group was chosen. */
@@ -99,9 +99,9 @@ export function questionsFor(
   member: Pick<Contact, 'dob' | 'addressLabels'>,
   questions: readonly RegistrationOption[],
   { labels, ...filter }: Omit<QuestionFilter, 'ageGroup' | 'sections'> & { labels: readonly ContactLabel[] },
-): Asked {
+): MemberQuestions {
   const cutOff = filter.club?.registrationSettings?.juniorCutOffDate;
-  const sections = sectionsOf(member, questions, labels);
+  const sections = registeredSectionIds(member, questions, labels);
   const of = (ageGroup: RegistrationAgeGroup) =>
     filterQuestions(questions, { ...filter, ageGroup, sections });
   const age = ageOf(member.dob, cutOff);
@@ -301,5 +301,5 @@ export function addedTo(known: string, text: string): string | undefined {
   return isThere ? rest.replace(/^[\s.,;]+/, '') : undefined;
 }
 
-export const withAdded = (known: string, added: string): string =>
+export const appendText = (known: string, added: string): string =>
   added ? [open(known), added].filter(Boolean).join(', ') : known;

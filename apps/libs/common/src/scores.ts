@@ -1,4 +1,4 @@
-import { startOf } from './events';
+import { eventStart } from './events';
 import { isDeepEqual } from './merge-changes';
 import { CRICKET } from './sports';
 import type { CricketScore, EventFixture, FixtureScore, MatchStatistic } from './wire/events';
@@ -17,7 +17,7 @@ export function hasScore({ homeScore, awayScore }: Pick<Match, 'homeScore' | 'aw
 
 export const hasMatchResult = (
   event: Pick<EventFixture, 'homeScore' | 'awayScore' | 'startDate' | 'matchTime'>,
-): boolean => startOf(event) < Date.now() && hasScore(event);
+): boolean => eventStart(event) < Date.now() && hasScore(event);
 
 /** The runs, wickets and overs of a side in cricket. The server sends them as JSON. */
 export function parseCricketScore(score: FixtureScore | undefined): CricketScore | undefined {
@@ -40,7 +40,7 @@ export function isCricketMatch(
 }
 
 /** The sport of a match. -1 if the team plays cricket now, but this match was another sport. */
-export function sportOf(match: Pick<Match, 'homeScore' | 'awayScore'>, sportCodeId: number): number {
+export function matchSport(match: Pick<Match, 'homeScore' | 'awayScore'>, sportCodeId: number): number {
   if (isCricketMatch(match, sportCodeId)) return CRICKET;
   return sportCodeId === CRICKET ? -1 : sportCodeId;
 }
@@ -110,7 +110,7 @@ const atHome = (match: Match): Match => ({ ...match, ...withHomeOrAway(match, 'H
 const comparable = (score: FixtureScore) => parseCricketScore(score) ?? (isScore(score) ? String(score) : '');
 
 /** The score of a side as the server expects it. If all figures were removed, there is no score. */
-export function inningsRecord(score: CricketScore): string {
+export function stringifyInnings(score: CricketScore): string {
   const text = JSON.stringify(score);
   return text === '{}' ? '' : text;
 }

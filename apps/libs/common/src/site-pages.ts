@@ -15,8 +15,8 @@ export interface SiteReader {
   isMember: boolean;
   canEditWebsite: boolean;
   /** Whether they can write the report of an event, or only belong to its team. */
-  partIn: (eventFixtureId: number) => 'writes' | 'belongs' | undefined;
-  isOn: (contactLabelId: number) => boolean;
+  eventRole: (eventFixtureId: number) => 'writes' | 'belongs' | undefined;
+  isOnTeam: (contactLabelId: number) => boolean;
 }
 
 /** Whether somebody may read a page and everything that belongs to it. */
@@ -28,17 +28,17 @@ export function canReadPage(
   if (!reader.isMember || (page.deleted ?? -1) > 0) return false;
 
   const { eventFixtureId, isDraft } = page.data;
-  const part = eventFixtureId ? reader.partIn(eventFixtureId) : undefined;
+  const part = eventFixtureId ? reader.eventRole(eventFixtureId) : undefined;
   const writes = part === 'writes' || page.authorId === reader.userAccountId;
   const isForAllMembers = !eventFixtureId && !page.contactLabelIds?.length;
-  const isForThem = isForAllMembers || part === 'belongs' || !!page.contactLabelIds?.some(reader.isOn);
+  const isForThem = isForAllMembers || part === 'belongs' || !!page.contactLabelIds?.some(reader.isOnTeam);
   return writes || (isForThem && !isDraft);
 }
 
 const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');
 
 /** The language of a club's website. It depends on the club's country, not on the person who publishes the website. */
-export function languageOf({ countryCode }: Pick<ClubRecord, 'countryCode'>): 'en' | 'es' {
+export function websiteLanguage({ countryCode }: Pick<ClubRecord, 'countryCode'>): 'en' | 'es' {
   return spanishSpeaking.includes(countryCode?.toUpperCase()) ? 'es' : 'en';
 }
 
@@ -62,7 +62,7 @@ export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding'
 }
 
 /** Everything about the club that appears on each page of its website, as a text that can be compared. */
-export function siteLook({
+export function websiteLookKey({
   title,
   groupIcon,
   bannerImage,

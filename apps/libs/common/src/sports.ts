@@ -31,5 +31,5 @@ export const sports: Readonly<Record<number, string>> = {
 };
 
 /** The month in which a club's season begins: August, or January for cricket in Europe, which is played in summer. */
-export const seasonMonth = (club: { sportCodeId: number; timezone?: string }): number =>
+export const seasonStartMonth = (club: { sportCodeId: number; timezone?: string }): number =>
   club.sportCodeId === CRICKET && club.timezone?.startsWith('Europe/') ? 1 : 8;

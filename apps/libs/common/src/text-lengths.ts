@@ -1,11 +1,11 @@
 /** The maximum length of a single line, such as a name or a title. Input fields end there, and the server refuses more. */
-export const longestLine = 255;
+export const MAX_LINE_LENGTH = 255;
 
 /** The maximum length of texts with several lines, and of all fields that aren't listed here. */
 export const MAX_TEXT_LENGTH = 10_000;
 
 /** The maximum length of a web address. */
-export const longestAddress = 2000;
+export const MAX_ADDRESS_LENGTH = 2000;
 
 const lines = [
   'firstName',
@@ -67,7 +67,7 @@ const lines = [
 ];
 
 const longest = new Map<string, number>([
-  ...lines.map((field): [string, number] => [field, longestLine]),
+  ...lines.map((field): [string, number] => [field, MAX_LINE_LENGTH]),
   // A message may contain HTML.
   ['message', 20_000],
   // The score of a cricket match contains every ball.

@@ -21,15 +21,15 @@ export interface Visibility {
   /** Addresses, phone numbers, and the club's notes. */
   details: boolean;
   /** Date of birth, gender and occupation. Other members only see whether somebody is under 18. */
-  personal: boolean;
+  personalData: boolean;
   /**
    * Who pays for a member each month, and the limit for that. Without them, it looks as if the member had to pay by hand.
    */
-  money: boolean;
+  monthlyPayments: boolean;
 }
 
-export const EVERYTHING_VISIBLE: Visibility = { details: true, personal: true, money: true };
-export const NOTHING_VISIBLE: Visibility = { details: false, personal: false, money: false };
+export const EVERYTHING_VISIBLE: Visibility = { details: true, personalData: true, monthlyPayments: true };
+export const NOTHING_VISIBLE: Visibility = { details: false, personalData: false, monthlyPayments: false };
 
 const privateFields = [
   'phoneNumber',
@@ -42,7 +42,7 @@ const privateFields = [
  * The ids of a member, their guardians and their dependants. An aunt who isn't a child's guardian sees no more of the child
  * than other members do.
  */
-export function familyOf(me: ServerOnly<Contact>): ReadonlySet<number> {
+export function familyMemberIds(me: ServerOnly<Contact>): ReadonlySet<number> {
   const { userAccountId, addressBookId, dependants, guardians } = me;
   const kin = [dependants, guardians].flatMap((relations) =>
     relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
@@ -60,7 +60,7 @@ export function visibilityFor(
   labels: ReadonlyMap<number, ContactLabel>,
 ): (contact: ServerOnly<Contact>) => Visibility {
   const { addressLabels } = me;
-  const family = familyOf(me);
+  const family = familyMemberIds(me);
   const managed = currentManagerLabelIds(addressLabels, labels);
   const kept = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
   const pickedFrom = [...managed].map((id) => labels.get(id)?.parentSectionContactLabelId ?? 0);
@@ -82,20 +82,20 @@ export function visibilityFor(
     const details = managesAnyLabel(managed, places, labels);
     return {
       details,
-      personal: details || isTreasurer(me) || places.some((id) => near.has(id)),
-      money: details || canManagePayments(me) || places.some((id) => booked.has(id)),
+      personalData: details || isTreasurer(me) || places.some((id) => near.has(id)),
+      monthlyPayments: details || canManagePayments(me) || places.some((id) => booked.has(id)),
     };
   };
 }
 
 /** A member's record with only what somebody else may see of it. */
 export function visibleContact(
-  { details, personal, money }: Visibility,
+  { details, personalData, monthlyPayments }: Visibility,
   { unseen, ...contact }: ServerOnly<Contact> | Contact,
 ): Contact {
   void unseen;
-  const known = details ? contact : withoutDetails(contact, money);
-  if (personal) return known;
+  const known = details ? contact : withoutDetails(contact, monthlyPayments);
+  if (personalData) return known;
   return { ...known, dob: null, gender: '', occupation: '', ageGroup: ageGroupOf(contact) };
 }
 

@@ -1,6 +1,6 @@
 import { canWriteIn, isSentBroadcastCopy } from '@common/conversations';
 import { fullName } from '@common/members';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
 import { acceptedAmong, member, team } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
@@ -126,7 +126,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     });
     if (!isTold) {
       const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
-      sendLetterToAddress(sender, email, languageOf(club), reportLetter, report, true);
+      sendLetterToAddress(sender, email, websiteLanguage(club), reportLetter, report, true);
     }
     return { conversationReported: true };
   }),

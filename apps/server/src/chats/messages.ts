@@ -1,7 +1,7 @@
 import { canWriteIn, isDeletedMessage, isSentBroadcastCopy } from '@common/conversations';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
 import {
   type BroadcastList,
@@ -459,7 +459,7 @@ function mailCopies(
   const reached = [...new Set(readers.flatMap(({ people }) => people))];
   const { title } = session.clubRecord;
   const kept = { name: '…', address: '', isForReader: true, children: [], club: title };
-  const { subject, text } = copyLetter[languageOf(session.clubRecord)]({ ...copy, ...kept });
+  const { subject, text } = copyLetter[websiteLanguage(session.clubRecord)]({ ...copy, ...kept });
   keepLetter(session, { to: userIds, reached, subject, text });
 }
 

@@ -1,4 +1,4 @@
-import { startOf } from '@common/events';
+import { eventStart } from '@common/events';
 import { fullName } from '@common/members';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import { Dice } from '../demo/tools';
@@ -19,12 +19,12 @@ export function demoCheckIns(world: World, club: string): KeptRow[] {
   const events = [...eventsOf(world)(club).values()].filter(
     (event) =>
       event.locationAddress?.kestroUrl &&
-      startOf(event) < Date.now() &&
-      startOf(event) > Date.now() - 14 * DAY_MS,
+      eventStart(event) < Date.now() &&
+      eventStart(event) > Date.now() - 14 * DAY_MS,
   );
   return events
     .flatMap((event) => {
-      const arrival = () => startOf(event) - dice.between(1, 40) * MINUTE_MS;
+      const arrival = () => eventStart(event) - dice.between(1, 40) * MINUTE_MS;
       const place = {
         eventFixtureId: event.eventFixtureId,
         venueName: event.locationAddress?.venueName ?? '',

@@ -1,4 +1,4 @@
-import { hasEnded, isCancelled, startOf } from '@common/events';
+import { eventStart, hasEnded, isCancelled } from '@common/events';
 import { labelsById } from '@common/members';
 import type { CheckInData, CheckInLocationData, CheckInReportRow, VenueEvent } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
@@ -151,9 +151,9 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
   const today = DateTime.now().setZone(zone).startOf('day');
   const isToday = (event: KeptEvent) =>
-    startOf(event) < +today
+    eventStart(event) < +today
       ? !hasEnded(event, +today)
-      : DateTime.fromMillis(startOf(event), { zone }).hasSame(today, 'day');
+      : DateTime.fromMillis(eventStart(event), { zone }).hasSame(today, 'day');
   return [...calendar.events.values()]
     .filter(
       (event) =>
@@ -162,7 +162,7 @@ function todaysEvents({ venue, calendar }: { venue: EventVenue; calendar: Calend
         !isCancelled(event) &&
         !event.publishOptions?.draftEvent,
     )
-    .sort((one, other) => startOf(one) - startOf(other));
+    .sort((one, other) => eventStart(one) - eventStart(other));
 }
 
 /** One's own, or that of whom one answers for in this club. Whoever else comes along is a visitor with a name. */

@@ -1,4 +1,4 @@
-import { memberLabelIds, opensTo } from '@common/folders';
+import { isFolderOpenTo, memberLabelIds } from '@common/folders';
 import type { CustomPractice, FolderFileKey, SessionEntity, SessionFolder } from '@common/wire/club-folders';
 import { refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { marksOf, packOffer } from '../sign-up/marks';
@@ -97,7 +97,7 @@ export class FolderDesk {
   }
 
   opens(folder: SessionFolder): boolean {
-    return this.session.administrator || opensTo(folder, this.labelIds);
+    return this.session.administrator || isFolderOpenTo(folder, this.labelIds);
   }
 
   /** A pack belongs to the whole club, whoever took up the offer. */

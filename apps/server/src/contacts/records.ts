@@ -14,7 +14,7 @@ import { DAY_MS } from '@common/time';
 import {
   type ServerOnly,
   type Visibility,
-  familyOf,
+  familyMemberIds,
   NOTHING_VISIBLE,
   visibilityFor,
   visibleContact,
@@ -286,7 +286,7 @@ export class View {
     this.sight = isPage ? () => NOTHING_VISIBLE : visibilityFor(this.me, this.labels);
     this.managed = currentManagerLabelIds(this.me.addressLabels, this.labels);
     const { dependants, addressBookId } = this.me;
-    this.family = familyOf(this.me);
+    this.family = familyMemberIds(this.me);
     const children = relativeIds(dependants, addressBookId).filter(
       (id) => dependants[addressBookId]?.[id]?.guardian,
     );

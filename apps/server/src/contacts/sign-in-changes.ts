@@ -1,5 +1,5 @@
 import { ageOf, isAdult } from '@common/members';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import { DAY_MS } from '@common/time';
 import type { ContactsMethods } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
@@ -84,7 +84,7 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   const name = first ? undefined : safeName(account.firstName);
   const shown = named({ ...wish, isHidden: areParted });
   const about = { club: safeName(clubRecord.title), wish: shown, link, name };
-  const letter = signInLetters.confirmChange[languageOf(clubRecord)](about);
+  const letter = signInLetters.confirmChange[websiteLanguage(clubRecord)](about);
   for (const way of ways) {
     world.outbox.send(way, letter);
   }
@@ -128,7 +128,7 @@ function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
     ...(email !== undefined && !waits.email && { email }),
     ...(mobiles && !waits.mobiles && { mobiles }),
   });
-  const language = languageOf(clubRecord);
+  const language = websiteLanguage(clubRecord);
   const confirm = (way: string, wish: SignIn) => {
     const link = linkFor(world, account, 'owner', wish);
     sendLetterToAddress(session, way, language, signInLetters.confirmOwn, { link });

@@ -1,5 +1,5 @@
-import { mailNameOf } from '@common/mail-name';
-import { languageOf } from '@common/site-pages';
+import { teamEmailName } from '@common/mail-name';
+import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { england } from '../demo/clubs';
@@ -85,7 +85,7 @@ function addNewcomers(
   createdDateTimestamp = at(-400),
 ): Team {
   const { countryCode = '' } = world.clubs.get(club) ?? {};
-  const name = languageOf({ countryCode }) === 'es' ? 'Nuevos miembros' : 'New members';
+  const name = websiteLanguage({ countryCode }) === 'es' ? 'Nuevos miembros' : 'New members';
   const group = world.addTeam({ club, name, kind: 'group', parentId: 0 });
   const label = plainLabel(group.teamId, addressBookId, group.name, 90);
   labels.set(group.teamId, { ...label, createdDateTimestamp, displayRegistration: true });
@@ -132,7 +132,7 @@ export function plainLabel(
     displayManagement: false,
     displayCommunications: true,
     sportCodeId: -1,
-    emailUserName: mailNameOf(name),
+    emailUserName: teamEmailName(name),
   };
 }
 

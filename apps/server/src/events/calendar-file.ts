@@ -1,4 +1,4 @@
-import { endOf, isCancelled, isExistingEvent, startOf } from '@common/events';
+import { eventEnd, eventStart, isCancelled, isExistingEvent } from '@common/events';
 import { HOUR_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
@@ -84,7 +84,7 @@ function entry(event: KeptEvent, { club, timezone: zone }: StoredClub): string[]
 
 /** While its time isn't known, an event takes the day: at midnight a phone would ring. */
 function when(event: KeptEvent, zone: string): string[] {
-  const start = startOf(event);
+  const start = eventStart(event);
   const day = DateTime.fromMillis(start, { zone });
   if (event.matchTime <= 0 && day.hour + day.minute === 0) {
     return [`DTSTART;VALUE=DATE:${day.toFormat('yyyyMMdd')}`];
@@ -94,7 +94,7 @@ function when(event: KeptEvent, zone: string): string[] {
 
 /** What ends after midnight does so at its hour, also in the night in which clocks change. */
 function endIn(event: KeptEvent, zone: string): number | undefined {
-  const [end, own = -1] = [endOf(event), event.endDate];
+  const [end, own = -1] = [eventEnd(event), event.endDate];
   if (!end || end === own) return end;
   return DateTime.fromMillis(own, { zone }).plus({ days: 1 }).toMillis();
 }

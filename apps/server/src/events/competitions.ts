@@ -1,4 +1,4 @@
-import { isExistingEvent, startOf } from '@common/events';
+import { eventStart, isExistingEvent } from '@common/events';
 import { DAY_MS } from '@common/time';
 import type { Competition, CompetitionData, EventsMethods, EventVenue } from '@common/wire/events';
 import { venueWriters } from '@common/writers';
@@ -22,7 +22,7 @@ function moveEvents(session: Session, locationAddress: EventVenue): void {
     if (event.locationAddress?.addressId !== locationAddress.addressId || !isExistingEvent(event)) continue;
     const moved = { ...event, locationAddress, editedDate, changedDate: undefined };
     view.calendar.events.set(event.eventFixtureId, moved);
-    if (Math.abs(startOf(event) - Date.now()) < SOON) {
+    if (Math.abs(eventStart(event) - Date.now()) < SOON) {
       announce(view, session, moved);
     }
   }

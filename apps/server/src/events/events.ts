@@ -8,7 +8,7 @@ import {
 } from '@common/events';
 import { chargedAmount, isPaymentReceived } from '@common/invoices';
 import { mergeChanges } from '@common/merge-changes';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { hasScore, mergeResult, mergeStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
@@ -477,7 +477,7 @@ function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptE
   return (people: readonly number[]) => {
     const own = paid.filter(({ userAccountId }) => people.includes(userAccountId));
     const [first] = own;
-    return first && LocaleFormatter.of(clubRecord).money(sumOf(own.map(chargedAmount)), first.currency);
+    return first && LocaleFormatter.of(clubRecord).money(sumAmounts(own.map(chargedAmount)), first.currency);
   };
 }
 

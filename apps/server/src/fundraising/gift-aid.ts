@@ -1,6 +1,6 @@
 import { chargedAmount, isPaymentReceived } from '@common/invoices';
 import { isMailAddress } from '@common/mail-address';
-import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
@@ -74,8 +74,10 @@ export function claimGifts(world: World): void {
 function givenIn(invoice: KeptInvoice): number {
   const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
   const isGift = (line: InvoiceProduct) => line.stripeProductTypeId === ProductType.Donation;
-  const came = Math.max(0, sumOf([chargedAmount(invoice), -(invoice.credited?.sum ?? 0)]));
-  return lines.every(isGift) ? came : Math.min(came, sumOf(lines.filter(isGift).map(({ cost }) => cost)));
+  const came = Math.max(0, sumAmounts([chargedAmount(invoice), -(invoice.credited?.sum ?? 0)]));
+  return lines.every(isGift)
+    ? came
+    : Math.min(came, sumAmounts(lines.filter(isGift).map(({ cost }) => cost)));
 }
 
 /** "AB12345" or "12345AB": letters and digits, as the tax office writes them. */

@@ -1,5 +1,5 @@
 import { isMailAddress } from '@common/mail-address';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetter, sendLetterToAddress, type LetterTemplate } from '../letters';
 import { areaState, type StoredClub, type World } from '../world';
@@ -92,7 +92,7 @@ function drawn(world: World, club: StoredClub): FileResponse {
   const place = Math.floor(Math.random() * buyers.length);
   const [winner, ticket] = [buyers[place], ticketAt(place)];
   const sender = { world, club: club.club, userId: 0 };
-  const language = languageOf(club);
+  const language = websiteLanguage(club);
   if (winner) {
     sendLetterToAddress(sender, winner.email, language, prizeLetter, { club: safeName(club.title), ticket });
   }

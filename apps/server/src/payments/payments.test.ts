@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -769,7 +769,7 @@ it('gives money back to the invoice from which it came when that payment is undo
   const undo = ({ stripeInvoiceId }: Invoice) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   const now = ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
   const paid = { refundedTimestamp: -1, paymentType: 'CASH', paidTimestamp: expect.any(Number) };
-  const income = () => sumOf([cheap, dear, gift].map((one) => now(one).clubIncome ?? 0));
+  const income = () => sumAmounts([cheap, dear, gift].map((one) => now(one).clubIncome ?? 0));
 
   const whole = { amount: 41, amountCash: 40, clubIncome: 40, ...paid };
   await move(dear);
@@ -1132,7 +1132,7 @@ it('counts what came as the club’s income: by card without its fee, and no cre
   const fees = paymentsMade.map(({ stripeFee = 0 }) => stripeFee);
   expect(fees[1]).toBeCloseTo(second.amount * 0.015, 2);
   expect(fees[0]).toBeCloseTo(first.amount * 0.015 + 0.2, 2);
-  expect(paymentsMade.map(({ clubIncome = 0 }, at) => sumOf([clubIncome, fees[at] ?? 0]))).toEqual([
+  expect(paymentsMade.map(({ clubIncome = 0 }, at) => sumAmounts([clubIncome, fees[at] ?? 0]))).toEqual([
     first.amount,
     second.amount,
   ]);
@@ -1369,7 +1369,7 @@ it('charges the people of a match once, each as the last time', async () => {
       ({ event }) => event.eventFixtureId === eventFixtureId,
     );
   const fees = (await confirm()).stripeInvoices;
-  const totalInvoiced = sumOf(fees.map(({ amount }) => amount));
+  const totalInvoiced = sumAmounts(fees.map(({ amount }) => amount));
   const sums = { totalInvoiced, totalOwing: totalInvoiced, totalPaid: 0, finesTotal: 0 };
   expect(await row()).toMatchObject(sums);
 

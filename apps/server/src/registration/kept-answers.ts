@@ -3,10 +3,10 @@ import { choicesOf, splitAnswer } from '@common/registration-options';
 import {
   addedTo,
   allowsPhotos,
+  appendText,
   hasMedicalInfo,
   hasOutdatedAnswer,
   isProtectiveAnswer,
-  withAdded,
 } from '@common/registration-questions';
 import { MAX_TEXT_LENGTH } from '@common/text-lengths';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
@@ -86,6 +86,6 @@ function joined(question: RegistrationOption, known = '', said = ''): string | u
   if (question.type !== 'TEXT' && question.type !== 'LONG_TEXT') return undefined;
 
   const added = addedTo(known, said) ?? said;
-  const text = withAdded(known, added);
+  const text = appendText(known, added);
   return tells(added) && text.length <= MAX_TEXT_LENGTH ? text : undefined;
 }

@@ -8,7 +8,7 @@ import {
   needsAnswer,
   questionsFor,
 } from '@common/registration-questions';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import type {
   ClubRegistrationOption,
   RegistrationAnswer,
@@ -174,7 +174,7 @@ export function suggestedTo({
   world,
   clubRecord,
 }: Pick<Session, 'world' | 'clubRecord'>): RegistrationOption[] {
-  const language = languageOf(clubRecord);
+  const language = websiteLanguage(clubRecord);
   return questionsOf(world).product.map((question) => {
     const known = suggestions.find(({ words }) => words.en.title === question.title);
     return known ? { ...question, ...known.words[language] } : question;

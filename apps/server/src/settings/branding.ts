@@ -1,4 +1,4 @@
-import { parseColour, toHex } from '@common/colours';
+import { parseColour, toHexColour } from '@common/colours';
 import { uploadProblem } from '@common/uploads';
 import type { FoundImage } from '@common/wire/settings';
 import { randomUUID } from 'node:crypto';
@@ -52,7 +52,7 @@ export function brandingPaths(world: World): Paths {
         const counts = new Map<string, number>();
         for (const [colour] of (await readPublicPage(address)).matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
           if (parseColour(colour)) {
-            counts.set(toHex(colour), (counts.get(toHex(colour)) ?? 0) + 1);
+            counts.set(toHexColour(colour), (counts.get(toHexColour(colour)) ?? 0) + 1);
           }
         }
         const byCount = [...counts].sort(([, one], [, other]) => other - one);

@@ -1,5 +1,5 @@
-import { looksSame } from '@common/posts/merge-posts';
-import { templates, typeOf } from '@common/posts/templates';
+import { hasSamePicture } from '@common/posts/merge-posts';
+import { postTypeOf, templates } from '@common/posts/templates';
 import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
@@ -88,7 +88,7 @@ async function finish(
       previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
     });
     const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
-    const status = looksSame(asked, post) ? 'Generated' : 'Draft';
+    const status = hasSamePicture(asked, post) ? 'Generated' : 'Draft';
     const vimblyPost = put(session, { ...post, status, generatedClubMediaId, generatedClubMedia });
     if (tell({ vimblyPost })) return;
     // Who has closed the app finds it among their notifications.
@@ -103,7 +103,7 @@ async function finish(
     const reason =
       error instanceof Refusal ? error.message : 'The picture could not be made. Please try again.';
     // What was made of it before still shows it.
-    const status = before === 'Generated' && looksSame(asked, post) ? before : 'Draft';
+    const status = before === 'Generated' && hasSamePicture(asked, post) ? before : 'Draft';
     tell({ vimblyPost: put(session, { ...post, status }), error: reason });
   }
 }
@@ -117,7 +117,7 @@ function put({ world }: Session, post: VimblyPost): VimblyPost {
 function carrier(session: Session, { renderRequest }: Order): VimblyPost {
   const id = renderRequest.template_id;
   const template = templates.find((one) => one.id === id);
-  const type = template && typeOf(template);
+  const type = template && postTypeOf(template);
   return keepPost(session, {
     postTemplateId: id,
     ...(template && { format: template.format }),

@@ -1,4 +1,4 @@
-import { looksSame } from '@common/posts/merge-posts';
+import { hasSamePicture } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
@@ -102,7 +102,7 @@ export function keepPost(
     modified: Math.max(now, (known?.modified ?? 0) + 1),
   };
   // What was made of it no longer shows it.
-  if (known?.status === 'Generated' && !looksSame(known, post)) {
+  if (known?.status === 'Generated' && !hasSamePicture(known, post)) {
     post.status = 'Draft';
   }
   postsOf(world).set(post.vimblyPostId, post);

@@ -1,4 +1,4 @@
-import { siteLook } from '@common/site-pages';
+import { websiteLookKey } from '@common/site-pages';
 import { HOUR_MS } from '@common/time';
 import type {
   ContentBlock,
@@ -85,7 +85,7 @@ export function buildSite(world: World, site: Site): void {
     };
   }
   feature(world, site, dravoVoucherId);
-  site.files.set('menu.json', JSON.stringify({ ...menu(teamIds), publishedLook: siteLook(club) }));
+  site.files.set('menu.json', JSON.stringify({ ...menu(teamIds), publishedLook: websiteLookKey(club) }));
   const moved = [{ from: '/fixtures.php', to: '/matches', status: 301 }];
   site.files.set('redirects.json', JSON.stringify({ saltmarsh: moved }));
   site.files.set('site-settings.json', JSON.stringify(settings));

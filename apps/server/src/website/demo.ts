@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
 import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
 import { at } from '../demo/tools';
@@ -30,7 +30,7 @@ export const newSite = (countryCode = ''): Site => ({
   pages: new Map(),
   // The app asks for these before there is a site.
   files: new Map([
-    ['menu.json', JSON.stringify(newMenu(languageOf({ countryCode })))],
+    ['menu.json', JSON.stringify(newMenu(websiteLanguage({ countryCode })))],
     ['sponsors.json', '{}'],
     ['site-settings.json', '{}'],
     ['site-images.json', '[]'],

@@ -1,5 +1,5 @@
 import { withoutStockImages } from '@common/branding';
-import { languageOf, siteColours } from '@common/site-pages';
+import { siteColours, websiteLanguage } from '@common/site-pages';
 import type { StoredClub } from '../world';
 import { folder } from './static';
 
@@ -34,7 +34,7 @@ const nowhere = {
 
 /** What visitors meet where the app has drawn nothing for them: in the club's language and colours, too. */
 export function notice(kind: keyof typeof texts, club: StoredClub): string {
-  const language = languageOf(club);
+  const language = websiteLanguage(club);
   const [title, text] = texts[kind][language];
   const name = escapeText(club.title);
   const { groupIcon } = withoutStockImages(club);

@@ -36,14 +36,14 @@ export function readerOf(session: Session): SiteReader {
     userAccountId: userId,
     isMember,
     canEditWebsite: isMember && session.rights.canEditWebsite,
-    partIn: (eventFixtureId) => {
+    eventRole: (eventFixtureId) => {
       view ??= new EventView(session);
       const event = view.calendar.events.get(eventFixtureId);
       if (!event) return undefined;
       if (view.reports(event)) return 'writes';
       return view.concerns(event) ? 'belongs' : undefined;
     },
-    isOn: (contactLabelId) => !!member?.roles.some(({ teamId }) => teamId === contactLabelId),
+    isOnTeam: (contactLabelId) => !!member?.roles.some(({ teamId }) => teamId === contactLabelId),
   };
 }
 

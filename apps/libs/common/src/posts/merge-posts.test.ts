@@ -1,6 +1,6 @@
 import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
-import { looksSame } from './merge-posts';
+import { hasSamePicture } from './merge-posts';
 
 it('counts a post as changed only if its picture changes', () => {
   const post = (mediaSettings: object) =>
@@ -9,6 +9,6 @@ it('counts a post as changed only if its picture changes', () => {
       sections: [{ type: 'Media', data: { mediaList: [{ mediaSettings }] } }],
     }) as unknown as VimblyPost;
   const made = post({ duration: 4 });
-  expect(looksSame(made, post({ duration: 4, mediaOptionsOpen: true, isVideo: false }))).toBe(true);
-  expect(looksSame(made, post({ duration: 5 }))).toBe(false);
+  expect(hasSamePicture(made, post({ duration: 4, mediaOptionsOpen: true, isVideo: false }))).toBe(true);
+  expect(hasSamePicture(made, post({ duration: 5 }))).toBe(false);
 });

@@ -14,7 +14,7 @@ function sentSection(section: VimblySection): VimblySection {
 }
 
 /** Whether two posts result in the same picture or video. */
-export function looksSame(one: VimblyPost, other: VimblyPost): boolean {
+export function hasSamePicture(one: VimblyPost, other: VimblyPost): boolean {
   const drawn = (post: VimblyPost) => {
     const { type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections } =
       postToSend(post);

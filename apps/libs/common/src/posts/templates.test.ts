@@ -1,6 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import { distinctColour } from './basics';
-import { drawTemplate, type Kind, type Modifications, sounds, templates, timeOf } from './templates';
+import {
+  drawTemplate,
+  sceneTime,
+  templateSounds,
+  templates,
+  type Kind,
+  type Modifications,
+} from './templates';
 
 const rows = (list: Record<string, string>[]) =>
   list.map((row, index) => ({
@@ -157,7 +164,9 @@ it('freezes a player’s video after its duration, and stops its sound', () => {
   for (const design of designs('profile')) {
     const at = (time: number) => /#t=([\d.]+)/.exec(drawTemplate(design, { ...post, ...film }, time))?.[1];
     expect([at(3), at(7), at(9)]).toEqual(['5.00', '8.00', '8.00']);
-    expect(sounds(design, { ...film, 'Media.volume': '50%' })).toMatchObject([{ from: 2, length: 6 }]);
+    expect(templateSounds(design, { ...film, 'Media.volume': '50%' })).toMatchObject([
+      { from: 2, length: 6 },
+    ]);
   }
 });
 
@@ -175,7 +184,7 @@ it('shows each player of a squad with their video, its position and sound, and t
     expect(alone.toLowerCase()).toContain('top scorer');
     const middle = [{ elements: [{ ...elements[2], x: '50%' }, elements[0], elements[1]] }];
     expect(drawTemplate(design, { ...squad, 'Players.elements': middle }, 5.5)).not.toBe(alone);
-    expect(sounds(design, squad)).toMatchObject([{ at: 4, from: 2, length: 3, volume: 0.4 }]);
+    expect(templateSounds(design, squad)).toMatchObject([{ at: 4, from: 2, length: 3, volume: 0.4 }]);
   }
 });
 
@@ -183,7 +192,7 @@ it('finds the time at which a video shows a photo', () => {
   const photos = [0, 2].map((place) => ({ name: `Photo${place}`, source: photo, duration: 4 }));
   for (const { id } of designs('photo')) {
     const reel = { 'title.text': 'Derby', 'Photos.elements': photos };
-    const times = ['title', 'Photo0', 'Photo2', 'Photo1'].map((element) => timeOf(id, reel, element));
+    const times = ['title', 'Photo0', 'Photo2', 'Photo1'].map((element) => sceneTime(id, reel, element));
     expect(times).toEqual([1, 3.5, 7.5, undefined]);
   }
 });

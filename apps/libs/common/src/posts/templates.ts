@@ -28,7 +28,7 @@ export interface Template {
   width: number;
   height: number;
   /** The second at which all elements are in place, for still pictures. */
-  still: number;
+  stillTime: number;
   /** The layers that this design uses. */
   layers: readonly string[];
 }
@@ -147,7 +147,7 @@ const drawnAs: Partial<Record<VimblyPostType, PosterKind>> = {
   drillReel: 'photo',
 };
 
-export const typeOf = ({ kind }: Template): VimblyPostType | undefined =>
+export const postTypeOf = ({ kind }: Template): VimblyPostType | undefined =>
   (Object.keys(drawnAs) as VimblyPostType[]).find((type) => drawnAs[type] === kind);
 
 /** The id of a post's template at the render service, or an empty text if there is none. */
@@ -201,7 +201,11 @@ function scenes(kind: PosterKind, sheet: Poster): Scene[] {
 }
 
 /** The second at which the video shows an element completely, or undefined if the element has no scene. */
-export function timeOf(templateId: string, modifications: Modifications, about: string): number | undefined {
+export function sceneTime(
+  templateId: string,
+  modifications: Modifications,
+  about: string,
+): number | undefined {
   const template = templates.find(({ id }) => atService(id) === templateId);
   const sheet = new Poster(sizes.Post.height, modifications, 0, length);
   const all = template ? scenes(template.kind, sheet) : [];
@@ -211,13 +215,13 @@ export function timeOf(templateId: string, modifications: Modifications, about: 
 }
 
 /** The duration of a template's video in seconds. */
-export function duration({ kind }: Template, modifications: Modifications): number {
+export function templateDuration({ kind }: Template, modifications: Modifications): number {
   const sheet = new Poster(sizes.Post.height, modifications, 0, length);
   return scenes(kind, sheet).reduce((sum, scene) => sum + scene.length, 0);
 }
 
 /** The videos whose sound is played, and the second at which each of them begins. */
-export function sounds({ kind, height, width }: Template, modifications: Modifications) {
+export function templateSounds({ kind, height, width }: Template, modifications: Modifications) {
   const tall = (1080 * height) / width;
   let [at, filmed] = [0, 0];
   return scenes(kind, new Poster(tall, modifications, 0, length)).flatMap((scene) => {
@@ -248,7 +252,7 @@ const onTheLeft = new Map<string, boolean>();
  * Whether the headline of a design is on the left if nobody has chosen a side. The answer is the same for all posts, so it
  * is only worked out once.
  */
-export function beginsLeft(templateId: string, isMoved: boolean): boolean {
+export function isHeadlineLeftByDefault(templateId: string, isMoved: boolean): boolean {
   const key = `${templateId} ${isMoved}`;
   const words = { 'headline.text': 'A', 'teamName.text': 'A', ...(isMoved && { 'headline.y': '1%' }) };
   const isLeft = onTheLeft.get(key) ?? !isChangeVisible(templateId, words, { 'headline.x_alignment': '0%' });
@@ -260,7 +264,7 @@ export function beginsLeft(templateId: string, isMoved: boolean): boolean {
  * The size of a player's picture in a design. This draws the design and measures the result, because each design is
  * different.
  */
-export function playerFrame(templateId: string): { width: number; height: number } | undefined {
+export function playerPictureSize(templateId: string): { width: number; height: number } | undefined {
   const template = templates.find(({ id }) => atService(id) === templateId);
   if (!template) return undefined;
 
@@ -269,7 +273,7 @@ export function playerFrame(templateId: string): { width: number; height: number
   const drawn = drawTemplate(
     template,
     { 'Media.source': source, 'Players.elements': [{ elements }] },
-    template.kind === 'squad' ? 5 : template.still,
+    template.kind === 'squad' ? 5 : template.stillTime,
   );
   const [, width, height] = /href="frame[^>]* width="([\d.]+)" height="([\d.]+)"/.exec(drawn) ?? [];
   return width && height ? { width: Number(width), height: Number(height) } : undefined;
@@ -287,7 +291,7 @@ export function drawLotteryBanner(modifications: Modifications): string {
 export function drawTemplate(
   template: Template,
   modifications: Modifications,
-  time = template.still,
+  time = template.stillTime,
 ): string {
   const { kind, theme, width, height } = template;
   const tall = (1080 * height) / width;

@@ -1,5 +1,5 @@
 import { isCredit } from '@common/invoices';
-import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { refuseUnless, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletIn } from '../checkout/wallet';
@@ -41,7 +41,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   // What is left of the credits stays the member's.
   if (amount <= 0) {
     const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
-    let due = toMinorUnits(sumOf(bills.map((bill) => bill.amount)));
+    let due = toMinorUnits(sumAmounts(bills.map((bill) => bill.amount)));
     const used = credits.map((credit) => {
       const part = Math.min(due, toMinorUnits(credit.amount));
       due -= part;
@@ -99,7 +99,7 @@ function debited(
     .of(payerId)
     .find(({ status }) => status === 'ACTIVE');
   refuseUnless(mandate, 'There is no bank account to take it from');
-  let credit = toMinorUnits(sumOf(credits.map(({ amount }) => amount)));
+  let credit = toMinorUnits(sumAmounts(credits.map(({ amount }) => amount)));
   const by = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
   const collected = bills.map(({ stripeInvoiceId, amount }) => {
     const part = Math.min(credit, toMinorUnits(amount));

@@ -1,7 +1,7 @@
 import { autoPayAccount } from '@common/auto-pay';
 import type { ReceivingAccounts } from '@common/invoices';
 import { isMailAddress } from '@common/mail-address';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import type { AccountsMethods } from '@common/wire/payments/accounts';
 import {
   allow,
@@ -70,7 +70,13 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     const name = clubAccountsOf(world).invitations.make(session, { kind: 'cards', email: stripeEmail });
     const url = `/outside/accounts/${name}`;
     const about = { club: safeName(clubRecord.title), link: world.origin + url };
-    const isSent = sendLetterToAddress(session, stripeEmail, languageOf(clubRecord), accountLetter, about);
+    const isSent = sendLetterToAddress(
+      session,
+      stripeEmail,
+      websiteLanguage(clubRecord),
+      accountLetter,
+      about,
+    );
     refuseUnless(isSent, 'This address has had several emails today. Please try again tomorrow.');
     return { url };
   },

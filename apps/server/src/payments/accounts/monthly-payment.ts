@@ -2,8 +2,8 @@ import {
   type AutoPayAccount,
   autoPayAccount,
   autoPayLimit,
-  fitsMonth,
   isAutoPayable,
+  isWithinMonthlyLimit,
 } from '@common/auto-pay';
 import { splitByLimit } from '@common/auto-pay-outstanding';
 import type { ContactAddress } from '@common/wire/contacts';
@@ -51,7 +51,7 @@ export function monthlyPayment(world: World, club: string): MonthlyPayment | und
     takes: (invoice) => isAutoPayable(invoice, record, account, agreed(invoice.userAccountId).limit),
     partOf: (userAccountId, invoices) => {
       const { limit } = agreed(userAccountId);
-      const fits = (one: KeptInvoice) => fitsMonth(one, record, limit);
+      const fits = (one: KeptInvoice) => isWithinMonthlyLimit(one, record, limit);
       const parts = splitByLimit(invoices.filter(fits), limit);
       const { stripeInvoices: taken, total } = parts.currentOutstanding;
       const { stripeInvoices: rest } = parts.overflowOutstanding;

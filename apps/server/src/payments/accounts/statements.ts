@@ -1,6 +1,6 @@
 import { amountToTotal } from '@common/auto-pay-outstanding';
 import { isCredit, isForCancelledEvent, isOpenInvoice } from '@common/invoices';
-import { sumOf, toMinorUnits } from '@common/money';
+import { sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -93,7 +93,7 @@ export function upToDate(statement: KeptStatement, session: Where): KeptStatemen
   const isWhole = isDebated || (isOver && taken.every(isCredit));
   const isShown = ({ stripeInvoiceId }: KeptInvoice) =>
     isWhole || !tooMuch.some((one) => one.stripeInvoiceId === stripeInvoiceId);
-  const sum = isWhole ? sumOf(lines.filter(isLeft).map(amountToTotal)) : total;
+  const sum = isWhole ? sumAmounts(lines.filter(isLeft).map(amountToTotal)) : total;
   // Where the credits are more, nothing is taken.
   return {
     ...statement,

@@ -6,7 +6,7 @@ import {
   type ReceivingAccounts,
   receivingAccounts,
 } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { REQUIRES_ACTION } from '@common/wire/payments/checkout';
 import type { Reply } from '@common/wire/wire';
 import { isDeepStrictEqual } from 'node:util';
@@ -23,7 +23,7 @@ import { teamsIn } from './joining';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
 
-const sum = (invoices: readonly KeptInvoice[]) => sumOf(invoices.map(({ amount }) => amount));
+const sum = (invoices: readonly KeptInvoice[]) => sumAmounts(invoices.map(({ amount }) => amount));
 const booksOf = ({ world, club }: Session) => ledgerOf(world)(club);
 
 /** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
@@ -192,7 +192,7 @@ function divided(
 
   const ids = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   const owed = putOffOf(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
-  if (sumOf([sum(owed), sum(waiting)]) >= deferredPaymentLimit) {
+  if (sumAmounts([sum(owed), sum(waiting)]) >= deferredPaymentLimit) {
     const accountOf = (invoice: KeptInvoice) => receivingAccounts(invoice, session.clubRecord)[way];
     const accounts = new Set(invoices.map(accountOf));
     return { later: [], now: [...invoices, ...owed.filter((one) => accounts.has(accountOf(one)))] };
@@ -208,7 +208,7 @@ function putOff(
   const { deferredPaymentLimit = 0 } = session.clubRecord;
   let owed = sum(putOffOf(session));
   const invoices = wanted.filter(({ amount }) => {
-    const total = sumOf([owed, amount]);
+    const total = sumAmounts([owed, amount]);
     if (total >= deferredPaymentLimit) return false;
     owed = total;
     return true;

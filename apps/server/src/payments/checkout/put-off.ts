@@ -1,5 +1,5 @@
 import { receivingAccounts } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
 import { runInBackground } from '../../background';
 import { Refusal, Session } from '../../handlers';
@@ -34,7 +34,7 @@ function takeAll(owed: KeptInvoice[], session: Session): void {
   for (const account of new Set(owed.map(accountOf))) {
     const invoices = owed.filter((invoice) => accountOf(invoice) === account);
     const isPaid = take(invoices, session);
-    const amount = sumOf(invoices.map((invoice) => invoice.amount));
+    const amount = sumAmounts(invoices.map((invoice) => invoice.amount));
     const { stripeInvoiceId } = invoices[0] ?? {};
     tellTaken(userId, { stripeInvoiceId, amount, paidTimestamp: isPaid ? Date.now() : -1 }, session);
   }

@@ -1,4 +1,4 @@
-import { goesMonthly, isSameCurrency } from '@common/auto-pay';
+import { allowsMonthlyPayment, isSameCurrency } from '@common/auto-pay';
 import {
   amountDue,
   canWithdrawOrder,
@@ -14,9 +14,9 @@ import {
   isSettledByCredit,
   receivingAccounts,
 } from '@common/invoices';
-import { fromMinorUnits, isValidPrice, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, isValidPrice, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import type { InvoiceProduct, InvoicesMethods, ShownSum } from '@common/wire/payments/invoices';
 import { isDeepStrictEqual } from 'node:util';
 import {
@@ -84,7 +84,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     }
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
     const { takenOff } = invoice;
-    const whole = (left: number) => sumOf([left, takenOff?.sum ?? 0]);
+    const whole = (left: number) => sumAmounts([left, takenOff?.sum ?? 0]);
     const price = { amount: whole(amount), amountCash: whole(amountCash) };
     const isDearer = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
     if (isDearer && !collectsFromAll(session, invoice)) {
@@ -419,7 +419,7 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
     const changed = changes.map(({ id, fields }) => ledger.change(id, fields, session));
     const month = monthlyPayment(session.world, session.club);
     const isLeaving = (one: KeptInvoice) =>
-      (days && one.paymentDueTimestamp > Date.now()) || (month && !goesMonthly(one, month));
+      (days && one.paymentDueTimestamp > Date.now()) || (month && !allowsMonthlyPayment(one, month));
     leaveMonths(changed.filter(isLeaving), session);
     if (notifyUser) {
       tellPayer(changed, session, former);
@@ -591,15 +591,15 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
-  const amount = sumOf([chargedAmount(invoice), isEmpty ? 0 : chargedAmount(from)]);
+  const amount = sumAmounts([chargedAmount(invoice), isEmpty ? 0 : chargedAmount(from)]);
   // A credit that made it less brought no money.
   const credits = [invoice, from].flatMap(({ credited }) => credited ?? []);
-  const sum = sumOf(credits.map((credit) => credit.sum));
+  const sum = sumAmounts(credits.map((credit) => credit.sum));
   const isWhole = from.whole && amount === chargedAmount({ ...from, ...from.whole });
   const asked = isWhole
     ? { ...from.whole, whole: undefined }
     : { amount, amountCash: amount, amountVat: includedTax(amount, from.invoiceProducts[0]?.vat) };
-  const clubIncome = sumOf([amount, -sum, -(from.stripeFee ?? 0)]);
+  const clubIncome = sumAmounts([amount, -sum, -(from.stripeFee ?? 0)]);
   const credited = credits[0] && { ...credits[0], sum };
   ledger.change(
     from.stripeInvoiceId,
@@ -715,7 +715,7 @@ function creditNote(
   money?: Partial<KeptInvoice>,
 ): KeptInvoice {
   const amount = fromMinorUnits(minor);
-  const words = creditWords[languageOf(session.clubRecord)];
+  const words = creditWords[websiteLanguage(session.clubRecord)];
   const { title: of = '', stripeProductId, stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
   const title = money ? words.part(of) : words.credit;
   const line = {

@@ -1,5 +1,5 @@
 import { isOnlyFor, isOpenInvoice } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Session } from '../../handlers';
 import { leaveMonths } from '../accounts/statements';
@@ -55,7 +55,8 @@ function oweOnce(session: Session, from: number, to: number): void {
     const isIt = (one: KeptInvoice) => soldAs(one) === product;
     const [twin, known] = [theirs.filter(isIt), own.filter(isIt)];
     if (!product || !known.length) continue;
-    const left = (asked: KeptInvoice[]) => sumOf(asked.filter(isOpenInvoice).map(({ amount }) => amount));
+    const left = (asked: KeptInvoice[]) =>
+      sumAmounts(asked.filter(isOpenInvoice).map(({ amount }) => amount));
     const dropped = left(twin) < left(known) ? known : twin;
     for (const one of dropped.filter(isOpenInvoice)) {
       withdraw(one, session);

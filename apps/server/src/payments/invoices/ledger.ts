@@ -8,7 +8,7 @@ import {
   isPaymentReceived,
   planId,
 } from '@common/invoices';
-import { fromMinorUnits, roundToCoins, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
 import type { ServerOnly } from '@common/visibility';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf, told } from '../../events/state';
@@ -112,7 +112,7 @@ export class Ledger {
     const asked = [invoice, ...this.goneBeside(invoice)].filter(({ takenOff }) => takenOff);
     const ids = asked.map(({ stripeInvoiceId }) => stripeInvoiceId);
     const parts = ids.length ? this.live((one) => ids.includes(one.creditedInvoiceId ?? 0)) : [];
-    return sumOf(parts.filter(isPaymentReceived).map(({ amount }) => amount));
+    return sumAmounts(parts.filter(isPaymentReceived).map(({ amount }) => amount));
   }
 
   /** Cash that came for an instalment stays when that is deleted. The first one left stands for it. */
@@ -249,7 +249,7 @@ export class Ledger {
   /** The money that a bank was to take is there. */
   receive(stripeInvoiceId: number, paidTimestamp: number): void {
     const invoice = this.record(stripeInvoiceId);
-    const clubIncome = sumOf([invoice.amount, -(invoice.credited?.sum ?? 0)]);
+    const clubIncome = sumAmounts([invoice.amount, -(invoice.credited?.sum ?? 0)]);
     const paid = { goCardlessStatus: 'PAID', paidTimestamp, clubIncome };
     Object.assign(invoice, paid, { editedTimestamp: this.now() });
   }
@@ -286,7 +286,7 @@ export class Ledger {
       refuseUnless(isSame, 'This payment was for something else. Please ask the treasurer of your club.');
     }
     let fixed = 20;
-    let credit = toMinorUnits(sumOf(open.filter(isCredit).map(({ amount }) => amount)));
+    let credit = toMinorUnits(sumAmounts(open.filter(isCredit).map(({ amount }) => amount)));
     const credits = open.filter(isCredit).map(({ stripeInvoiceId }) => stripeInvoiceId);
     for (const invoice of open) {
       const isMoney = !isCredit(invoice);
@@ -295,7 +295,7 @@ export class Ledger {
       const amount = isMoney ? toMinorUnits(invoice.amount) - credited : 0;
       credit -= credited;
       // The provider keeps a part of each, and the fixed part once.
-      const part = roundToCoins(fromMinorUnits(amount * 0.015 + fixed), invoice.currency);
+      const part = roundToPayableAmount(fromMinorUnits(amount * 0.015 + fixed), invoice.currency);
       const fee = Math.min(amount, toMinorUnits(part));
       if (amount) {
         fixed = 0;
@@ -401,14 +401,14 @@ export class Ledger {
 }
 
 const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({
-  amountVat: roundToCoins(amountVat, currency),
+  amountVat: roundToPayableAmount(amountVat, currency),
 });
 
 /** What is taken for some of them at once, less the credits among them. */
 export function totalOf(invoices: readonly KeptInvoice[]): { amount: number; currency: string } {
   const [currency = '', ...others] = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
   refuseUnless(!others.length, 'These are in different currencies. Please pay them one by one.');
-  return { amount: sumOf(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
+  return { amount: sumAmounts(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
 }
 
 /** By their club. */

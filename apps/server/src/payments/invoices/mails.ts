@@ -2,7 +2,7 @@ import { deferralStatus } from '@common/auto-pay';
 import { Environment } from '@common/environment';
 import { amountDue, chargedAmount, isOwed, isPayableInApp } from '@common/invoices';
 import { fullName } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { parseRegistrationLink } from '@common/registration-link';
 import type { TemplateMail } from '@common/wire/payments/invoices';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../../handlers';
@@ -77,7 +77,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
         due: wording.day(invoice.paymentDueTimestamp),
       })),
       ...(asked.length > 1 && {
-        total: wording.money(sumOf(asked.map(amountDue)), first.currency),
+        total: wording.money(sumAmounts(asked.map(amountDue)), first.currency),
       }),
       isPaidHere: asked.some((invoice) => isPayableInApp(invoice, clubRecord)),
       link: linkToPay(session),

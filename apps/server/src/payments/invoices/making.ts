@@ -1,5 +1,5 @@
 import { includedTax, instalmentNumber, receivingAccounts } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
@@ -152,12 +152,12 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
   const online = ({ cost, instalmentCost = 0 }: InvoiceProduct) => (instalment ? instalmentCost : cost);
   const cash = (price: InvoiceProduct) =>
     (instalment ? price.instalmentCostCash : price.costCash) ?? online(price);
-  const amount = sumOf(prices.map(online));
-  const amountCash = sumOf(prices.map(cash));
+  const amount = sumAmounts(prices.map(online));
+  const amountCash = sumAmounts(prices.map(cash));
   return {
     amount,
     amountCash,
-    amountVat: sumOf(prices.map((price) => includedTax(online(price), price.vat))),
+    amountVat: sumAmounts(prices.map((price) => includedTax(online(price), price.vat))),
     invoiceProducts: [...new Map(prices.map((one) => [one.stripeInvoiceProductId, one])).values()],
     stripeInvoiceItems: items.filter(({ stripeInvoiceProduct }) => prices.includes(stripeInvoiceProduct)),
     ...(!amount &&

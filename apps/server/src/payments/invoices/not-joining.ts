@@ -7,7 +7,7 @@ import {
   unusablePurchases,
 } from '@common/invoices';
 import { fullName, isWaiting } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { MINUTE_MS } from '@common/time';
 import { runLater } from '../../background';
 import { directoryOf, isDeclined } from '../../contacts/state';
@@ -63,7 +63,7 @@ export function endRequests(userAccountId: number, session: Session): void {
         reference: one.reference,
         amount: wording.money(chargedAmount(one), one.currency),
       })),
-      total: wording.money(sumOf(paid.map(chargedAmount)), first.currency),
+      total: wording.money(sumAmounts(paid.map(chargedAmount)), first.currency),
     },
   );
 }

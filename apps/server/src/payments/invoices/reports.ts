@@ -8,7 +8,7 @@ import {
   isPaymentReceived,
   isSettledByCredit,
 } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
@@ -163,7 +163,7 @@ const timeOf: Record<string, (invoice: KeptInvoice) => number> = {
 const isMoney = (invoice: KeptInvoice) => !isCredit(invoice) || isPaymentReceived(invoice);
 
 const isFine = (invoice: KeptInvoice) => kindOf(invoice) === ProductType.Fine;
-const total = (invoices: KeptInvoice[]) => sumOf(invoices.map(chargedAmount));
+const total = (invoices: KeptInvoice[]) => sumAmounts(invoices.map(chargedAmount));
 
 interface FeeFilter {
   clubSeasonId: UntrustedId;

@@ -1,6 +1,6 @@
 import { amountDue, invoiceTitle, isOwed, isPayableInApp } from '@common/invoices';
 import { fullName, guardianIdsOf } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { directoryOf } from '../../contacts/state';
 import { eventNames } from '../../events/letters';
@@ -38,7 +38,7 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
         : []),
       ...(first.notes ? [first.notes] : []),
     ],
-    total: money(sumOf(invoices.map(amountDue))),
+    total: money(sumAmounts(invoices.map(amountDue))),
     first: money(amountDue(first)),
     instalments: invoices.length,
     due: wording.day(first.paymentDueTimestamp),

@@ -1,4 +1,4 @@
-import { seasonMonth } from '@common/sports';
+import { seasonStartMonth } from '@common/sports';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import type { World } from '../../world';
@@ -8,7 +8,7 @@ export function demoSeasons(world: World, club: string): ClubSeason[] {
   const record = world.clubs.get(club);
   const zone = record?.timezone;
   const now = DateTime.now().setZone(zone);
-  const first = now.set({ month: record ? seasonMonth(record) : 8, day: 1 }).startOf('day');
+  const first = now.set({ month: record ? seasonStartMonth(record) : 8, day: 1 }).startOf('day');
   const year = now < first ? now.year - 1 : now.year;
   const season = (start: number, fields: Partial<ClubSeason>): ClubSeason => {
     const startTimestamp = first.set({ year: start }).toMillis();

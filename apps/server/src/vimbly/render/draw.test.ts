@@ -1,4 +1,4 @@
-import { duration, templates } from '@common/posts/templates';
+import { templateDuration, templates } from '@common/posts/templates';
 import { ALL_FORMATS, BufferSource, Input } from 'mediabunny';
 import { expect, it } from 'vitest';
 import { World } from '../../world';
@@ -13,5 +13,5 @@ it('tells a long film to its end', { timeout: 120_000 }, async () => {
   const job = { template_id: squad.id, output_format: 'mp4' as const, max_width: 60, modifications };
   const source = new BufferSource(await render(new World(), job));
   const film = new Input({ formats: ALL_FORMATS, source });
-  expect(await film.computeDuration()).toBeCloseTo(duration(squad, modifications), 0);
+  expect(await film.computeDuration()).toBeCloseTo(templateDuration(squad, modifications), 0);
 });

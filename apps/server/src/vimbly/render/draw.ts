@@ -1,11 +1,11 @@
 import {
   drawLotteryBanner,
   drawTemplate,
-  duration,
   lotteryBanner,
-  type Modifications,
-  sounds,
+  templateDuration,
+  templateSounds,
   templates,
+  type Modifications,
 } from '@common/posts/templates';
 import type { RenderFields } from '@common/wire/vimbly';
 import mp4 from 'h264-mp4-encoder';
@@ -63,14 +63,19 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   };
   try {
     if (template && job.output_format === 'mp4') {
-      const made = await film(frame, size, duration(template, job.modifications), job.frame_rate ?? 25);
-      const heard = sounds(template, job.modifications).flatMap(({ source, ...sound }) => {
+      const made = await film(
+        frame,
+        size,
+        templateDuration(template, job.modifications),
+        job.frame_rate ?? 25,
+      );
+      const heard = templateSounds(template, job.modifications).flatMap(({ source, ...sound }) => {
         const content = job.pictures.get(source);
         return content ? [{ ...sound, content }] : [];
       });
       return await withSound(made, heard);
     }
-    const time = parseFloat(job.snapshot_time ?? '') || (template?.still ?? 0);
+    const time = parseFloat(job.snapshot_time ?? '') || (template?.stillTime ?? 0);
     return await sharp(Buffer.from(await frame(time)))
       .png()
       .toBuffer();

@@ -18,7 +18,7 @@ import type {
   ConversationMessage,
   PendingAttachment,
 } from '@common/wire/chats';
-import { signedOutWords } from '@common/wire/connection';
+import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
 import { ChatService } from './chat.service';
 import { FilesFirstService } from './files-first.service';
 import { isSent } from './message-merge';
@@ -226,7 +226,7 @@ export class ChatAttachmentsService {
       // Signed out elsewhere, or "Refresh": it goes on once the person is in again.
       if (
         error instanceof RequestError &&
-        (error.reason === 'signedOut' || error.serverMessage === signedOutWords)
+        (error.reason === 'signedOut' || error.serverMessage === SIGNED_OUT_MESSAGE)
       )
         return;
       await this.chats.messageFailed(message);

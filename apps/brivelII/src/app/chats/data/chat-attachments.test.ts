@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { type PendingAttachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
-import { signedOutWords } from '@common/wire/connection';
+import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
 import { firstValueFrom } from 'rxjs';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -71,7 +71,7 @@ it('lets photos wait, and not fail, when their sender was signed out elsewhere',
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(8000);
   const [chat] = (await firstValueFrom(chats.getViewConversations())) ?? [];
-  device.trouble('setUpAwsSketch', { refuse: signedOutWords });
+  device.trouble('setUpAwsSketch', { refuse: SIGNED_OUT_MESSAGE });
   const files = [new File(['photo'], 'photo.jpg', { type: 'image/jpeg' })];
   await TestBed.inject(ChatAttachmentsService).sendMessage(chat!, 'Look', { files });
   const { chat: held } = await chats.getConversation(chat!.conversationId);

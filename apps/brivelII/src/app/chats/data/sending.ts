@@ -22,7 +22,7 @@ import {
   type Receipt,
   type SentMessage,
 } from '@common/wire/chats';
-import { signedOutWords } from '@common/wire/connection';
+import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
 import type { Push } from '@common/wire/wire';
 import { BehaviorSubject, filter, firstValueFrom, map, merge, race, Subject, timer } from 'rxjs';
 import { joinedLater } from './chat-list';
@@ -519,7 +519,7 @@ export abstract class Sending extends Messages {
     } catch (error) {
       const { reason, serverMessage } = error instanceof RequestError ? error : {};
       // Signed out elsewhere: it waits until the person has signed in again.
-      if (reason === 'refused' && serverMessage !== signedOutWords) {
+      if (reason === 'refused' && serverMessage !== SIGNED_OUT_MESSAGE) {
         await this.messageFailed({ ...message, sendUuid: undefined });
         // The person may have been taken out of it.
         void this.getConversationWs(conversationId);

@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { startOf } from '@common/events';
+import { eventStart } from '@common/events';
 import { fullName, isLive } from '@common/members';
 import type { VenueEvent } from '@common/wire/check-in';
 import type { Contact, Profile } from '@common/wire/contacts';
@@ -46,7 +46,7 @@ export function ownEvent(
   const own = events.filter(({ contactLabels }) =>
     contactLabels.some(({ contactLabelId }) => teams.has(contactLabelId)),
   );
-  const away = (event: VenueEvent) => Math.abs(startOf(event) - now);
+  const away = (event: VenueEvent) => Math.abs(eventStart(event) - now);
   const [nearest] = own.sort((one, another) => away(one) - away(another));
   return own.find(({ eventFixtureId }) => eventFixtureId === other?.eventFixtureId) ?? nearest;
 }

@@ -39,7 +39,7 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { imagePreview, uploadPanel, uploadPanelLook, videoPlayer } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { memberLabelIds, opensTo } from '@common/folders';
+import { isFolderOpenTo, memberLabelIds } from '@common/folders';
 import { labelsById, managerLabelIds } from '@common/members';
 import type { CustomPractice, SessionEntity, SessionFolder } from '@common/wire/club-folders';
 import type { ClubRecord } from '@common/wire/session';
@@ -279,7 +279,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected canAccess(item: FolderItem): boolean {
     const ids = this.userContactLabelIds();
-    return !isFolder(item) || !ids || opensTo(item, ids);
+    return !isFolder(item) || !ids || isFolderOpenTo(item, ids);
   }
 
   protected packOf(item: FolderItem) {

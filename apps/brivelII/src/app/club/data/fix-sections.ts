@@ -1,4 +1,4 @@
-import { isCancelled, isExistingEvent, startOf } from '@common/events';
+import { eventStart, isCancelled, isExistingEvent } from '@common/events';
 import { scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -20,11 +20,13 @@ export function fixSections(
 ): FixSection[] {
   const matches = [...events]
     .filter((event) => event.eventType === 'Fixture' && isExistingEvent(event) && !isCancelled(event))
-    .sort((one, other) => startOf(one) - startOf(other));
+    .sort((one, other) => eventStart(one) - eventStart(other));
   const results = matches
-    .filter((event) => startOf(event) < now && !!scoreText(event.homeScore) && !!scoreText(event.awayScore))
+    .filter(
+      (event) => eventStart(event) < now && !!scoreText(event.homeScore) && !!scoreText(event.awayScore),
+    )
     .reverse();
-  const fixtures = matches.filter((event) => startOf(event) >= now);
+  const fixtures = matches.filter((event) => eventStart(event) >= now);
   return teams
     .map((contactLabel) => {
       const own = (list: EventFixture[]) =>

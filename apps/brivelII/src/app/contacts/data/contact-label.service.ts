@@ -2,10 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import {
-  countsAsActive,
   isDeletedMember,
   isInCurrentSeason,
   isLabelManager,
+  isListedAsActive,
   isLive,
   isWaiting,
   labelsById,
@@ -240,7 +240,7 @@ export class ContactLabelService extends ContactLabels {
             !label.displayTeam &&
             contact.address.deleted === -1 &&
             !isWaiting(contact) &&
-            countsAsActive(contact, registrationSettings?.newMembersInactive)
+            isListedAsActive(contact, registrationSettings?.newMembersInactive)
           );
         });
       }),

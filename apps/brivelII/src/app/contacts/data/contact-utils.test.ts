@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { ageOf, countsAsActive, isAdult, isAdultMember, isDeletedMember } from '@common/members';
+import { ageOf, isAdult, isAdultMember, isDeletedMember, isListedAsActive } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
@@ -45,12 +45,12 @@ it('tells live members from deleted ones, and active ones from those who wait fo
     createdTimestamp: Date.now() - days * DAY_MS,
     invitationDateTimestamp: Date.now(),
   });
-  expect([since(10), since(90)].map((more) => countsAsActive(entered(10, more), true))).toEqual([
+  expect([since(10), since(90)].map((more) => isListedAsActive(entered(10, more), true))).toEqual([
     true,
     false,
   ]);
-  expect([entered(10), entered(20)].map((contact) => countsAsActive(contact, true))).toEqual([true, false]);
-  expect(countsAsActive(entered(20), false)).toBe(true);
+  expect([entered(10), entered(20)].map((contact) => isListedAsActive(contact, true))).toEqual([true, false]);
+  expect(isListedAsActive(entered(20), false)).toBe(true);
 });
 
 it('merges by the rules that the worker and the interface share', () => {

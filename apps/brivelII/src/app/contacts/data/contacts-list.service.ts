@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { countsAsActive, isDeletedMember, isWaiting } from '@common/members';
+import { isDeletedMember, isListedAsActive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { combineLatest, distinctUntilChanged, map, type Observable, shareReplay } from 'rxjs';
 import { AddressBookService } from './address-book.service';
@@ -58,7 +58,7 @@ export class ContactsListService {
     const listed = contacts.filter(
       (contact) =>
         (everybody || !isDeletedMember(contact)) &&
-        countsAsActive(contact, newMembersInactive) &&
+        isListedAsActive(contact, newMembersInactive) &&
         !isWaiting(contact),
     );
     this.last = { contacts, newMembersInactive, listed };

@@ -321,7 +321,7 @@ function prepared(contact: Contact, { everything, manager, money, near }: Sight)
   }
   return everything || manager || near.has(contact.userAccountId)
     ? named
-    : visibleContact({ ...NOTHING_VISIBLE, money }, named);
+    : visibleContact({ ...NOTHING_VISIBLE, monthlyPayments: money }, named);
 }
 
 /**

@@ -10,7 +10,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { calcEvContactLabels, endOf, isCancelled, isExistingEvent } from '@common/events';
+import { calcEvContactLabels, eventEnd, isCancelled, isExistingEvent } from '@common/events';
 import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -36,7 +36,7 @@ export class EventHeadComponent {
 
   readonly event = input.required<EventFixture>();
 
-  protected readonly endOf = endOf;
+  protected readonly endOf = eventEnd;
   protected readonly gone = computed(() => !isExistingEvent(this.event()));
   protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));

@@ -10,7 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { isCancelled, isUpcoming, startOf } from '@common/events';
+import { eventStart, isCancelled, isUpcoming } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -78,7 +78,7 @@ export class KestroCheckInFromEventComponent {
   );
   protected readonly isToday = computed(() => {
     const event = this.event();
-    const [start, today] = [startOf(event), this.dates.startOfToday()];
+    const [start, today] = [eventStart(event), this.dates.startOfToday()];
     const isOn = start < today ? !this.eventUtils.hasEnded(event) : !this.dates.daysLeft(start);
     return !isCancelled(event) && isOn;
   });

@@ -5,7 +5,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { calcSportCode } from '@common/events';
-import { hasScore, inningsText, outcomeOf, parseCricketScore, scoreText, sportOf } from '@common/scores';
+import { hasScore, inningsText, matchSport, outcomeOf, parseCricketScore, scoreText } from '@common/scores';
 import { CRICKET } from '@common/sports';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
@@ -51,7 +51,10 @@ export class ScoreHolderComponent {
   readonly addPhotoClicked = output();
 
   protected readonly sport = computed(() =>
-    sportOf(this.event(), this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels())),
+    matchSport(
+      this.event(),
+      this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels()),
+    ),
   );
   protected readonly isCricket = computed(() => this.sport() === CRICKET);
   protected readonly noScore = computed(() => !hasScore(this.event()));

@@ -42,7 +42,7 @@ import { Task } from '@app/shared/task';
 import { isCancelled } from '@common/events';
 import { canWithdrawOrder, chargedAmount } from '@common/invoices';
 import { fullName } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -136,7 +136,7 @@ export class TicketBookingComponent {
   protected readonly hasEnded = computed(() => this.eventUtils.hasEnded(this.event()) || this.cancelled());
   protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
   protected readonly subTotal = computed(() =>
-    sumOf(this.booked().map(({ ticketProduct }) => ticketProduct.cost)),
+    sumAmounts(this.booked().map(({ ticketProduct }) => ticketProduct.cost)),
   );
   protected readonly currency = computed(
     () => this.state().ticketProducts[0]?.currency ?? this.cps.getCurrentClub().currency,
@@ -150,7 +150,7 @@ export class TicketBookingComponent {
     if (!product || !prices.length) return '';
 
     const later = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
-    const terms = termsOf(product, { cost: this.subTotal(), instalmentCost: sumOf(later) });
+    const terms = termsOf(product, { cost: this.subTotal(), instalmentCost: sumAmounts(later) });
     return this.plans.describe(terms, this.currency(), true);
   });
 

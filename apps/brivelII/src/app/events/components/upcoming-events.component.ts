@@ -32,7 +32,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { renderedSignal } from '@app/shared/rendered-signal';
-import { currentResponse, isExistingEvent, isSelected, startOf } from '@common/events';
+import { currentResponse, eventStart, isExistingEvent, isSelected } from '@common/events';
 import { labelsById, managerLabelIds, managesAnyLabel, relativeIds } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -148,8 +148,8 @@ export class UpcomingEventsComponent {
     const coming = (this.all() ?? []).filter(
       (event) =>
         isExistingEvent(event) &&
-        startOf(event) >= this.today() &&
-        startOf(event) < this.today() + LATER * DAY_MS,
+        eventStart(event) >= this.today() &&
+        eventStart(event) < this.today() + LATER * DAY_MS,
     );
     return coming
       .slice(0, LOOKED_INTO)
@@ -185,7 +185,7 @@ export class UpcomingEventsComponent {
   );
   private readonly soon = computed(() => {
     const until = this.today() + (this.daysAhead() ?? NEAR) * DAY_MS;
-    const isSoon = (event: EventFixture) => startOf(event) >= this.today() && startOf(event) < until;
+    const isSoon = (event: EventFixture) => eventStart(event) >= this.today() && eventStart(event) < until;
     return (this.all() ?? []).filter(
       (event) =>
         isExistingEvent(event) && isSoon(event) && !isSample(event) && !this.eventUtils.hasEnded(event),

@@ -23,7 +23,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { chargedAmount, isOwed, isPaymentReceived, withoutPreviousPasses } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventType, EventUser } from '@common/wire/events';
@@ -297,7 +297,7 @@ export class EventFeesService {
     if (!received.length) return '';
 
     const amount = this.money.format(
-      sumOf(received.map(chargedAmount)),
+      sumAmounts(received.map(chargedAmount)),
       this.clubs.getCurrentClub().currency,
     );
     return this.language.text('events.editEvent.paidText', { count: received.length, amount });

@@ -10,7 +10,7 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
-import { lightOrDark, toHex } from '@common/colours';
+import { lightOrDark, toHexColour } from '@common/colours';
 import { Environment } from '@common/environment';
 import {
   calcBackgroundImage,
@@ -342,7 +342,7 @@ function isGuest({ eventUserStatus: own }: EventFixture, { userAccountId }: Cont
 /** Six digits that stand out on a map. */
 function pinColour(club: ClubRecord | undefined): string {
   const { bgColor = '', highlight } = club?.branding ?? {};
-  const colour = toHex(lightOrDark(bgColor) === 'light' ? highlight || bgColor : bgColor);
+  const colour = toHexColour(lightOrDark(bgColor) === 'light' ? highlight || bgColor : bgColor);
   return /^#[\da-f]{6}$/i.test(colour) ? colour.slice(1) : 'ff0000';
 }
 

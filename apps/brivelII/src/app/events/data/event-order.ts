@@ -1,4 +1,4 @@
-import { startOf } from '@common/events';
+import { eventStart } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 
 /** The oldest first, or with `latestFirst` the newest. What has no time yet stands first on its day. */
@@ -7,5 +7,5 @@ export function inCalendarOrder<Event extends Pick<EventFixture, 'startDate' | '
   latestFirst = false,
 ): Event[] {
   const sign = latestFirst ? -1 : 1;
-  return [...events].sort((a, b) => sign * (startOf(a) - startOf(b)));
+  return [...events].sort((a, b) => sign * (eventStart(a) - eventStart(b)));
 }

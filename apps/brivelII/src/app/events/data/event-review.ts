@@ -1,5 +1,5 @@
 import { cashCollectorId, chargedAmount, isPaymentExpected, isSettledByCredit } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -89,7 +89,7 @@ export interface ReviewTotals {
 export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
   const of = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
   const total = (some: readonly PaymentReviewRow[]) =>
-    sumOf(some.flatMap(({ invoice }) => (isSettledByCredit(invoice) ? [] : chargedAmount(invoice))));
+    sumAmounts(some.flatMap(({ invoice }) => (isSettledByCredit(invoice) ? [] : chargedAmount(invoice))));
   const [paid, pending, owing] = [of('paid'), of('pending'), of('owing')];
   return {
     counts: {
@@ -139,7 +139,7 @@ export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find):
     .filter(({ eventStatus, paidWithAutoPay }) => eventStatus === 'paid' && !paidWithAutoPay)
     .map(({ invoice }) => invoice);
   const by = (type: Invoice['paymentType'], invoices = paid) =>
-    sumOf(invoices.filter(({ paymentType }) => paymentType === type).map(chargedAmount));
+    sumAmounts(invoices.filter(({ paymentType }) => paymentType === type).map(chargedAmount));
   const known = (ids: number[]) => [...new Set(ids)].flatMap((id) => find(id) ?? []);
   const cash = paid.filter(({ paymentType }) => paymentType === 'CASH');
   return {
@@ -236,8 +236,8 @@ export function partFor(invoice: Invoice, userAccountId: number): Invoice {
     ...invoice,
     invoiceProducts,
     stripeInvoiceItems: items,
-    amount: sumOf(invoiceProducts.map(({ cost }) => cost)),
-    amountCash: sumOf(invoiceProducts.map(({ cost, costCash = cost }) => costCash)),
+    amount: sumAmounts(invoiceProducts.map(({ cost }) => cost)),
+    amountCash: sumAmounts(invoiceProducts.map(({ cost, costCash = cost }) => costCash)),
   };
 }
 

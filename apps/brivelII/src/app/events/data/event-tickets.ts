@@ -7,7 +7,7 @@ import {
   isPaymentExpected,
   isPaymentInProgress,
 } from '@common/invoices';
-import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
@@ -133,10 +133,10 @@ export function askedFor(invoice: Invoice, userAccountId: number): number {
   const covered = coveredBy(invoice);
   const { amount, partPaid = 0, stripeInvoiceItems: items } = invoice;
   const costOf = (some: readonly InvoiceItem[]) =>
-    sumOf(some.map(({ stripeInvoiceProduct: { cost } }) => cost));
+    sumAmounts(some.map(({ stripeInvoiceProduct: { cost } }) => cost));
   const own = items.filter((_, at) => covered[at]?.userAccountId === userAccountId);
   const [part, all] = costOf(items) ? [costOf(own), costOf(items)] : [own.length, items.length || 1];
-  return fromMinorUnits(Math.round((toMinorUnits(sumOf([amount, partPaid])) * part) / all));
+  return fromMinorUnits(Math.round((toMinorUnits(sumAmounts([amount, partPaid])) * part) / all));
 }
 
 /** Somebody for whom a place may be booked. */

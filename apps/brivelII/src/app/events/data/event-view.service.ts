@@ -9,10 +9,10 @@ import { Task } from '@app/shared/task';
 import {
   calcEvContactLabels,
   calcSportCode,
+  eventStart,
   isCancelled,
   isExistingEvent,
   isSelected,
-  startOf,
 } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import { isLabelManager, isWaiting, labelsById } from '@common/members';
@@ -66,7 +66,9 @@ export class EventViewService {
   readonly name = computed(() => {
     const event = this.event();
     if (!event) return undefined;
-    return [event.opponent || event.title, this.dates.dayWithYear(startOf(event))].filter(Boolean).join(', ');
+    return [event.opponent || event.title, this.dates.dayWithYear(eventStart(event))]
+      .filter(Boolean)
+      .join(', ');
   });
   /** The address of a page that may have been opened by a link; a page within others has none. */
   readonly address = signal('');

@@ -21,7 +21,7 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
-import { isPublicEvent, startOf } from '@common/events';
+import { eventStart, isPublicEvent } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
 import { hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
@@ -246,7 +246,7 @@ export class OpenEventActionsService {
     const [user, club] = [this.view.currentUser(), this.view.currentClub()];
     return (
       event.eventType === 'Fixture' &&
-      startOf(event) < Date.now() &&
+      eventStart(event) < Date.now() &&
       hasScore(event) &&
       this.view.isManager() &&
       this.newsfeedUtils.postPermission(this.view.contactLabels() ?? [], user, club)

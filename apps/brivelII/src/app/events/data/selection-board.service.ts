@@ -10,7 +10,7 @@ import type {
   SelectedInvitee,
   SelectionChangeSet,
 } from '@app/shared/data/selection-changes';
-import { calcEvContactLabels, isCancelled, isDraftSelected, isSelected, startOf } from '@common/events';
+import { calcEvContactLabels, eventStart, isCancelled, isDraftSelected, isSelected } from '@common/events';
 import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
 import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -305,7 +305,7 @@ export class SelectionBoardService {
     const pending = this.pendingUpdates();
     const playing = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
     const columns = [...events]
-      .sort((a, b) => kinds[a.eventType] - kinds[b.eventType] || startOf(a) - startOf(b))
+      .sort((a, b) => kinds[a.eventType] - kinds[b.eventType] || eventStart(a) - eventStart(b))
       .map((event): SelectionColumn => {
         const data = event.eventUsersData;
         const [contactLabel] = calcEvContactLabels(event, this.labels());

@@ -1,11 +1,11 @@
 import {
   currentResponse,
+  eventStart,
   hasEnded,
   isCancelled,
   isFullFor,
   isSelected,
   isUpcoming,
-  startOf,
 } from '@common/events';
 import { isInCurrentSeason, isLive, labelsById, managerLabelIds, managesAnyLabel } from '@common/members';
 import { DAY_MS } from '@common/time';
@@ -49,13 +49,15 @@ export function upcoming(
   const last = today + Math.max(LATER, daysAhead) * DAY_MS;
   const coming = events
     // What began before midnight may still go on.
-    .filter((event) => startOf(event) < last && (startOf(event) >= today || !hasEnded(event, today, now)))
+    .filter(
+      (event) => eventStart(event) < last && (eventStart(event) >= today || !hasEnded(event, today, now)),
+    )
     .map((event) => familyEvent(event, answersFor(event), me))
     .filter(({ people }) => people.length);
   const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
   const until = today + (daysAhead + 1) * DAY_MS;
-  const near = coming.filter(({ event }) => startOf(event) < until);
-  const later = coming.filter(({ event }) => startOf(event) >= until && !isCancelled(event));
+  const near = coming.filter(({ event }) => eventStart(event) < until);
+  const later = coming.filter(({ event }) => eventStart(event) >= until && !isCancelled(event));
   const asked = coming.flatMap(({ people }) => people.map(({ person }) => person));
   const family = new Map([...asked, ...always].map((person) => [person.userAccountId, person] as const));
   return {
@@ -117,7 +119,7 @@ export function slidesOf(
   events: readonly EventFixture[],
   today: number,
 ): { slides: EventFixture[]; first: number } {
-  const isComing = (event: EventFixture) => startOf(event) >= today;
+  const isComing = (event: EventFixture) => eventStart(event) >= today;
   const coming = events.filter(isComing);
   const slides =
     events.length <= MOST_SLIDES

@@ -22,7 +22,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isUpcoming } from '@common/events';
 import { firstInstalments } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -101,7 +101,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       ),
   );
   protected readonly total = computed(() =>
-    sumOf((this.selectedTeam() ?? []).map(({ matchFeeProduct }) => matchFeeProduct?.cost ?? 0)),
+    sumAmounts((this.selectedTeam() ?? []).map(({ matchFeeProduct }) => matchFeeProduct?.cost ?? 0)),
   );
   protected readonly currency = computed(() => this.products()[0]?.currency ?? 'gbp');
   /** Who is to pay couldn't be found out. */
@@ -359,7 +359,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     return rows.flatMap(({ eventUser, matchFeeProduct }) => {
       const { userAccountId: id } = eventUser;
       const own = invoices.filter((invoice) => coveredBy(invoice).some((one) => one.userAccountId === id));
-      const charged = (some: readonly Invoice[]) => sumOf(some.map((invoice) => askedFor(invoice, id)));
+      const charged = (some: readonly Invoice[]) => sumAmounts(some.map((invoice) => askedFor(invoice, id)));
       if (!own.length || charged(firstInstalments(own)) === matchFeeProduct?.cost) return [];
       return `${this.nameOf(eventUser)}: ${this.money.format(charged(own), this.currency())}`;
     });

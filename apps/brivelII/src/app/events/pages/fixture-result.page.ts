@@ -13,11 +13,11 @@ import { calcEvContactLabels, calcSportCode } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
 import {
   hasScore,
-  inningsRecord,
+  matchSport,
   outcomeOf,
   parseCricketScore,
   scoreText,
-  sportOf,
+  stringifyInnings,
   withHomeOrAway,
 } from '@common/scores';
 import { CRICKET } from '@common/sports';
@@ -107,7 +107,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
 
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly theSport = computed(() =>
-    sportOf(this.draft(), calcSportCode(this.club(), this.teams())),
+    matchSport(this.draft(), calcSportCode(this.club(), this.teams())),
   );
   protected readonly isCricket = computed(() => this.theSport() === CRICKET);
   protected readonly sides = computed(() => {
@@ -167,7 +167,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 
   private setRecord(side: Side, record: CricketScore): void {
-    this.change({ [side]: inningsRecord(record) });
+    this.change({ [side]: stringifyInnings(record) });
   }
 
   protected addStats(): void {

@@ -10,7 +10,7 @@ import { LoadingStateComponent } from '@app/shared/components/loading-state.comp
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { amountOf, sortByContribution } from '@common/leaderboard';
+import { contributionOf, sortByContribution } from '@common/leaderboard';
 import { DAY_MS } from '@common/time';
 import type { RewardsUser } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
@@ -85,7 +85,7 @@ export class LeaderboardsComponent {
   protected readonly top3Teams = computed(() => {
     const isSixWeeks = this.slideTwoSixWeeks();
     return sortByContribution(this.paymentData().paymentsByTeam ?? [], isSixWeeks)
-      .filter((team) => amountOf(team, isSixWeeks) > 0)
+      .filter((team) => contributionOf(team, isSixWeeks) > 0)
       .slice(0, 3);
   });
   /** Administrators see what it will be like before it begins, once it is known that nothing has come in. */

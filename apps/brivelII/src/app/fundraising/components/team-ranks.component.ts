@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { amountOf, payersOf, sortByContribution, type TeamContribution } from '@common/leaderboard';
+import { contributionOf, payerCount, sortByContribution, type TeamContribution } from '@common/leaderboard';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pounds } from '../data/pounds';
 
@@ -94,6 +94,6 @@ export class TeamRanksComponent {
 
   protected readonly rows = computed(() => sortByContribution(this.teams(), this.showSixWeeks()));
   protected readonly pounds = pounds;
-  protected readonly amountOf = amountOf;
-  protected readonly payersOf = payersOf;
+  protected readonly amountOf = contributionOf;
+  protected readonly payersOf = payerCount;
 }

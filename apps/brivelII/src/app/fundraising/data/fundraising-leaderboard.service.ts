@@ -6,12 +6,12 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
 import {
-  finished,
   leaderboard,
   type LeaderboardData,
   type LeaderboardPayments,
   monthlyBuckets,
   type PaymentBucket,
+  roundAndSortBuckets,
   weeklyBuckets,
 } from '@common/leaderboard';
 import type { Loadable } from '@common/loadable';
@@ -130,7 +130,7 @@ export class FundraisingLeaderboardService {
   }
 
   readonly initialiseWeeklyPayments = weeklyBuckets;
-  readonly processPayments = finished;
+  readonly processPayments = roundAndSortBuckets;
 
   initializeMonthlyPayments(): PaymentBucket[] {
     const club = this.currentClub;

@@ -1,6 +1,6 @@
 import { escapeMarkup } from '@app/platform/data/markup';
 import { toExternalUrl } from '@app/platform/data/urls';
-import { toHex } from '@common/colours';
+import { toHexColour } from '@common/colours';
 import { markupToText } from '@common/markup-text';
 import { ageOf, isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -56,7 +56,7 @@ export function webAddress(address = ''): string {
 }
 
 export function colour(text = '', otherwise = '#14503f'): string {
-  const found = toHex(text);
+  const found = toHexColour(text);
   return /^#[\da-f]{6}$/.test(found) ? found : otherwise;
 }
 

@@ -1,4 +1,4 @@
-import { isExistingEvent, startOf } from '@common/events';
+import { eventStart, isExistingEvent } from '@common/events';
 import { isLive } from '@common/members';
 import type { FamilyEvent, MiniUser } from '@common/wire/home';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -17,7 +17,7 @@ export function eventsByClub(
   { miniUsers, events }: { miniUsers: MiniUser[]; events: FamilyEvent[] },
   { userAccountId }: Pick<CurrentUser, 'userAccountId'>,
 ): Map<number, PersonEvents[]> {
-  const inOrder = events.filter(isExistingEvent).sort((one, other) => startOf(one) - startOf(other));
+  const inOrder = events.filter(isExistingEvent).sort((one, other) => eventStart(one) - eventStart(other));
   const people = miniUsers.filter((person) => person.userAccountId !== userAccountId || takesPart(person));
   return new Map(
     clubs.map(({ addressBookId, voucherAdmin }) => [

@@ -13,7 +13,7 @@ import { lastPlace } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { BadgesService } from '@app/shared/data/badges.service';
-import { logoOnTabs } from '@common/branding';
+import { isLogoShownOnTabs } from '@common/branding';
 import { Environment } from '@common/environment';
 import type { Rights } from '@common/rights';
 import {
@@ -126,7 +126,7 @@ export class TabShellService {
       : wideTabs(this.rights(), this.club())
     ).filter(({ name }) => this.isClubApp || name === 'dashboard'),
   );
-  readonly clubLogo = computed(() => logoOnTabs(this.club().branding));
+  readonly clubLogo = computed(() => isLogoShownOnTabs(this.club().branding));
 
   /** How much is new, by tab. */
   readonly badges: Signal<Partial<Record<string, number>>> = toSignal(

@@ -9,7 +9,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
 import { ionic } from '@app/shared/ionic';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { clubTools, mayUse, type ToolName } from '../data/club-tools';
@@ -45,7 +45,7 @@ export class ClubOverviewComponent {
 
   private readonly lineChartData = computed(() => this.data()?.invoiceOverview ?? []);
   protected readonly noPaymentData = computed(() => !this.lineChartData().some(({ income }) => income > 0));
-  protected readonly total = computed(() => sumOf(this.lineChartData().map(({ income }) => income)));
+  protected readonly total = computed(() => sumAmounts(this.lineChartData().map(({ income }) => income)));
   protected readonly bars = computed(() => {
     const days = this.lineChartData();
     const most = Math.max(...days.map(({ income }) => income), 1);

@@ -34,7 +34,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
-import { mailNameOf } from '@common/mail-name';
+import { teamEmailName } from '@common/mail-name';
 import { fullName } from '@common/members';
 import {
   BASKETBALL,
@@ -194,7 +194,7 @@ export class EditTeamDetailPage extends NoAlertBannerPage {
   protected valueChanged(change: Partial<ContactLabel>): void {
     this.edits.update((edits) => ({ ...edits, ...change }));
     if (change.name !== undefined && this.id() < 0 && !this.touchedMailName) {
-      const emailUserName = mailNameOf(change.name);
+      const emailUserName = teamEmailName(change.name);
       this.edits.update((edits) => ({ ...edits, emailUserName }));
     }
   }

@@ -20,7 +20,7 @@ import {
   relativeIds,
 } from '@common/members';
 import { MEDICAL_TAG } from '@common/registration-options';
-import { filterQuestions, sectionsOf } from '@common/registration-questions';
+import { filterQuestions, registeredSectionIds } from '@common/registration-questions';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
 import { of, switchMap } from 'rxjs';
@@ -194,7 +194,7 @@ export class MemberViewService {
     if (!contact || !questions || this.isDeleted()) return undefined;
 
     const club = this.currentClub();
-    const sections = sectionsOf(contact, questions, this.currentLabels() ?? []);
+    const sections = registeredSectionIds(contact, questions, this.currentLabels() ?? []);
     const of = (ageGroup: RegistrationAgeGroup) =>
       filterQuestions(questions, { ageGroup, live: true, sections, club, noStatements: true });
     const roles = contact.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);

@@ -8,7 +8,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { chargedAmount, isRefundable, unusablePurchases } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import { switchMap } from 'rxjs';
 
@@ -42,7 +42,7 @@ export class DeclinedPaymentsService {
         const paid = unusablePurchases(answer.stripeInvoices, id, seasons).filter(isRefundable);
         const [first] = paid;
         if (!first) return [];
-        const amount = this.money.format(sumOf(paid.map(chargedAmount)), first.currency);
+        const amount = this.money.format(sumAmounts(paid.map(chargedAmount)), first.currency);
         return [[id, this.language.text('waitingRoom.paid', { amount })] as const];
       }),
     );

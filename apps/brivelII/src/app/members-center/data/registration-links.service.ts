@@ -8,7 +8,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { mailBranding } from '@common/branding';
+import { emailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
 import { fullName, guardianIdsOf, isAdultMember, relativeIds } from '@common/members';
 import { registrationLinkFor } from '@common/registration-link';
@@ -96,7 +96,7 @@ export class RegistrationLinksService {
       email: reader.email,
       targetUserAccountId,
       dataMap: {
-        ...mailBranding(this.addressBook.currentClub),
+        ...emailBranding(this.addressBook.currentClub),
         theLink,
         firstName: reader.firstName,
         lastName: reader.lastName,

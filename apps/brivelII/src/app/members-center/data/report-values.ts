@@ -11,7 +11,7 @@ import {
   isSettledByCredit,
 } from '@common/invoices';
 import { birthdayOrEmpty, fullName, guardianIdsOf, isLive, parseGender } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { choicesOf, splitAnswer } from '@common/registration-options';
 import { answerText, hasOutdatedAnswer } from '@common/registration-questions';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -41,8 +41,8 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
   return {
     status: paid.length ? 'Paid' : isPending ? 'Pending' : 'Assigned',
     requested: day(first.createdTimestamp, 'dd/LL/yy'),
-    amountPaid: sumOf([...paid.filter(isPaymentReceived).map(chargedAmount), ...parts]),
-    amountDue: sumOf([
+    amountPaid: sumAmounts([...paid.filter(isPaymentReceived).map(chargedAmount), ...parts]),
+    amountDue: sumAmounts([
       ...invoices
         .filter((invoice) => invoice.refundedTimestamp < 1 && !isSettledByCredit(invoice))
         .map(chargedAmount),
@@ -54,7 +54,7 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
 
 /** What is late of what a member was asked to pay. */
 export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): number {
-  return sumOf(
+  return sumAmounts(
     invoices.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp < now).map(amountDue),
   );
 }
@@ -205,7 +205,7 @@ export function invoiceValue(
   const payer = find(paidById > 1 ? paidById : userAccountId);
   const values: Record<string, () => string> = {
     paymentDate: () => (paidTimestamp > 0 ? day(paidTimestamp, 'dd/MM/yyyy') : ''),
-    amount: () => sumOf([chargedAmount(invoice), partPaid]).toFixed(2),
+    amount: () => sumAmounts([chargedAmount(invoice), partPaid]).toFixed(2),
     productTitle: () => invoiceTitle(invoice),
     productDescription: () =>
       [...new Set(invoiceProducts.flatMap(({ description }) => description || []))].join(', '),

@@ -1,4 +1,4 @@
-import { firstLine } from '@common/media';
+import { firstCaptionLine } from '@common/media';
 import { fullName } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
@@ -45,7 +45,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
     return { key, values: { people: peopleText(people, wording), count: people.length } };
   }
   if (not.vimblyPost) {
-    const caption = firstLine(not.vimblyPost.generatedClubMedia?.caption) || 'no caption';
+    const caption = firstCaptionLine(not.vimblyPost.generatedClubMedia?.caption) || 'no caption';
     return known(`${S}clubMedia.${interaction}`, { caption }, `${S}clubMedia.created`);
   }
   if (not.clubMedia) return { key: `${S}media.${not.clubMedia.bgRemoved ? 'bgRemoved' : 'created'}` };

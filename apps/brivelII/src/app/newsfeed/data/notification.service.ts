@@ -19,7 +19,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { VimblyProgressService } from '@app/vimbly/data/vimbly-progress.service';
-import { firstLine } from '@common/media';
+import { firstCaptionLine } from '@common/media';
 import { isDeletedMember } from '@common/members';
 import { MINUTE_MS } from '@common/time';
 import type { Contact, RestartWarning } from '@common/wire/contacts';
@@ -445,7 +445,7 @@ export class NotificationService {
     const message = isOld
       ? 'Vimbly.ready.changed'
       : caption
-        ? this.language.text('Vimbly.ready.message', { caption: firstLine(caption) })
+        ? this.language.text('Vimbly.ready.message', { caption: firstCaptionLine(caption) })
         : 'Vimbly.ready.untitled';
     const header = `Vimbly.ready.${kind}.heading`;
     if (!(await this.alerts.confirm(header, message, 'Vimbly.ready.ok', 'Vimbly.ready.later'))) return;

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { logoOnTabs, stockLogo } from '@common/branding';
+import { isLogoShownOnTabs, stockLogoForSport } from '@common/branding';
 import { HOCKEY } from '@common/sports';
 import { expect, it } from 'vitest';
 import { BrandingService } from './branding.service';
@@ -37,9 +37,11 @@ it.each([
 });
 
 it('reads a branding with the defaults of its absent fields', () => {
-  expect(logoOnTabs({ logo: '/crest.png' })).toBe(true);
-  expect(logoOnTabs({ logo: '/crest.png', dontShowLogoOnTabs: false, logoShape: 'rectangle' })).toBe(false);
-  expect(stockLogo('/brivel/brandGFX/greyLogoActual.png', HOCKEY)).toBe(
+  expect(isLogoShownOnTabs({ logo: '/crest.png' })).toBe(true);
+  expect(isLogoShownOnTabs({ logo: '/crest.png', dontShowLogoOnTabs: false, logoShape: 'rectangle' })).toBe(
+    false,
+  );
+  expect(stockLogoForSport('/brivel/brandGFX/greyLogoActual.png', HOCKEY)).toBe(
     '/brivel/brandGFX/greyLogoHockeyActual.png',
   );
 });

@@ -1,13 +1,13 @@
 import { Injectable } from '@angular/core';
 import { isStockImage } from '@common/branding';
-import { lightOrDark, parseColour, readableTextColour, toHex } from '@common/colours';
+import { lightOrDark, parseColour, readableTextColour, toHexColour } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 
 /** Dresses the app, or a part of it, in a club's colours. The look works all else out from these. */
 @Injectable({ providedIn: 'root' })
 export class BrandingService {
   readonly lightOrDark = lightOrDark;
-  readonly rgbToHex = toHex;
+  readonly rgbToHex = toHexColour;
 
   /** An empty branding brings the app's own colours back. */
   setBrandingDirectly(branding: Branding | undefined, coverImage: string): void {
@@ -30,5 +30,5 @@ export class BrandingService {
 }
 
 function colour(text: string | undefined): string | undefined {
-  return parseColour(text) && toHex(text ?? '');
+  return parseColour(text) && toHexColour(text ?? '');
 }

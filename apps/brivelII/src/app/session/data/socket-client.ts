@@ -1,4 +1,4 @@
-import { closedByServer } from '@common/wire/connection';
+import { CLOSED_BY_SERVER_CODE } from '@common/wire/connection';
 import { type Socket, SocketOpener } from './worker-socket';
 
 /** How a connection ended: it broke, or the server sent us away. */
@@ -61,7 +61,7 @@ export class SocketClient {
     };
     socket.onclose = ({ code }) => {
       if (socket === this.socket) {
-        this.end(code === closedByServer ? '501' : 'noWs');
+        this.end(code === CLOSED_BY_SERVER_CODE ? '501' : 'noWs');
       }
     };
   }

@@ -25,7 +25,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { palette as swatches } from '@app/sign-up/data/new-club';
-import { contrast, isColourful } from '@common/colours';
+import { contrastRatio, isColourful } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -95,7 +95,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
   );
   protected readonly isHardToRead = computed(() => {
     const { bgColor = '', textColor } = this.branding();
-    return !!textColor && contrast(textColor, bgColor) < readable;
+    return !!textColor && contrastRatio(textColor, bgColor) < readable;
   });
 
   /** Where the club's website is, while its colours are wanted. */
@@ -134,7 +134,7 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     effect(() => {
       const [bgColor, highlight] = (this.sitePalette() ?? []).filter(isColourful);
       if (!bgColor || !this.onBoarding() || this.isChosen()) return;
-      const textColor = contrast('#ffffff', bgColor) < readable ? '#000000' : '#ffffff';
+      const textColor = contrastRatio('#ffffff', bgColor) < readable ? '#000000' : '#ffffff';
       untracked(() => this.change({ bgColor, textColor, highlight, tabBarLinks: textColor }));
     });
     void import('@app/chats/components/chat-message.component').then((m) =>

@@ -10,7 +10,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { cropper } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { coverOf, isStockImage } from '@common/branding';
+import { isStockImage, visibleCoverImage } from '@common/branding';
 import type { Branding } from '@common/wire/club';
 import type { FoundImage } from '@common/wire/settings';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -64,7 +64,7 @@ export class LogoOptionsComponent {
     isStockImage(this.branding().logo) ? '' : address(this.branding().logo),
   );
   protected readonly cover = computed(() => {
-    const cover = coverOf(this.club() ?? {});
+    const cover = visibleCoverImage(this.club() ?? {});
     return cover && `url(${JSON.stringify(address(cover))})`;
   });
   /** Only a shape can be filled behind the logo. */

@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { toHex } from '@common/colours';
+import { toHexColour } from '@common/colours';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -74,4 +74,4 @@ export class ColourPalettePage extends ModalScreen<string> {
   });
 }
 
-const unique = (colours: string[]) => [...new Set(colours.map(toHex))];
+const unique = (colours: string[]) => [...new Set(colours.map(toHexColour))];

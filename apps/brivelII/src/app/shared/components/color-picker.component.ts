@@ -1,7 +1,7 @@
 import { Component, CUSTOM_ELEMENTS_SCHEMA, forwardRef, signal } from '@angular/core';
 import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
 import { ionic } from '@app/shared/ionic';
-import { parseColour, toHex } from '@common/colours';
+import { parseColour, toHexColour } from '@common/colours';
 import type { InputCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -26,7 +26,7 @@ export class ColorPickerComponent implements ControlValueAccessor {
 
   writeValue(colour: string | null): void {
     if (colour) {
-      this.value.set(toHex(colour));
+      this.value.set(toHexColour(colour));
     }
   }
 

@@ -4,7 +4,7 @@ import { type Params, RouterLink } from '@angular/router';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { endOf, isCancelled, isExistingEvent } from '@common/events';
+import { eventEnd, isCancelled, isExistingEvent } from '@common/events';
 import { hasScore, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -39,7 +39,7 @@ export class EventCardComponent {
   /** Leaves out where it is. */
   readonly compact = input(false, { transform: booleanAttribute });
 
-  protected readonly endOf = endOf;
+  protected readonly endOf = eventEnd;
   /** Lists leave it out, but somebody may be looking at it, or has paid for it. */
   protected readonly gone = computed(() => !isExistingEvent(this.event()));
   protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));

@@ -16,7 +16,7 @@ import { toMediaUrl } from '@app/platform/data/urls';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { coverOf, isStockImage } from '@common/branding';
+import { isStockImage, visibleCoverImage } from '@common/branding';
 import { canSetUpClub } from '@common/rights';
 import { wait } from '@common/wait';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -62,7 +62,7 @@ export class MobileHeaderComponent {
   /** The club still has the cover that it began with. */
   private readonly bannerNeverChanged = computed(() => isStockImage(this.currentClub().bannerImage));
   protected readonly getCoverImage = computed(() => {
-    const cover = coverOf(this.currentClub());
+    const cover = visibleCoverImage(this.currentClub());
     return cover && `url(${JSON.stringify(toMediaUrl(cover))})`;
   });
   private readonly mayEdit = computed(

@@ -11,7 +11,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { MoneyService } from '@app/platform/data/money.service';
-import { decimalsOf } from '@common/money';
+import { currencyDecimals } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pastedKeys, typedOnTill } from '../data/till';
 
@@ -55,7 +55,7 @@ export class NumberInputComponent implements OnInit {
   /** Without a sign in the field, phones don't tell that somebody deletes. */
   protected readonly blank = '\u200b';
   /** A yen has no smaller unit to type. */
-  private readonly places = computed(() => Math.min(this.precision(), decimalsOf(this.currency())));
+  private readonly places = computed(() => Math.min(this.precision(), currencyDecimals(this.currency())));
   private readonly scale = computed(() => 10 ** (this.precision() - this.places()));
   protected readonly digits = linkedSignal(() => {
     const amount = this.amount().trim();

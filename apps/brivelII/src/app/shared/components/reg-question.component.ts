@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { markupToText } from '@common/markup-text';
 import { fullName } from '@common/members';
 import { choicesOf, selectedChoices, splitAnswer } from '@common/registration-options';
-import { addedTo, hasOutdatedAnswer, withAdded } from '@common/registration-questions';
+import { addedTo, appendText, hasOutdatedAnswer } from '@common/registration-questions';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -148,7 +148,7 @@ export class RegQuestionComponent {
       return { ...base, booleanValue: !!this.yes(), userValue };
     }
     if (this.isOfSeveral()) return { ...base, textValue: this.chosen().join(',') };
-    return { ...base, textValue: this.keptText() ? withAdded(this.keptText(), this.text()) : this.text() };
+    return { ...base, textValue: this.keptText() ? appendText(this.keptText(), this.text()) : this.text() };
   }
 
   private personalise(text: string): string {

@@ -1,4 +1,4 @@
-import { type BrandPreset, brandPresets, stockLogo } from '@common/branding';
+import { type BrandPreset, brandPresets, stockLogoForSport } from '@common/branding';
 import { parseColour } from '@common/colours';
 import { decodeUriSafely } from '@common/parse-url';
 import {
@@ -86,7 +86,7 @@ export function timezoneIn(countryCode: string): string {
 /** Sport 0 stands for any. */
 export function doMissingSlideStuff(sportCodeId: number): NewClubLook {
   const [{ bannerImage, ...branding }] = brandPresets as [BrandPreset];
-  const logo = stockLogo(branding.logo, sportCodeId);
+  const logo = stockLogoForSport(branding.logo, sportCodeId);
   return {
     branding: { ...branding, logo },
     bannerImage,
@@ -104,7 +104,7 @@ export function logoFor(colour: string, sportCodeId: number): string {
     return one && other ? Math.hypot(...one.slice(0, 3).map((part, at) => part - (other[at] ?? 0))) : 0;
   };
   const [nearest] = [...brandPresets].sort((a, b) => distance(a) - distance(b)) as [BrandPreset];
-  return stockLogo(nearest.logo, sportCodeId);
+  return stockLogoForSport(nearest.logo, sportCodeId);
 }
 
 /** A short code from a club's name: "St Brannoc’s School" gives "stbrannocsschool". */

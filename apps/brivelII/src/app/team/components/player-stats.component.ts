@@ -9,7 +9,7 @@ import { LoadingStateComponent } from '@app/shared/components/loading-state.comp
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
-import { startOf } from '@common/events';
+import { eventStart } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import { isLive, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -97,7 +97,7 @@ export class PlayerStatsComponent {
       const matches = [...new Map(all.map((event) => [event.eventFixtureId, event])).values()];
       const told = this.isFamily() ? matches : matches.filter((match) => this.knowsTeam(match));
       const mayHavePlayed = (match: EventFixture) =>
-        selected.has(match.eventFixtureId) || (!told.includes(match) && startOf(match) < Date.now());
+        selected.has(match.eventFixtureId) || (!told.includes(match) && eventStart(match) < Date.now());
       const scorecards = await this.scorecardsOf(matches.filter(mayHavePlayed));
       void scorecards?.late?.then((hasMore) => hasMore && this.found.reload());
       return { labels, selected, matches, told, scorecards };
@@ -116,7 +116,7 @@ export class PlayerStatsComponent {
   protected readonly isWithheld = computed(() => {
     const { matches = [], told = [] } = this.data() ?? {};
     if (!this.contact().addressLabels.some(isLive)) return false;
-    return matchesOf(matches, 'all').some((match) => startOf(match) < Date.now() && !told.includes(match));
+    return matchesOf(matches, 'all').some((match) => eventStart(match) < Date.now() && !told.includes(match));
   });
   protected readonly cricketDetails = computed(() => {
     const cards = [...(this.data()?.scorecards?.cards.values() ?? [])];

@@ -1,4 +1,4 @@
-import { isCancelled, isExistingEvent, isSelected, startOf } from '@common/events';
+import { eventStart, isCancelled, isExistingEvent, isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { percentage } from './season-stats';
@@ -24,7 +24,7 @@ export function attendedEvents(
     (event) =>
       isExistingEvent(event) &&
       !isCancelled(event) &&
-      startOf(event) < now &&
+      eventStart(event) < now &&
       (event.eventType === 'Training' || (incSelection && event.eventType === 'Fixture')),
   );
 }

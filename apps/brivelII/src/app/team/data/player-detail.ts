@@ -1,4 +1,4 @@
-import { calcSportCode, startOf } from '@common/events';
+import { calcSportCode, eventStart } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -25,7 +25,7 @@ export function playerDetail(
   told: readonly EventFixture[] = matches,
   now = Date.now(),
 ): TeamDetail[] {
-  const past = matches.filter((match) => startOf(match) < now);
+  const past = matches.filter((match) => eventStart(match) < now);
   const played = past.filter(({ eventFixtureId }) => selected.has(eventFixtureId));
   // Somebody may have come on without having been picked.
   const scored = past.filter(({ statistics = [] }) =>
@@ -37,7 +37,7 @@ export function playerDetail(
     .map((team) => {
       const isOfTeam = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team.contactLabelId);
       const own = played.filter(isOfTeam);
-      const known = told.filter((match) => isOfTeam(match) && startOf(match) < now);
+      const known = told.filter((match) => isOfTeam(match) && eventStart(match) < now);
       const sum = countStats(past.filter(isOfTeam), userAccountId, calcSportCode(club, [team]));
       const counts = Object.entries(sum) as [StatKind, number][];
       return {

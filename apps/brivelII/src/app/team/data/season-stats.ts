@@ -1,6 +1,6 @@
 import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
 import type { Scorecards } from '@app/events/data/play-cricket.service';
-import { isCancelled, isExistingEvent, isSelected, startOf } from '@common/events';
+import { eventStart, isCancelled, isExistingEvent, isSelected } from '@common/events';
 import { outcomeOf } from '@common/scores';
 import { CRICKET, FOOTBALL, HOCKEY, RUGBY } from '@common/sports';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -46,7 +46,7 @@ export function performanceOf(matches: readonly EventFixture[], now = Date.now()
     if (outcome) {
       sum.played++;
       sum[outcome]++;
-    } else if (startOf(match) < now) {
+    } else if (eventStart(match) < now) {
       sum.noResult++;
     }
   }
@@ -143,7 +143,7 @@ export interface Told {
 export const untold = ({ answers, teams }: Told, now = Date.now()): string[] => [
   ...(answers.length ? [] : ['available']),
   ...(teams.length ? [] : ['selected']),
-  ...(teams.some((match) => startOf(match) < now) ? [] : ['played']),
+  ...(teams.some((match) => eventStart(match) < now) ? [] : ['played']),
 ];
 
 export function memberRows(
@@ -154,7 +154,7 @@ export function memberRows(
   { answers, teams }: Told = { answers: matches, teams: matches },
   now = Date.now(),
 ): MemberRow[] {
-  const isPast = (match: EventFixture) => startOf(match) < now;
+  const isPast = (match: EventFixture) => eventStart(match) < now;
   const past = matches.filter(isPast);
   const pastTeams = teams.filter(isPast);
   return members.map((contact) => {

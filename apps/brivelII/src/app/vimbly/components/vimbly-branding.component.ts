@@ -5,7 +5,7 @@ import { ColourScanService } from '@app/settings/data/colour-scan.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { toHex } from '@common/colours';
+import { toHexColour } from '@common/colours';
 import { templateId, usesSetting } from '@common/posts/templates';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -58,7 +58,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
   private readonly player = inject(VimblyPlayerVisService);
 
   protected readonly swatches = swatches;
-  protected readonly hex = toHex;
+  protected readonly hex = toHexColour;
   /** Which colour a swatch changes. */
   protected readonly chosen = signal<Colour>('primary');
   protected readonly colours = computed(
@@ -71,7 +71,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
   /** The post no longer wears what the club wears. */
   protected readonly needReset = computed(() => {
     const [own, club] = [this.colours(), clubColours(this.currentClub().branding)];
-    return (Object.keys(club) as Colour[]).some((name) => toHex(own[name]) !== toHex(club[name]));
+    return (Object.keys(club) as Colour[]).some((name) => toHexColour(own[name]) !== toHexColour(club[name]));
   });
   protected readonly hasStripes = computed(() => usesSetting(templateOf(this.post()), 'Stripes.visible'));
   /** A shirt is scanned by a device with a camera at hand. */
@@ -100,7 +100,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
   }
 
   protected paint(colour: string): void {
-    if (toHex(colour) !== toHex(this.colours()[this.chosen()])) {
+    if (toHexColour(colour) !== toHexColour(this.colours()[this.chosen()])) {
       this.update({ colours: { ...this.colours(), [this.chosen()]: colour } });
     }
   }

@@ -1,7 +1,7 @@
 import { Component, computed, signal } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { beginsLeft, usesSetting } from '@common/posts/templates';
+import { isHeadlineLeftByDefault, usesSetting } from '@common/posts/templates';
 import type { VimblyLayoutData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { templateOf } from '../data/rendering.service';
@@ -28,7 +28,7 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
   protected readonly alignment = computed(() => {
     const { alignment, headlinePosition = 0, headlineScale = 100 } = this.data();
     const isMoved = headlinePosition !== 0 || headlineScale !== 100;
-    return alignment ?? (beginsLeft(templateOf(this.post()), isMoved) ? 'Left' : undefined);
+    return alignment ?? (isHeadlineLeftByDefault(templateOf(this.post()), isMoved) ? 'Left' : undefined);
   });
   protected readonly hasTitle = computed(() => !!this.data().hasTitle && this.post().type !== 'squad');
   protected readonly placeholder = computed(

@@ -1,4 +1,4 @@
-import { startOf } from '@common/events';
+import { eventStart } from '@common/events';
 import type { VimblyEventEntry, VimblyFixture } from '@common/wire/vimbly';
 
 /** A row of the list that is put together: a match, or words between them. */
@@ -88,7 +88,7 @@ export function sortFixtures(fixtures: readonly VimblyFixture[], by: 'date' | 'n
   const name = ({ teamName = '' }: VimblyFixture) => teamName;
   return [...fixtures].sort((one, other) =>
     by === 'date'
-      ? startOf(one) - startOf(other)
+      ? eventStart(one) - eventStart(other)
       : name(one).localeCompare(name(other), undefined, { sensitivity: 'base' }),
   );
 }

@@ -5,7 +5,7 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { calcSportCode, isCancelled, isPublicEvent, startOf } from '@common/events';
+import { calcSportCode, eventStart, isCancelled, isPublicEvent } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import { isInCurrentSeason, isLive, labelsById } from '@common/members';
 import { hasMatchResult, isCricketMatch, outcomeOf, parseCricketScore } from '@common/scores';
@@ -107,7 +107,7 @@ export class GraphicFixturesService {
         event.eventType === 'Fixture' &&
         isReal(event) &&
         event.contactLabelIds.some((id) => ids.has(id)) &&
-        (isPlayed ? startOf(event) < Date.now() : startOf(event) > Date.now()),
+        (isPlayed ? eventStart(event) < Date.now() : eventStart(event) > Date.now()),
     );
     return this.eventUtils.eventSort(events, isPlayed)[0];
   }

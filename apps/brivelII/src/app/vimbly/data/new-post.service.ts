@@ -4,7 +4,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { fromUserType } from '@app/events/data/event-roles';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { isDraftSelected, isSelected, startOf } from '@common/events';
+import { eventStart, isDraftSelected, isSelected } from '@common/events';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
 import { hasMatchResult, isCricketMatch } from '@common/scores';
@@ -324,7 +324,7 @@ export class NewPostService {
       item.resourceTags.some(({ targetType, targetId }) => targetType === type && ids.includes(targetId));
     return (
       photos.find((item) => shows(item, 'EVENT_FIXTURE', [eventFixtureId])) ??
-      photos.find((item) => item.created > startOf(event) && shows(item, 'CONTACT_LABEL', contactLabelIds))
+      photos.find((item) => item.created > eventStart(event) && shows(item, 'CONTACT_LABEL', contactLabelIds))
     );
   }
 

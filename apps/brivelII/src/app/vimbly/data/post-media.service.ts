@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService } from '@app/shared/modal.service';
-import { playerFrame } from '@common/posts/templates';
+import { playerPictureSize } from '@common/posts/templates';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyMediaBase, VimblyMediaSettings, VimblyPost } from '@common/wire/vimbly';
@@ -63,7 +63,7 @@ export class PostMediaService {
     item: ClubMedia,
     settings: VimblyMediaSettings,
     post?: VimblyPost,
-    base: VimblyMediaBase | undefined = post && playerFrame(templateOf(post)),
+    base: VimblyMediaBase | undefined = post && playerPictureSize(templateOf(post)),
   ): Promise<VimblyMediaSettings | undefined> {
     return this.player.whileHidden(() => this.editing.alignMedia(item, settings, base));
   }

@@ -1,10 +1,10 @@
 import { Environment } from '@common/environment';
 import {
   drawTemplate,
-  duration,
+  templateDuration,
+  templates,
   type Modifications,
   type Template,
-  templates,
 } from '@common/posts/templates';
 import { showDrawing } from './show-drawing';
 
@@ -82,7 +82,8 @@ class DrawnPlayer implements PreviewPlayer {
     if (passed >= FRAME - 2 && this.template) {
       this.lastFrame = now;
       // After a pause in the background it goes on where it was.
-      this.time = (this.time + Math.min(passed, 200) / 1000) % duration(this.template, this.modifications);
+      this.time =
+        (this.time + Math.min(passed, 200) / 1000) % templateDuration(this.template, this.modifications);
       this.draw();
     }
     this.request = requestAnimationFrame((next) => this.frame(next));

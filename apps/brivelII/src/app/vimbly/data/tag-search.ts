@@ -1,5 +1,5 @@
 import { normaliseForSearch } from '@app/shared/data/search-text';
-import { isExistingEvent, startOf } from '@common/events';
+import { eventStart, isExistingEvent } from '@common/events';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -43,6 +43,6 @@ export function searchTags(term: string, { people, teamsOf, teams, events }: Tag
 
 /** Photos are of what was just played, or is about to be. */
 function nearestFirst(events: readonly EventFixture[]): EventFixture[] {
-  const away = (event: EventFixture) => Math.abs(startOf(event) - Date.now());
+  const away = (event: EventFixture) => Math.abs(eventStart(event) - Date.now());
   return events.filter(isExistingEvent).sort((one, other) => away(one) - away(other));
 }

@@ -29,9 +29,9 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import {
-  countsAsActive,
   isDeletedMember,
   isInCurrentSeason,
+  isListedAsActive,
   isLive,
   isWaiting,
   labelsById,
@@ -281,7 +281,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
             !isDeletedMember(contact) &&
             !isWaiting(contact) &&
             (mayBeNew
-              ? countsAsActive(contact, club.registrationSettings?.newMembersInactive)
+              ? isListedAsActive(contact, club.registrationSettings?.newMembersInactive)
               : isListed(contact, club)) &&
             !this.isExcluded(contact),
         ),

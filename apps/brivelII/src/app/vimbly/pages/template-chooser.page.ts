@@ -15,7 +15,7 @@ import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { isCancelled, startOf } from '@common/events';
+import { eventStart, isCancelled } from '@common/events';
 import { mediaName } from '@common/media';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -188,7 +188,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private wanted(): VimblyPostType[] {
     const event = this.event();
     if (this.media()) return ['profile', 'polaroidReel', 'result'];
-    if (event) return startOf(event) < Date.now() && !isCancelled(event) ? ['result'] : ['teamsheet'];
+    if (event) return eventStart(event) < Date.now() && !isCancelled(event) ? ['result'] : ['teamsheet'];
     const isAfterTheWeekend = [0, 1].includes(new Date().getDay());
     return isAfterTheWeekend ? ['results', 'squad'] : ['fixtures', 'squad'];
   }

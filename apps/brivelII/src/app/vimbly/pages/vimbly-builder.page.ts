@@ -34,7 +34,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import { fullName } from '@common/members';
 import { postToSend } from '@common/posts/merge-posts';
-import { timeOf } from '@common/posts/templates';
+import { sceneTime } from '@common/posts/templates';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblySection, VimblySectionType, VimblySponsor } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -111,7 +111,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** Who changes a later part of a film sees that part. */
   protected readonly from = computed(() => {
     const looksAt = this.socialPostUpdater().looksAt();
-    const time = looksAt && untracked(() => timeOf(this.template(), this.modifications(), looksAt.element));
+    const time =
+      looksAt && untracked(() => sceneTime(this.template(), this.modifications(), looksAt.element));
     return time === undefined ? undefined : { time };
   });
   /** What was made of it no longer shows it. */

@@ -27,7 +27,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { firstLine } from '@common/media';
+import { firstCaptionLine } from '@common/media';
 import { postToSend } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
@@ -157,7 +157,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
     const { club } = this.club();
     const id = sectionOf(post, 'EventInfo')?.data.eventFixtureId;
-    const title = firstLine(this.media()?.caption);
+    const title = firstCaptionLine(this.media()?.caption);
     const page = `${Environment.webHost}/club/${club}`;
     return { title, description: title, eventUrl: id ? `${page}/event/${id}` : page };
   });
@@ -172,7 +172,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       : '';
   });
   /** For who can't see it. */
-  protected readonly title = computed(() => this.about()?.title || firstLine(this.sharingText()));
+  protected readonly title = computed(() => this.about()?.title || firstCaptionLine(this.sharingText()));
   protected readonly showText = computed(() => !!this.about()?.eventUrl && !!this.sharingText());
   protected readonly doCopyToClipboard = signal(true);
 

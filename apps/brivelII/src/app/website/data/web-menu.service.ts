@@ -5,7 +5,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { NetworkService } from '@app/platform/data/network.service';
 import { firstDefinedValue } from '@common/loadable';
-import { languageOf, siteLook } from '@common/site-pages';
+import { websiteLanguage, websiteLookKey } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
@@ -146,7 +146,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
    * so has who changed the look of all pages, unless it was published `withPages`.
    */
   setPublished(built: number | undefined, withPages: boolean): Promise<boolean> {
-    const publishedLook = siteLook(this.clubs.getCurrentClub());
+    const publishedLook = websiteLookKey(this.clubs.getCurrentClub());
     return this.write(undefined, (menu) => {
       const { editedTimestamp, lookEditedTimestamp = 0, lastPublishedTimestamp: last = 0 } = menu;
       const isLate = !!built && built > 0 && editedTimestamp !== built;
@@ -224,7 +224,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   /** The club has another name, badge or colours since its site was published: each page shows them. */
   private async followClub(club: ClubRecord, menu: SiteMenu): Promise<void> {
     const { publishedLook, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;
-    const isOther = !!publishedLook && publishedLook !== siteLook(club);
+    const isOther = !!publishedLook && publishedLook !== websiteLookKey(club);
     if (isOther && lookEditedTimestamp <= lastPublishedTimestamp && this.writer.mayEdit(club)) {
       await this.lookChanged();
     }
@@ -260,7 +260,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
   private async readDefault(club: ClubRecord): Promise<SiteMenu | undefined> {
     if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return undefined;
     try {
-      const address = `/brivel/webDefault/menu.json?dt=${Date.now()}&language=${languageOf(club)}`;
+      const address = `/brivel/webDefault/menu.json?dt=${Date.now()}&language=${websiteLanguage(club)}`;
       const plain = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu;
       // Two webmasters may begin a site at once: they work on the same entries.
       const mainMenu = plain.mainMenu.map((item, place) => ({

@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { calcBackgroundImage, calcEvContactLabels } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import { mergeChanges } from '@common/merge-changes';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
@@ -331,7 +331,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   /** They are stored once somebody saves them. */
   private async defaultPages(club: ClubRecord): Promise<SitePage[] | undefined> {
     try {
-      const address = `/brivel/webDefault/pages.json?dt=${Date.now()}&language=${languageOf(club)}`;
+      const address = `/brivel/webDefault/pages.json?dt=${Date.now()}&language=${websiteLanguage(club)}`;
       const pages = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SitePage[];
       const { dravoVoucherId } = club;
       return pages.map((page) => ({ ...blankPage(), ...page, dravoVoucherId, sitesPageId: -1 }));

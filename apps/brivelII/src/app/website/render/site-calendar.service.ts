@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { markupNodes } from '@app/platform/data/markup';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { calcEvContactLabels, isCancelled, isForGroupsOnly, startOf } from '@common/events';
+import { calcEvContactLabels, eventStart, isCancelled, isForGroupsOnly } from '@common/events';
 import { isLive } from '@common/members';
 import { hasScore, outcomeOf, scoreText } from '@common/scores';
 import type { ContactLabel, TeamSiteData } from '@common/wire/contacts';
@@ -125,7 +125,7 @@ export class SiteCalendarService {
     });
     return {
       entries: named.map(({ event, team }) => this.entry(event, team, club)),
-      upcoming: named.filter(({ event }) => startOf(event) >= today),
+      upcoming: named.filter(({ event }) => eventStart(event) >= today),
       months: [this.dates.toFormat(from, 'yyyy-MM'), this.dates.toFormat(to, 'yyyy-MM')],
     };
   }
@@ -135,7 +135,7 @@ export class SiteCalendarService {
     const isMatch = eventType === 'Fixture';
     const isOver = isMatch && hasScore(event) && !isCancelled(event);
     return {
-      day: this.dates.toFormat(startOf(event), 'yyyy-MM-dd'),
+      day: this.dates.toFormat(eventStart(event), 'yyyy-MM-dd'),
       time: matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : '',
       kind: eventType.toLowerCase() as CalendarEntry['kind'],
       at: isMatch && homeFixture !== 'Unknown' ? homeFixture : '',
@@ -184,7 +184,7 @@ export function isChosen(
   now: number,
   today: number,
 ): boolean {
-  const start = startOf(event);
+  const start = eventStart(event);
   return event.eventType !== 'Fixture' || (!!fixtures && start >= today) || (!!results && start < now);
 }
 

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { toMediaUrl } from '@app/platform/data/urls';
-import { isCancelled, startOf } from '@common/events';
+import { eventStart, isCancelled } from '@common/events';
 import { hasScore, scoreText } from '@common/scores';
 import { pageAddress } from './site-address';
 import type { CompMatch } from './site-competitions.service';
@@ -59,7 +59,7 @@ export class SiteCompMatchComponent {
     const { matchCentre } = this.match();
     return matchCentre ? pageAddress(matchCentre) : null;
   });
-  protected readonly date = computed(() => this.dates.toFormat(startOf(this.match().event), 'dd LLL'));
+  protected readonly date = computed(() => this.dates.toFormat(eventStart(this.match().event), 'dd LLL'));
   protected readonly time = computed(() => {
     const { matchTime } = this.match().event;
     return matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.siteLanguage.word('time to follow');

@@ -3,7 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { isDemoVenue } from '@app/events/data/demo-fixture';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { isPublicEvent, isUpcoming, startOf } from '@common/events';
+import { eventStart, isPublicEvent, isUpcoming } from '@common/events';
 import { isInCurrentSeason } from '@common/members';
 import { hasScore } from '@common/scores';
 import { DAY_MS, HOUR_MS } from '@common/time';
@@ -71,7 +71,7 @@ export class SiteEventsService {
 export function splitMatches(events: readonly EventFixture[], now: number): Matches {
   const isTimed = ({ matchTime }: EventFixture) => matchTime > 0;
   const isOver = (event: EventFixture) =>
-    startOf(event) < now && (isTimed(event) || hasScore(event) || !isUpcoming(event, now));
+    eventStart(event) < now && (isTimed(event) || hasScore(event) || !isUpcoming(event, now));
   const isNext = (event: EventFixture) =>
     isTimed(event) ? event.matchTime >= now - HOUR_MS : !isOver(event);
   return { fixtures: events.filter(isNext), results: events.filter(isOver).reverse() };

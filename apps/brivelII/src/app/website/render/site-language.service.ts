@@ -2,7 +2,7 @@ import { computed, inject, Injectable } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
-import { languageOf } from '@common/site-pages';
+import { websiteLanguage } from '@common/site-pages';
 import type { EventVenue } from '@common/wire/events';
 import type { PageTag } from '@common/wire/website';
 import { english, type SiteWord, spanish } from './site-words';
@@ -14,7 +14,7 @@ export class SiteLanguageService {
   private readonly club = toSignal(inject(ClubService).currentClub);
   private readonly country = computed(() => this.club()?.countryCode?.toUpperCase() || 'GB');
 
-  readonly current = computed(() => languageOf({ countryCode: this.country() }));
+  readonly current = computed(() => websiteLanguage({ countryCode: this.country() }));
   readonly locale = computed(() => `${this.current()}-${this.country()}`);
 
   word(text: SiteWord, values: Record<string, string | number> = {}): string {

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { isCancelled, startOf } from '@common/events';
+import { eventStart, isCancelled } from '@common/events';
 import { hasScore, isCricketMatch, outcomeOf, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { pageAddress } from './site-address';
@@ -63,7 +63,7 @@ export class SiteEventComponent {
     this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
   );
   protected readonly place = computed(() => (this.event().homeFixture === 'Away' ? 'Away' : 'At home'));
-  private readonly start = computed(() => startOf(this.event()));
+  private readonly start = computed(() => eventStart(this.event()));
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
   protected readonly datetime = computed(() =>
@@ -120,7 +120,7 @@ export class SiteResultComponent {
   protected readonly href = computed(() =>
     this.opens() ? pageAddress(eventPath(this.event().eventFixtureId)) : null,
   );
-  protected readonly date = computed(() => this.dates.toFormat(startOf(this.event()), 'LLL dd'));
+  protected readonly date = computed(() => this.dates.toFormat(eventStart(this.event()), 'LLL dd'));
   protected readonly showScore = computed(() => hasScore(this.event()) && !this.isCancelled());
   protected readonly outcome = computed(() => (this.showScore() ? outcomeOf(this.event()) : undefined));
   protected readonly number = computed(() =>

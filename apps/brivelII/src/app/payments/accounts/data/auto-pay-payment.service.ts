@@ -4,7 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { agreedLimit, autoPayAccount } from '@common/auto-pay';
+import { agreedMonthlyLimit, autoPayAccount } from '@common/auto-pay';
 import { relativeIds } from '@common/members';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -80,7 +80,7 @@ export class AutoPayPaymentService {
     );
     // Whom an officer named as payer has to agree to how much first: nothing would be taken before.
     const hasAgreed = [self, ...children].some(
-      (one) => one?.address?.autoPayerId === self.userAccountId && agreedLimit(club, one) > 0,
+      (one) => one?.address?.autoPayerId === self.userAccountId && agreedMonthlyLimit(club, one) > 0,
     );
     if (hasAgreed) {
       await this.alertActions();

@@ -8,7 +8,13 @@ import { ClubAttributesService } from '@app/shared/data/club-attributes.service'
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
-import { agreedLimit, autoPayAccount, autoPayLimit, isAutoPayable, requestedLimit } from '@common/auto-pay';
+import {
+  agreedMonthlyLimit,
+  autoPayAccount,
+  autoPayLimit,
+  isAutoPayable,
+  requestedMonthlyLimit,
+} from '@common/auto-pay';
 import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isDeletedMember, isLive } from '@common/members';
 import { DAY_MS } from '@common/time';
@@ -207,7 +213,7 @@ export class AutoPayService extends AutoPayStatements {
     const isOpen = (member: Pick<CurrentUser, 'address'>) =>
       !member.address?.autoPayerId ||
       (member.address.autoPayerId === user.userAccountId &&
-        requestedLimit(club, member) > agreedLimit(club, member));
+        requestedMonthlyLimit(club, member) > agreedMonthlyLimit(club, member));
     const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && isOpen(child));
     const isCovered = await this.contactInAutoPaySection(user, club);
     const isAsked = isCovered && (!hasAgreed || isOpen(user));

@@ -8,7 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { isDeferredInvoice, type ReceivingAccounts, receivingAccounts } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -44,7 +44,7 @@ export class PaymentWordsService {
     shown: readonly Invoice[],
     way: keyof ReceivingAccounts,
   ): Promise<Omit<Paying, 'what'> | false> {
-    const [now, before] = [invoices, shown].map((list) => sumOf(list.map(({ amount }) => amount)));
+    const [now, before] = [invoices, shown].map((list) => sumAmounts(list.map(({ amount }) => amount)));
     const changed =
       now === before
         ? ''
@@ -54,7 +54,7 @@ export class PaymentWordsService {
     const putOff = await this.putOff(invoices, way);
     if (!putOff) return false;
 
-    const amount = this.format(sumOf([now ?? 0, putOff.more]));
+    const amount = this.format(sumAmounts([now ?? 0, putOff.more]));
     const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
     return { amount, yes, remarks: [changed, putOff.remark].filter(Boolean) };
   }
@@ -92,14 +92,14 @@ export class PaymentWordsService {
       balances.map(({ balance }) => balance),
       invoices.filter(isOwn).map(({ amount }) => amount),
       waiting.map(({ amount }) => amount),
-    ].map(sumOf) as [number, number, number];
-    const before = sumOf([all, -again]);
+    ].map(sumAmounts) as [number, number, number];
+    const before = sumAmounts([all, -again]);
     const limit = this.format(deferredPaymentLimit);
-    if (sumOf([before, now]) >= deferredPaymentLimit) {
+    if (sumAmounts([before, now]) >= deferredPaymentLimit) {
       const club = this.clubs.getCurrentClub();
       const accounts = new Set(invoices.map((one) => receivingAccounts(one, club)[way]));
       const along = balances.filter((one) => accounts.has(one.accounts[way])).map(({ balance }) => balance);
-      const more = sumOf([...along, -again]);
+      const more = sumAmounts([...along, -again]);
       if (more <= 0) return nothing;
       const amount = this.format(more);
       const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
@@ -136,7 +136,7 @@ export class PaymentWordsService {
 
   /** Banks take some days for a direct debit. */
   private async tellPaid(invoices: Invoice[]): Promise<void> {
-    const amount = this.format(sumOf(invoices.map((invoice) => invoice.amount)));
+    const amount = this.format(sumAmounts(invoices.map((invoice) => invoice.amount)));
     if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
       return this.cards.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
     }

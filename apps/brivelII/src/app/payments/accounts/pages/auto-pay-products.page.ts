@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { Task } from '@app/shared/task';
-import { type AutoPayAccount, canBeTakenMonthly } from '@common/auto-pay';
+import { type AutoPayAccount, canPayProductMonthly } from '@common/auto-pay';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -145,7 +145,7 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
     return (this.products.value() || []).filter(
       (product) =>
         product.deletedTimestamp === -1 &&
-        canBeTakenMonthly(product, this.selectedPaymentAccount(), autoPayLimit) === isAvailable,
+        canPayProductMonthly(product, this.selectedPaymentAccount(), autoPayLimit) === isAvailable,
     );
   }
 }

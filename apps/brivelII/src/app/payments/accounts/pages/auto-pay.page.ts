@@ -8,9 +8,9 @@ import { UserAttributesService } from '@app/shared/data/user-attributes.service'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { requestedLimit } from '@common/auto-pay';
+import { requestedMonthlyLimit } from '@common/auto-pay';
 import { dependantIdsOf, guardianIdsOf, isDeletedMember } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -84,7 +84,9 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   });
   /** What may be taken for all who are ticked. */
   protected readonly agreedTotal = computed(() =>
-    sumOf(this.people().flatMap((one) => (this.checked().has(one.userAccountId) ? this.wanted(one) : []))),
+    sumAmounts(
+      this.people().flatMap((one) => (this.checked().has(one.userAccountId) ? this.wanted(one) : [])),
+    ),
   );
   protected readonly userTotal = computed(() =>
     [this.targetContact(), ...this.dependants()]
@@ -148,7 +150,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   }
 
   protected wanted(member: CurrentUser | Contact): number {
-    return requestedLimit(this.currentClub(), member);
+    return requestedMonthlyLimit(this.currentClub(), member);
   }
 
   /** Somebody else pays for the member already. People may always begin to pay for themselves. */

@@ -7,7 +7,7 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -30,7 +30,7 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
   readonly clubDueDate = input.required<number>();
   readonly currency = input.required<string>();
 
-  protected readonly totalPaid = computed(() => sumOf(this.paymentsMade().map(({ amount }) => amount)));
+  protected readonly totalPaid = computed(() => sumAmounts(this.paymentsMade().map(({ amount }) => amount)));
   /** Banks take some days for a direct debit. */
   protected readonly isOnItsWay = computed(() =>
     this.paymentsMade().some(({ paidTimestamp }) => paidTimestamp <= 0),
@@ -38,8 +38,8 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
   /** The balances hold what was put off earlier, too. */
   protected readonly totalOutstanding = computed(() =>
     this.deferredBalances().length
-      ? sumOf(this.deferredBalances().map(({ balance }) => balance))
-      : sumOf(this.deferredInvoices().map(({ amount }) => amount)),
+      ? sumAmounts(this.deferredBalances().map(({ balance }) => balance))
+      : sumAmounts(this.deferredInvoices().map(({ amount }) => amount)),
   );
   /** Without a balance there is still the club's limit to be told. */
   protected readonly balances = computed<Partial<DeferredBalance>[]>(() =>

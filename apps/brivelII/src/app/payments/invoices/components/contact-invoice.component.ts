@@ -31,7 +31,7 @@ import {
   planTotal,
 } from '@common/invoices';
 import { fullName, isLive, relativeIds } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -161,7 +161,7 @@ export class ContactInvoiceComponent {
     return count > 1 && { number: instalmentNumber(this.invoice()), count };
   });
   protected readonly planTotal = computed(() => {
-    return sumOf(invoiceLines(this.invoice()).map(planTotal));
+    return sumAmounts(invoiceLines(this.invoice()).map(planTotal));
   });
   /** Each costs this much, where the invoice is for several at one price. */
   protected readonly quantity = computed(() => {

@@ -10,7 +10,7 @@ import { LoadingStateComponent } from '@app/shared/components/loading-state.comp
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../data/club-invoices.service';
@@ -146,7 +146,7 @@ export class OutstandingFeesComponent implements OnInit {
   });
   protected readonly left = computed(() => {
     const { due = 0, caughtByAutoPay = 0, caughtByDeferred = 0 } = this.summaryData() || {};
-    return sumOf([due, -caughtByAutoPay, -caughtByDeferred]);
+    return sumAmounts([due, -caughtByAutoPay, -caughtByDeferred]);
   });
   protected readonly recalc = new Task(() => this.fees.getPayments(true));
 

@@ -18,7 +18,7 @@ import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.di
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { amountDue, isCashOnly, isOwed, isPayableInApp, receivingAccounts } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -86,7 +86,7 @@ export class PaymentsDueComponent {
   );
   protected readonly openCount = computed(() => this.open().length);
   private looks = 0;
-  protected readonly total = computed(() => sumOf(this.open().map(amountDue)));
+  protected readonly total = computed(() => sumAmounts(this.open().map(amountDue)));
   protected readonly names = computed(() => {
     this.members();
     const ids = new Set(this.open().map(({ userAccountId }) => userAccountId));
@@ -105,7 +105,7 @@ export class PaymentsDueComponent {
     const left = this.open().filter((invoice) => !this.payable().includes(invoice));
     return [...new Set(left.map(invoiceName))].join(', ');
   });
-  protected readonly payableTotal = computed(() => sumOf(this.payable().map(({ amount }) => amount)));
+  protected readonly payableTotal = computed(() => sumAmounts(this.payable().map(({ amount }) => amount)));
   /** In which ways all of it can go to the club at once. */
   private readonly ways = computed(() => {
     const open = this.payable();

@@ -1,4 +1,4 @@
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 
 /** What several events brought in together. */
@@ -18,9 +18,9 @@ export interface FeeTotals {
 }
 
 export function feeTotals(rows: readonly EventFeeSummary[]): FeeTotals {
-  const sum = (of: (row: EventFeeSummary) => number) => sumOf(rows.map(of));
+  const sum = (of: (row: EventFeeSummary) => number) => sumAmounts(rows.map(of));
   return {
-    totalInvoiced: sumOf(rows.flatMap((row) => [row.totalInvoiced, -row.totalFinesInvoiced])),
+    totalInvoiced: sumAmounts(rows.flatMap((row) => [row.totalInvoiced, -row.totalFinesInvoiced])),
     totalPaid: sum(({ totalPaid }) => totalPaid),
     totalAuthed: sum(({ totalAuthed }) => totalAuthed),
     totalUnAuthed: sum(({ totalUnAuthed }) => totalUnAuthed),
@@ -53,7 +53,7 @@ export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
   return [...byId.values()].map((all) => {
     const [row] = all;
     if (all.length === 1) return row;
-    const sum = (of: (row: EventFeeSummary) => number) => sumOf(all.map(of));
+    const sum = (of: (row: EventFeeSummary) => number) => sumAmounts(all.map(of));
     return {
       ...row,
       ...feeTotals(all),

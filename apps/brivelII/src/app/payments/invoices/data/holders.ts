@@ -1,5 +1,5 @@
 import { chargedAmount, isPaid, isPastDue, isPaymentExpected } from '@common/invoices';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { shareOf } from './membership-rows';
@@ -65,15 +65,16 @@ function rowOf(contact: Contact, invoices: Invoice[]): HolderRow {
   const standing = invoices.filter(isStanding);
   const shares = standing.map((one) => shareOf(one, contact.userAccountId));
   const parts = shares.map(({ partPaid = 0 }) => partPaid);
-  const sumIf = (isMeant: (invoice: Invoice) => boolean) => sumOf(shares.filter(isMeant).map(chargedAmount));
+  const sumIf = (isMeant: (invoice: Invoice) => boolean) =>
+    sumAmounts(shares.filter(isMeant).map(chargedAmount));
   const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
-  const total = sumOf([sumIf(() => true), ...parts]);
+  const total = sumAmounts([sumIf(() => true), ...parts]);
   const refunded = invoices.filter((invoice) => !isStanding(invoice));
   return {
     contact,
     invoices: [...standing, ...refunded],
     total,
-    sum: sumOf([sumIf(isPaid), ...parts]) || sumIf(isDue) || total,
+    sum: sumAmounts([sumIf(isPaid), ...parts]) || sumIf(isDue) || total,
   };
 }
 

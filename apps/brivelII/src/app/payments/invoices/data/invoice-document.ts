@@ -1,5 +1,5 @@
 import { chargedAmount, includedTax, invoiceLines } from '@common/invoices';
-import { fromMinorUnits, roundToCoins, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { lineOption, lineTitle } from '../../accounts/data/statements';
@@ -52,11 +52,11 @@ export function invoiceDocument(invoice: Invoice): InvoiceDocument {
         title: lineTitle(line),
         description: line.description ?? '',
         amount: asked,
-        vat: isCredit ? 0 : roundToCoins(includedTax(asked, line.vat), invoice.currency),
+        vat: isCredit ? 0 : roundToPayableAmount(includedTax(asked, line.vat), invoice.currency),
         concession: lineOption(line),
       };
     }),
-    subTotal: isCredit ? amount : sumOf([chargedAmount(invoice), -tax]),
+    subTotal: isCredit ? amount : sumAmounts([chargedAmount(invoice), -tax]),
     ...(tax && vatLine && { vatRate: fromMinorUnits(toMinorUnits((vatLine.vat ?? 0) * 100)) }),
     vat: tax,
     total: chargedAmount(invoice),

@@ -14,7 +14,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
-import { mailBranding } from '@common/branding';
+import { emailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
 import { amountDue, chargedAmount, displayedAmounts, instalmentNumber, isCredit } from '@common/invoices';
 import { fullName, guardianIdsOf } from '@common/members';
@@ -364,7 +364,7 @@ export class InvoiceOptionsService {
       email: email || '',
       targetUserAccountId: invoice.userAccountId,
       dataMap: {
-        ...mailBranding(this.clubs.getCurrentClub()),
+        ...emailBranding(this.clubs.getCurrentClub()),
         reference,
         invoice_number: reference,
         product,

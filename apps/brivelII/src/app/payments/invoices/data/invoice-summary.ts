@@ -1,5 +1,5 @@
 import { instalmentNumber, invoiceLines, invoiceTitle, planTotal } from '@common/invoices';
-import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 
@@ -24,7 +24,7 @@ export function invoiceSummary(invoice: Invoice): InvoiceSummary {
   const [first] = invoiceProducts;
   const count = first?.instalmentCount ?? 1;
   const lines = invoiceLines(invoice);
-  const total = (priceOf: (line: InvoiceProduct) => number) => sumOf(lines.map(priceOf));
+  const total = (priceOf: (line: InvoiceProduct) => number) => sumAmounts(lines.map(priceOf));
   const isCredit = first?.stripeProductTypeId === ProductType.Credit;
   const pair = (card: number, inCash: number): SummaryLine[] =>
     toMinorUnits(card) === toMinorUnits(inCash)

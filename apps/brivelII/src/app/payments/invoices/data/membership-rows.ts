@@ -10,7 +10,7 @@ import {
   isSettledByCredit,
 } from '@common/invoices';
 import { ageOf, dependantIdsOf, isDeletedMember, isLive, isWaiting } from '@common/members';
-import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
@@ -65,8 +65,11 @@ export function figuresOf(
     paymentMethod: taken?.paymentType ?? '',
     requested: first?.createdTimestamp ?? 0,
     invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),
-    amountDue: sumOf([...live.filter((invoice) => !isSettledByCredit(invoice)).map(chargedAmount), ...parts]),
-    amountPaid: sumOf([...live.filter(isPaymentReceived).map(chargedAmount), ...parts]),
+    amountDue: sumAmounts([
+      ...live.filter((invoice) => !isSettledByCredit(invoice)).map(chargedAmount),
+      ...parts,
+    ]),
+    amountPaid: sumAmounts([...live.filter(isPaymentReceived).map(chargedAmount), ...parts]),
     ...(overdue && { overdue }),
   };
 }
@@ -123,12 +126,12 @@ export function shareOf(invoice: Invoice, userAccountId: number): Invoice {
     invoice.stripeInvoiceItems
       .filter((item) => (item.userAccountId > 0 ? item.userAccountId : invoice.userAccountId) === id)
       .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
-  const costs = people.map((id) => sumOf(boughtFor(id).map(({ cost }) => cost)));
-  const all = sumOf(costs);
+  const costs = people.map((id) => sumAmounts(boughtFor(id).map(({ cost }) => cost)));
+  const all = sumAmounts(costs);
   const at = people.indexOf(userAccountId);
   const upTo = (amount: number, count: number) =>
     Math.round(
-      (toMinorUnits(amount) * (all ? sumOf(costs.slice(0, count)) : count)) / (all || people.length),
+      (toMinorUnits(amount) * (all ? sumAmounts(costs.slice(0, count)) : count)) / (all || people.length),
     );
   const part = (amount: number) => fromMinorUnits(upTo(amount, at + 1) - upTo(amount, at));
   const own = new Set(boughtFor(userAccountId).map(({ stripeInvoiceProductId }) => stripeInvoiceProductId));
@@ -356,9 +359,9 @@ export function summaryOfRows(rows: readonly MembershipRow[]): MembershipSummary
     payingCount: paying.length,
     notPayingCount: others.length,
     paymentsCount: paying.reduce((count, { invoices }) => count + invoices.filter(isPaid).length, 0),
-    moneyInvoicedNotPaid: sumOf(others.map(({ amountDue }) => amountDue)),
-    moneyReceived: sumOf(paying.map(({ amountPaid }) => amountPaid)),
-    moneyDue: sumOf(paying.flatMap(({ amountDue, amountPaid }) => [amountDue, -amountPaid])),
+    moneyInvoicedNotPaid: sumAmounts(others.map(({ amountDue }) => amountDue)),
+    moneyReceived: sumAmounts(paying.map(({ amountPaid }) => amountPaid)),
+    moneyDue: sumAmounts(paying.flatMap(({ amountDue, amountPaid }) => [amountDue, -amountPaid])),
   };
 }
 

@@ -32,7 +32,7 @@ import {
   treasurerLabelIds,
   withDescendantLabels,
 } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -238,7 +238,7 @@ export class MembershipsTableService {
       { key: 'received', amount: moneyReceived },
       { key: 'instalments', amount: moneyDue },
       { key: 'invoiced', amount: moneyInvoicedNotPaid },
-      { key: 'total', amount: sumOf([moneyReceived, moneyDue, moneyInvoicedNotPaid]) },
+      { key: 'total', amount: sumAmounts([moneyReceived, moneyDue, moneyInvoicedNotPaid]) },
     ];
   });
   readonly overdueCount = computed(() => this.ofProducts().filter(isInSegment.overdue).length);

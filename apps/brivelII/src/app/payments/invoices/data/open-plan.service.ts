@@ -5,7 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
 import { amountDue, isOwed } from '@common/invoices';
 import { fullName } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
@@ -39,7 +39,7 @@ export class OpenPlanService {
       this.language.text(`paymentCentre.plan.${key}`, {
         name: fullName(member),
         count: toCome.length,
-        sum: this.money.format(sumOf(toCome.map(amountDue)), next.currency),
+        sum: this.money.format(sumAmounts(toCome.map(amountDue)), next.currency),
       });
     if (!(await this.alerts.confirm(text('header'), text('question'), text('end'), text('keep'))))
       return false;

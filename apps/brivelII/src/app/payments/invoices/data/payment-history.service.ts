@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { type Outstanding, splitByLimit } from '@common/auto-pay-outstanding';
 import { hasBankPayment } from '@common/invoices';
 import { isDeletedMember, relativeIds } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
@@ -184,7 +184,7 @@ export class PaymentHistoryService {
       const account = balances.find(
         ({ goCardlessAccountId: id = 0 }) => id > 0 && id === group.goCardlessAccountId,
       );
-      const balance = sumOf(group.invoices.map(({ amount }) => amount));
+      const balance = sumAmounts(group.invoices.map(({ amount }) => amount));
       return { ...group, balance, ...(account?.title && { title: account.title }) };
     });
   }

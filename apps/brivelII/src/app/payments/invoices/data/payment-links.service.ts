@@ -7,7 +7,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { mailBranding } from '@common/branding';
+import { emailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -84,7 +84,7 @@ export class PaymentLinksService {
       email,
       targetUserAccountId: userAccountId,
       dataMap: {
-        ...mailBranding(this.clubs.getCurrentClub()),
+        ...emailBranding(this.clubs.getCurrentClub()),
         theLink,
         firstName,
         lastName,

@@ -1,4 +1,4 @@
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
@@ -189,8 +189,8 @@ it('writes amounts that add up to the report’s total, with credits and refunds
   const sum = (key: 'amount' | 'credits' | 'refunds') =>
     all.map(spreadAmounts).reduce((total, row) => total + row[key], 0);
   const { moneyReceived, totalCount, totalPaidCount, totalVat } = reportTotals(all, () => false);
-  expect(sumOf(all.map(netOf))).toBe(moneyReceived);
-  expect(sumOf(all.map(taxOf))).toBe(totalVat);
+  expect(sumAmounts(all.map(netOf))).toBe(moneyReceived);
+  expect(sumAmounts(all.map(taxOf))).toBe(totalVat);
   expect([sum('amount'), sum('credits'), sum('refunds')]).toEqual([totalCount, -12, -12]);
   expect(totalPaidCount).toBe(22);
 });

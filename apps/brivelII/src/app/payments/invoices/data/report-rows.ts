@@ -1,7 +1,7 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { chargedAmount, isPaid, isPaymentReceived } from '@common/invoices';
 import { isDeletedMember } from '@common/members';
-import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventType } from '@common/wire/events';
@@ -106,7 +106,7 @@ export function reportTotals(
   const refunded = asked.filter(isRefunded);
   const back = invoices.filter(isBack);
   const sum = (some: readonly Invoice[], of: (invoice: Invoice) => number | undefined) =>
-    sumOf(some.map((invoice) => of(invoice) ?? 0));
+    sumAmounts(some.map((invoice) => of(invoice) ?? 0));
   // What went back cost its fees all the same.
   const stripeFee = sum([...paid, ...back], (invoice) => invoice.stripeFee);
   const brivelFee = sum([...paid, ...back], (invoice) => invoice.brivelFee);
@@ -120,11 +120,11 @@ export function reportTotals(
     totalPaidCount: sum(paid, chargedAmount),
     invoicePaidCount: paid.length,
     refundedTotal: sum(refunded, chargedAmount),
-    transFee: sumOf([stripeFee, brivelFee]),
+    transFee: sumAmounts([stripeFee, brivelFee]),
     moneyReceived: sum([...paid, ...back], netOf),
     totalStripeFee: stripeFee,
     totalBrivelFees: brivelFee,
-    totalVat: sumOf(invoices.map(taxOf)),
+    totalVat: sumAmounts(invoices.map(taxOf)),
     ...(late.length && {
       deferred: {
         total: sum(late, ({ amount }) => amount),
@@ -166,9 +166,9 @@ export function totalsByKind(invoices: readonly Invoice[]): KindTotals[] {
       clubSeasonId: first.clubSeasonId,
       ...(eventType && { eventType }),
       items: kept.length,
-      amount: sumOf(kept.map(chargedAmount)),
-      fee: sumOf(some.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee])),
-      net: sumOf(some.map(netOf)),
+      amount: sumAmounts(kept.map(chargedAmount)),
+      fee: sumAmounts(some.flatMap(({ stripeFee = 0, brivelFee = 0 }) => [stripeFee, brivelFee])),
+      net: sumAmounts(some.map(netOf)),
     };
   });
   return totals.sort((one, other) => other.amount - one.amount);
@@ -239,7 +239,7 @@ const isByHand = (invoice: Invoice) =>
 
 /** What the club has of it in the end. What went back cost its fees all the same. */
 export const netOf = (invoice: Invoice): number =>
-  isBack(invoice) ? -sumOf([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
+  isBack(invoice) ? -sumAmounts([invoice.stripeFee ?? 0, invoice.brivelFee ?? 0]) : (invoice.clubIncome ?? 0);
 
 /** What it adds to the tax that the club owes: what was credited or went back makes that less. */
 export function taxOf(invoice: Invoice): number {
@@ -253,7 +253,7 @@ export function taxOf(invoice: Invoice): number {
 export function spreadAmounts(row: ReportRow): { amount: number; credits: number; refunds: number } {
   if (isSubTotal(row)) {
     const { totalAmount, credits, refunds } = row;
-    return { amount: sumOf([totalAmount, -credits]), credits: -credits, refunds: -refunds };
+    return { amount: sumAmounts([totalAmount, -credits]), credits: -credits, refunds: -refunds };
   }
   if (row.isMoved) return { amount: 0, credits: 0, refunds: 0 };
   const amount = chargedAmount(row);
@@ -282,7 +282,7 @@ export function dailySubTotals(
     );
     if (some.length) {
       const sum = (of: (invoice: Invoice) => number | undefined) =>
-        sumOf(some.map((invoice) => of(invoice) ?? 0));
+        sumAmounts(some.map((invoice) => of(invoice) ?? 0));
       subTotals.push({
         paidTimestamp: end.toMillis() - 10_000,
         totalAmount: sum((invoice) => (invoice.isMoved ? 0 : chargedAmount(invoice))),
@@ -291,9 +291,9 @@ export function dailySubTotals(
         totalStripeFee: sum(({ stripeFee }) => stripeFee),
         totalVatAmount: sum(({ amountVat }) => amountVat),
         invoicePaidCount: some.filter(({ isMoved }) => !isMoved).length,
-        byHand: sumOf(some.filter(isByHand).map(chargedAmount)),
-        credits: sumOf(some.filter(isCreditNote).map(chargedAmount)),
-        refunds: sumOf(some.filter(isRefunded).map(chargedAmount)),
+        byHand: sumAmounts(some.filter(isByHand).map(chargedAmount)),
+        credits: sumAmounts(some.filter(isCreditNote).map(chargedAmount)),
+        refunds: sumAmounts(some.filter(isRefunded).map(chargedAmount)),
         expected: end.plus({ days: payoutDays - 1 }).toMillis(),
       });
     }

@@ -7,7 +7,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { chargedAmount, isCredit, isOpenInvoice, isOwed, isPaid } from '@common/invoices';
 import { firstDefinedValue } from '@common/loadable';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ClubRole, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -220,9 +220,9 @@ export class TeamFeesService {
       amountDue: sum(byHand),
       credit,
       // Nobody owes less than nothing.
-      autoPay: Math.max(0, sumOf([sum(taken), -credit])),
+      autoPay: Math.max(0, sumAmounts([sum(taken), -credit])),
     };
   }
 }
 
-const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(chargedAmount));
+const sum = (invoices: readonly Invoice[]) => sumAmounts(invoices.map(chargedAmount));

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { expect, it } from 'vitest';
 import { removeMember } from '../../../../../../server/src/contacts/members';
@@ -28,11 +28,11 @@ it('has a club owed the same by its list as by its sum, with who has left, witho
   const fees = (await TestBed.inject(TeamFeesService).fees(WHOLE_CLUB)) || [];
   const summary = TestBed.inject(OutstandingFeesService);
   await summary.getPayments();
-  const due = sumOf(fees.flatMap(({ amountDue, autoPay }) => [amountDue, autoPay]));
+  const due = sumAmounts(fees.flatMap(({ amountDue, autoPay }) => [amountDue, autoPay]));
   expect(due).toBeGreaterThan(one.amount);
   const { due: asked = 0, caughtByDeferred = 0 } = summary.paymentDataObs.value || {};
   expect(caughtByDeferred).toBe(later.amount);
-  expect(due).toBe(sumOf([asked, -caughtByDeferred]));
+  expect(due).toBe(sumAmounts([asked, -caughtByDeferred]));
   const creditor = fees.find(({ contact }) => contact.userAccountId === other.userAccountId);
   expect(creditor).toMatchObject({ credit: 500 });
 });

@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { canWithdrawOrder, isOwed } from '@common/invoices';
 import { firstDefinedValue } from '@common/loadable';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { withTimeout } from '@common/wait';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
@@ -69,7 +69,7 @@ export class UnpaidWishesService {
     if (!first) return false;
 
     const wish = {
-      amount: this.money.format(sumOf(open.map(({ amount }) => amount)), first.currency),
+      amount: this.money.format(sumAmounts(open.map(({ amount }) => amount)), first.currency),
       name: open.map(({ invoiceProducts: [line] }) => line?.title ?? '').join(', '),
     };
     const isTakenBack = await this.alerts.confirm(

@@ -18,7 +18,7 @@ import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalScreen, ModalService } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { isCredit } from '@common/invoices';
-import { sumOf, toMinorUnits } from '@common/money';
+import { sumAmounts, toMinorUnits } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -158,7 +158,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
       one.stripeInvoiceId === changed.stripeInvoiceId ? changed : one,
     );
     const live = stripeInvoices.filter(isOpenLine);
-    const left = sumOf(live.map((one) => (isCredit(one) ? -one.amount : one.amount)));
+    const left = sumAmounts(live.map((one) => (isCredit(one) ? -one.amount : one.amount)));
     const invoiceTotal = toMinorUnits(Math.max(0, left));
     this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
     // The list beside it shows the new sum at once.

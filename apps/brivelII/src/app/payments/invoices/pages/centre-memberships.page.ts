@@ -35,7 +35,7 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { isArchivedSeason } from '@common/invoices';
 import { fullName, isDeletedMember, isLive } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -129,7 +129,7 @@ export class PaymentCentreMembershipsPage {
     return {
       count: rows.length,
       received: format(moneyReceived),
-      due: format(sumOf([moneyDue, moneyInvoicedNotPaid])),
+      due: format(sumAmounts([moneyDue, moneyInvoicedNotPaid])),
     };
   });
   /** Nobody can be asked for a membership yet, but who runs the club. */

@@ -30,7 +30,7 @@ import {
 } from '@common/invoices';
 import type { Loadable } from '@common/loadable';
 import { fullName, guardianIdsOf, labelsById } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
@@ -551,7 +551,7 @@ export class PaymentCentreReportsPage {
     const parts = (['byHand', 'credits', 'refunds'] as const).flatMap((key) =>
       row[key] ? this.say(`within.${key}`, { amount: this.format(row[key]) }) : [],
     );
-    const paidOut = sumOf([row.totalAmount, -row.byHand, -row.credits, -row.refunds]);
+    const paidOut = sumAmounts([row.totalAmount, -row.byHand, -row.credits, -row.refunds]);
     return [
       this.day(row.paidTimestamp),
       this.say('payments', { count: row.invoicePaidCount }),

@@ -11,7 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isOnSale, receivingAccounts } from '@common/invoices';
-import { fromMinorUnits, sumOf, toMinorUnits } from '@common/money';
+import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -120,7 +120,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       });
   });
   protected readonly basketTotal = computed(() =>
-    sumOf([
+    sumAmounts([
       this.invoiceToPay().amount,
       ...this.counted().map(({ line }) => fromMinorUnits(toMinorUnits(line.amount) * line.quantity)),
     ]),

@@ -17,7 +17,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { cashCollectorId, chargedAmount, isCredit } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -82,7 +82,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const asked = this.shown().filter((one) => !isCredit(one));
     // What went back counts only where there is nothing else.
     const kept = asked.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-    return sumOf((kept.length ? kept : asked).flatMap((one) => [chargedAmount(one), one.partPaid ?? 0]));
+    return sumAmounts((kept.length ? kept : asked).flatMap((one) => [chargedAmount(one), one.partPaid ?? 0]));
   });
   /** What of it the monthly payment takes. */
   protected readonly autoPay = computed(() => this.fees.amounts(this.shown(), 'all').autoPay);

@@ -30,7 +30,7 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { chargedAmount, firstInstalments } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
-import { sumOf } from '@common/money';
+import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -226,7 +226,7 @@ export class TeamPaymentsIndividualsPage {
     source: computed(() => `${this.list()} ${this.lastSort()}`),
     computation: () => STEP,
   });
-  protected readonly subTotal = computed(() => sumOf(this.rows().map(({ amount }) => amount)));
+  protected readonly subTotal = computed(() => sumAmounts(this.rows().map(({ amount }) => amount)));
 
   private readonly ticked = linkedSignal<string, ReadonlySet<number> | undefined>({
     source: this.list,

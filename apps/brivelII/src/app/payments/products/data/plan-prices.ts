@@ -1,5 +1,5 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
-import { decimalsOf } from '@common/money';
+import { currencyDecimals } from '@common/money';
 import type { Product } from '@common/wire/payments/products';
 
 /** The amounts of a product as they stand in a form, in whole units. */
@@ -24,13 +24,13 @@ export function typedNumber(text: string | number | null | undefined, currency =
   const signs = typed.replace(/[^.,]/g, '');
   const isGrouped =
     /^-?[1-9]\d{0,2}([.,]\d{3})+([.,]\d{1,2})?$/.test(typed) &&
-    (signs !== decimalSign() || !decimalsOf(currency));
+    (signs !== decimalSign() || !currencyDecimals(currency));
   return Number((isGrouped ? typed.replace(/[.,](?=\d{3})/g, '') : typed).replace(',', '.') || NaN);
 }
 
 /** With as many decimals as people pay: two mostly, and none of a yen. */
 export const inDecimals = (amount: number, currency: string): string =>
-  (Number.isFinite(amount) ? amount : 0).toFixed(decimalsOf(currency));
+  (Number.isFinite(amount) ? amount : 0).toFixed(currencyDecimals(currency));
 
 /** As the person's language writes it. */
 export function inForm(amount: number, currency: string): string {

@@ -6,7 +6,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { seasonMonth } from '@common/sports';
+import { seasonStartMonth } from '@common/sports';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
@@ -173,7 +173,7 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   private nextYear(latestEnd: number): ClubSeason {
     // Three months before it begins, people plan the next one.
     const soon = this.dates.getLocal().plus({ months: 3 });
-    const month = seasonMonth(this.clubs.getCurrentClub());
+    const month = seasonStartMonth(this.clubs.getCurrentClub());
     const start = soon.set({ month, day: 1 }).startOf('day');
     const usual = start > soon ? start.minus({ years: 1 }) : start;
     const first = latestEnd > 0 ? this.dates.fromMillis(latestEnd).plus({ days: 1 }).startOf('day') : usual;

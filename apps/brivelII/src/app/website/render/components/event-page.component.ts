@@ -1,6 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { startOf } from '@common/events';
+import { eventStart } from '@common/events';
 import { SitePageComponent } from '../site-component';
 import { SiteFrameComponent } from '../site-frame.component';
 import { SiteLanguageService } from '../site-language.service';
@@ -49,7 +49,7 @@ export class EventPageComponent extends SitePageComponent {
     const event = this.openEvent()?.event;
     if (!event) return '';
     const time = event.matchTime > 0 ? this.dates.toFormat(event.matchTime, 'HH:mm') : '';
-    const day = this.dates.toFormat(startOf(event), 'cccc d MMMM yyyy');
+    const day = this.dates.toFormat(eventStart(event), 'cccc d MMMM yyyy');
     return [day, time, event.locationAddress?.venueName].filter(Boolean).join(', ');
   });
 }

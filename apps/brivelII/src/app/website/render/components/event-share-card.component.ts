@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { toResizedImageUrl } from '@app/platform/data/urls';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
-import { isCancelled, startOf } from '@common/events';
+import { eventStart, isCancelled } from '@common/events';
 import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { ClubRecord } from '@common/wire/session';
 import { cssPicture } from '../site-address';
@@ -112,7 +112,7 @@ export class EventShareCardComponent {
   });
   /** "Saturday 5th June 2021" */
   protected readonly date = computed(() => {
-    const start = startOf(this.event());
+    const start = eventStart(this.event());
     if (this.siteLanguage.current() !== 'en') return this.dates.toFormat(start, 'cccc, d MMMM yyyy');
     const day = Number(this.dates.toFormat(start, 'd'));
     return `${this.dates.toFormat(start, 'cccc')} ${day}${suffix(day)} ${this.dates.toFormat(start, 'MMMM yyyy')}`;

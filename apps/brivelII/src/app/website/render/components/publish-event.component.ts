@@ -7,7 +7,7 @@ import { teamInitials } from '@app/shared/data/person';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { safeColour } from '@common/colours';
 import { Environment } from '@common/environment';
-import { isCancelled, isUpcoming, startOf } from '@common/events';
+import { eventStart, isCancelled, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
 import { hasScore, isCricketMatch, outcomeOf, parseCricketScore, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
@@ -65,7 +65,7 @@ export class PublishEventComponent {
     this.openEvent().selectedTeam.some((player) => !player),
   );
 
-  private readonly start = computed(() => startOf(this.event()));
+  private readonly start = computed(() => eventStart(this.event()));
   protected readonly month = computed(() => this.dates.toFormat(this.start(), 'LLL'));
   protected readonly day = computed(() => this.dates.toFormat(this.start(), 'dd'));
   protected readonly date = computed(() => this.dates.toFormat(this.start(), 'yyyy-MM-dd'));
