@@ -24,21 +24,29 @@ export const amountToTotal = (invoice: Bill) => (isCredit(invoice) ? -invoice.am
  * because they make room for more, then the oldest invoices.
  */
 export function splitByLimit<Of extends Bill>(invoices: readonly Of[], limit: number): Outstanding<Of> {
-  const parts = { current: [] as Of[], overflow: [] as Of[] };
-  const totals = { current: 0, overflow: 0 };
-  const sorted = [...invoices].sort(
-    (one, other) =>
-      Number(isCredit(other)) - Number(isCredit(one)) || one.createdTimestamp - other.createdTimestamp,
+  const creditsThenOldest = [...invoices].sort(
+    (a, b) => Number(isCredit(b)) - Number(isCredit(a)) || a.createdTimestamp - b.createdTimestamp,
   );
-  for (const invoice of sorted) {
+  const current: Of[] = [];
+  const overflow: Of[] = [];
+  let currentTotal = 0;
+  let overflowTotal = 0;
+
+  for (const invoice of creditsThenOldest) {
     const amount = toMinorUnits(amountToTotal(invoice));
-    const part = totals.current + amount <= toMinorUnits(limit) ? 'current' : 'overflow';
-    parts[part].push(invoice);
-    totals[part] += amount;
+    const fitsLimit = currentTotal + amount <= toMinorUnits(limit);
+    if (fitsLimit) {
+      current.push(invoice);
+      currentTotal += amount;
+    } else {
+      overflow.push(invoice);
+      overflowTotal += amount;
+    }
   }
+
   return {
-    currentOutstanding: { stripeInvoices: parts.current, total: fromMinorUnits(totals.current) },
-    overflowOutstanding: { stripeInvoices: parts.overflow, total: fromMinorUnits(totals.overflow) },
-    outstandingTotal: fromMinorUnits(totals.current + totals.overflow),
+    currentOutstanding: { stripeInvoices: current, total: fromMinorUnits(currentTotal) },
+    overflowOutstanding: { stripeInvoices: overflow, total: fromMinorUnits(overflowTotal) },
+    outstandingTotal: fromMinorUnits(currentTotal + overflowTotal),
   };
 }

@@ -13,23 +13,27 @@ export interface AutoPayAccount {
 }
 
 /** Reads the account from the club's setting, such as "STRIPE:5". It is empty if the club takes no monthly payments. */
-export function autoPayAccount(mark: string | undefined): AutoPayAccount | undefined {
-  const [handler = '', id = ''] = (mark ?? '').split(':').map((part) => part.trim());
-  return handler && id ? { handler, accountId: Number(id) } : undefined;
+export function autoPayAccount(setting: string | undefined): AutoPayAccount | undefined {
+  const [handler = '', id = ''] = (setting ?? '').split(':').map((part) => part.trim());
+  if (!handler || !id) return undefined;
+  return { handler, accountId: Number(id) };
 }
 
 type Member = { address?: Partial<Contact['address']> | null };
 type Club = Pick<ClubRecord, 'autoPayLimit' | 'currency'>;
 
 /** The most that the club wants to take for a member each month: the member's own limit, or else the club's usual one. */
-export const requestedMonthlyLimit = (
-  { autoPayLimit: usual = 0 }: Pick<Club, 'autoPayLimit'>,
-  { address }: Member,
-): number => address?.autoPayLimit || usual;
+export function requestedMonthlyLimit(club: Pick<Club, 'autoPayLimit'>, member: Member): number {
+  const clubLimit = club.autoPayLimit ?? 0;
+  return member.address?.autoPayLimit || clubLimit;
+}
 
 /** The most that a member's payer has agreed to each month, or 0 if they agreed in another currency. */
-export const agreedMonthlyLimit = ({ currency }: Pick<Club, 'currency'>, { address }: Member): number =>
-  isSameCurrency(address?.autoPayAgreed?.currency, currency) ? (address?.autoPayAgreed?.upTo ?? 0) : 0;
+export function agreedMonthlyLimit(club: Pick<Club, 'currency'>, member: Member): number {
+  const agreed = member.address?.autoPayAgreed;
+  if (!isSameCurrency(agreed?.currency, club.currency)) return 0;
+  return agreed?.upTo ?? 0;
+}
 
 /**
  * The most that may be taken for a member each month: what the club wants, but no more than the payer has agreed to. It is 0
@@ -41,20 +45,23 @@ export function autoPayLimit(
   member: Member | undefined,
   payer: Member | undefined,
 ): number {
-  const isSameWay = !!account && payer?.address?.clubData?.autoPay?.paymentMethod === account.handler;
-  return member && isSameWay
-    ? Math.max(0, Math.min(requestedMonthlyLimit(club, member), agreedMonthlyLimit(club, member)))
-    : 0;
+  const agreedPaymentMethod = payer?.address?.clubData?.autoPay?.paymentMethod;
+  if (!member || !account || agreedPaymentMethod !== account.handler) return 0;
+
+  const limit = Math.min(requestedMonthlyLimit(club, member), agreedMonthlyLimit(club, member));
+  return Math.max(0, limit);
 }
 
 /** Whether an invoice is within the monthly limit if nothing else is due that month. A credit always is. */
-export const isWithinMonthlyLimit = (
-  { invoiceProducts, amount, currency }: Pick<Invoice, 'invoiceProducts' | 'amount' | 'currency'>,
+export function isWithinMonthlyLimit(
+  invoice: Pick<Invoice, 'invoiceProducts' | 'amount' | 'currency'>,
   club: Pick<Club, 'currency'>,
   limit: number,
-): boolean =>
-  isSameCurrency(currency, club.currency) &&
-  (invoiceProducts.some(isCreditLine) || (limit > 0 && amount <= limit));
+): boolean {
+  if (!isSameCurrency(invoice.currency, club.currency)) return false;
+  const isCredit = invoice.invoiceProducts.some(isCreditLine);
+  return isCredit || (limit > 0 && invoice.amount <= limit);
+}
 
 /** Whether the monthly payment will include an invoice, so that nobody has to pay it themselves. */
 export function isAutoPayable(
@@ -64,31 +71,46 @@ export function isAutoPayable(
   limit: number,
 ): boolean {
   if (!account || !isWithinMonthlyLimit(invoice, club, limit)) return false;
-  const { invoiceProducts, eventFixtureId, invoiceEvent, deferredById = 0 } = invoice;
-  if (!invoiceProducts.some(isCreditLine)) {
-    // While others could still take the place at an event, it is only reserved once it is paid. This can't wait a month.
-    if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
-    if (invoice.paidTimestamp > 0 || hasBankPayment(invoice)) return false;
-    // If a monthly payment has already failed to take this invoice, somebody has to pay it themselves.
-    const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
-    if (hasFailed && (invoice.autoPayStatementId ?? 0) > 0) return false;
-  }
+
+  const isCredit = invoice.invoiceProducts.some(isCreditLine);
+  if (!isCredit && isExcludedFromMonthlyPayment(invoice)) return false;
   return allowsMonthlyPayment(invoice, account);
 }
 
-/** Whether everything on an invoice may be paid monthly, and its money goes to the account for monthly payments. */
-export const allowsMonthlyPayment = (
-  { invoiceProducts }: Pick<Invoice, 'invoiceProducts'>,
-  { handler, accountId }: AutoPayAccount,
-): boolean =>
-  invoiceProducts
-    .filter((line) => !isCreditLine(line))
-    .every((line) => {
-      const named = handler === 'STRIPE' ? line.stripeConnectedAccountId : line.goCardlessAccountId;
-      return line.autoPay && (!named || named === accountId);
-    });
+/** Whether an invoice is already paid, or somebody has to pay it themselves. */
+function isExcludedFromMonthlyPayment(invoice: Omit<Invoice, 'unseen'>): boolean {
+  if (invoice.paidTimestamp > 0 || hasBankPayment(invoice)) return true;
 
-export const isSameCurrency = (one = '', other = ''): boolean => one.toLowerCase() === other.toLowerCase();
+  // While others could still take the place at an event, it is only reserved once it is paid. This can't wait a month.
+  const hasLimitedPlaces = invoice.eventFixtureId > 0 && (invoice.invoiceEvent?.spacesAvailable ?? 0) > 0;
+  if (hasLimitedPlaces && !invoice.deferredById) return true;
+
+  // If a monthly payment has already failed to take this invoice, the next one doesn't try again.
+  const hasFailed = /^(FAILED|requires_)/.test(invoice.goCardlessStatus ?? '');
+  return hasFailed && (invoice.autoPayStatementId ?? 0) > 0;
+}
+
+/** Whether everything on an invoice may be paid monthly, and its money goes to the account for monthly payments. */
+export function allowsMonthlyPayment(
+  invoice: Pick<Invoice, 'invoiceProducts'>,
+  account: AutoPayAccount,
+): boolean {
+  const lines = invoice.invoiceProducts.filter((line) => !isCreditLine(line));
+  return lines.every((line) => line.autoPay && canUseAccount(line, account));
+}
+
+/** Whether the money for a product can go to this account, because the product names no other one. */
+function canUseAccount(
+  product: { stripeConnectedAccountId?: number; goCardlessAccountId?: number },
+  account: AutoPayAccount,
+): boolean {
+  const isCardPayment = account.handler === 'STRIPE';
+  const productAccountId = isCardPayment ? product.stripeConnectedAccountId : product.goCardlessAccountId;
+  return !productAccountId || productAccountId === account.accountId;
+}
+
+export const isSameCurrency = (currency = '', otherCurrency = ''): boolean =>
+  currency.toLowerCase() === otherCurrency.toLowerCase();
 
 const isCreditLine = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
   stripeProductTypeId === ProductType.Credit;
@@ -96,12 +118,14 @@ const isCreditLine = ({ stripeProductTypeId }: { stripeProductTypeId: number }) 
 /** Whether members may pay for a product monthly: it is within the limit, and no other account receives its money. */
 export function canPayProductMonthly(
   product: Pick<Product, 'cost' | 'stripeConnectedAccountId' | 'goCardlessAccountId'>,
-  { handler, accountId }: AutoPayAccount,
+  account: AutoPayAccount,
   limit: number,
 ): boolean {
-  const named = handler === 'STRIPE' ? product.stripeConnectedAccountId : product.goCardlessAccountId;
-  return product.cost <= limit && (!named || named === accountId);
+  return product.cost <= limit && canUseAccount(product, account);
 }
+
+/** After this many reminders, an invoice is no longer deferred. */
+const MAX_OVERDUE_SCANS = 3;
 
 /** Whether an invoice is still deferred. If the club's time limit for that is over, `failNotes` says why it wasn't paid. */
 export function deferralStatus(
@@ -115,20 +139,26 @@ export function deferralStatus(
     | 'deferred'
     | 'invoiceProducts'
   >,
-  { deferredPaymentDays = 0 }: Pick<ClubRecord, 'deferredPaymentDays'>,
+  club: Pick<ClubRecord, 'deferredPaymentDays'>,
   isTakenMonthly: boolean,
 ): { isDeferred: boolean; failNotes?: string } {
-  const { overdueScanned, handlerChargeError = '', deferred = 0, invoiceProducts } = invoice;
-  if (!isDeferredInvoice(invoice) || (overdueScanned ?? 0) >= 3) return { isDeferred: false };
-  if (invoice.stripeChargeError || overdueScanned === undefined || isTakenMonthly)
-    return { isDeferred: true };
-  if (invoiceProducts.every(({ autoPay }) => autoPay)) return { isDeferred: false };
+  const { overdueScanned, handlerChargeError = '', deferred = 0 } = invoice;
+  const isGivenUp = (overdueScanned ?? 0) >= MAX_OVERDUE_SCANS;
+  if (!isDeferredInvoice(invoice) || isGivenUp) return { isDeferred: false };
 
-  if (deferredPaymentDays > 0) {
-    if (deferred < Date.now() - deferredPaymentDays * DAY_MS) {
-      return { isDeferred: false, failNotes: `Deferred payment date has passed : ${handlerChargeError}` };
-    }
-    if (handlerChargeError) return { isDeferred: false, failNotes: handlerChargeError };
+  const isStillWaiting = !!invoice.stripeChargeError || overdueScanned === undefined || isTakenMonthly;
+  if (isStillWaiting) return { isDeferred: true };
+
+  const canPayAllMonthly = invoice.invoiceProducts.every((line) => line.autoPay);
+  if (canPayAllMonthly) return { isDeferred: false };
+
+  const { deferredPaymentDays = 0 } = club;
+  if (deferredPaymentDays <= 0) return { isDeferred: true };
+
+  const isTimeOver = deferred < Date.now() - deferredPaymentDays * DAY_MS;
+  if (isTimeOver) {
+    return { isDeferred: false, failNotes: `Deferred payment date has passed : ${handlerChargeError}` };
   }
+  if (handlerChargeError) return { isDeferred: false, failNotes: handlerChargeError };
   return { isDeferred: true };
 }

@@ -49,12 +49,10 @@ export function isStockImage(address: string | undefined): boolean {
 }
 
 /** The club's own cover image, or an empty text if it has none or hides it. */
-export function visibleCoverImage({
-  bannerImage,
-  branding,
-}: Partial<Pick<ClubRecord, 'bannerImage' | 'branding'>>): string {
-  const isShown = branding?.bannerImageVisible !== false && !isStockImage(bannerImage);
-  return (isShown && bannerImage) || '';
+export function visibleCoverImage(club: Partial<Pick<ClubRecord, 'bannerImage' | 'branding'>>): string {
+  const isHidden = club.branding?.bannerImageVisible === false;
+  if (isHidden || isStockImage(club.bannerImage)) return '';
+  return club.bannerImage ?? '';
 }
 
 /**
@@ -64,38 +62,37 @@ export function visibleCoverImage({
 export function withoutStockImages<Club extends Pick<ClubRecord, 'branding' | 'groupIcon' | 'bannerImage'>>(
   club: Club,
 ): Club {
-  const { branding, groupIcon, bannerImage } = club;
-  return {
-    ...club,
-    ...(isStockImage(groupIcon) && isStockImage(branding.logo) && { groupIcon: branding.logo }),
-    ...(isStockImage(bannerImage) && { bannerImage: '' }),
-  };
+  const changes: { groupIcon?: string; bannerImage?: string } = {};
+  if (isStockImage(club.groupIcon) && isStockImage(club.branding.logo)) {
+    changes.groupIcon = club.branding.logo;
+  }
+  if (isStockImage(club.bannerImage)) {
+    changes.bannerImage = '';
+  }
+  return { ...club, ...changes };
 }
 
 /** Whether the club's logo is shown in small places, such as a tab. */
-export function isLogoShownOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Branding): boolean {
-  return !!logo && showLogo !== false && !dontShowLogoOnTabs && logoShape !== 'rectangle';
+export function isLogoShownOnTabs(branding: Branding): boolean {
+  if (!branding.logo || branding.showLogo === false || branding.dontShowLogoOnTabs) return false;
+  return branding.logoShape !== 'rectangle';
 }
 
 /** The version of a preset's logo for the club's sport, such as "greyLogoHockeyActual.png". */
 export function stockLogoForSport(logo: string, sportCodeId: number): string {
-  const sports: Record<number, string> = { [HOCKEY]: 'Hockey', [FOOTBALL]: 'Football', [RUGBY]: 'Rugby' };
-  return logo.replace(/Actual.*$/, `${sports[sportCodeId] ?? 'Other'}Actual.png`);
+  const sportNames: Record<number, string> = { [HOCKEY]: 'Hockey', [FOOTBALL]: 'Football', [RUGBY]: 'Rugby' };
+  const sport = sportNames[sportCodeId] ?? 'Other';
+  return logo.replace(/Actual.*$/, `${sport}Actual.png`);
 }
 
 /** The name, logo and colours for a club's emails, with a text colour that is dark enough to read. */
-export function emailBranding({
-  branding,
-  groupIcon = '',
-  title,
-}: Pick<ClubRecord, 'branding' | 'groupIcon' | 'title'>) {
-  const { bgColor = '', textColor = '', highlight = '' } = branding;
-  const isLight = (colour: string) => lightOrDark(colour) === 'light';
-  return {
-    clubImage: groupIcon,
-    clubName: title,
-    bgColor,
-    highlight,
-    textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
-  };
+export function emailBranding(club: Pick<ClubRecord, 'branding' | 'groupIcon' | 'title'>) {
+  const { branding, groupIcon = '', title } = club;
+  const { bgColor = '', highlight = '' } = branding;
+  return { clubImage: groupIcon, clubName: title, bgColor, highlight, textColor: emailTextColour(branding) };
+}
+
+function emailTextColour({ bgColor = '', textColor = '', highlight = '' }: Branding): string {
+  if (lightOrDark(bgColor) === 'dark') return bgColor;
+  return lightOrDark(textColor) === 'dark' ? textColor : highlight;
 }

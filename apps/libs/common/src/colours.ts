@@ -5,12 +5,19 @@ type Channels = [red: number, green: number, blue: number];
 /** The red, green and blue of a colour, or undefined if the text isn't a colour. This keeps other texts out of styles. */
 export function parseColour(colour: string | undefined): Channels | undefined {
   const text = colour?.trim() ?? '';
-  const hex = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})(?:[\da-f]{2})?$/i.exec(text);
-  if (hex) return [hex[1], hex[2], hex[3]].map((part) => parseInt(part ?? '', 16)) as Channels;
+  return parseHexColour(text) ?? parseRgbColour(text);
+}
 
-  const rgb = /^rgba?\((\d{1,3}),\s*(\d{1,3}),\s*(\d{1,3})(?:,\s*[\d.]+)?\)$/.exec(text);
-  const channels = rgb?.slice(1, 4).map(Number) as Channels | undefined;
-  return channels?.every((channel) => channel <= 255) ? channels : undefined;
+function parseHexColour(text: string): Channels | undefined {
+  const match = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})(?:[\da-f]{2})?$/i.exec(text);
+  return match?.slice(1, 4).map((digits) => parseInt(digits, 16)) as Channels | undefined;
+}
+
+function parseRgbColour(text: string): Channels | undefined {
+  const match = /^rgba?\((\d{1,3}),\s*(\d{1,3}),\s*(\d{1,3})(?:,\s*[\d.]+)?\)$/.exec(text);
+  const channels = match?.slice(1, 4).map(Number) as Channels | undefined;
+  const isValid = channels?.every((channel) => channel <= 255);
+  return isValid ? channels : undefined;
 }
 
 /** The colour as "#rrggbb", without its opacity. A text that isn't a colour is returned unchanged. */
@@ -22,19 +29,26 @@ export function toHexColour(colour: string): string {
 
 /** How bright a colour looks to people, from 0 to 1. */
 function luminance(channels: Channels): number {
-  const [red, green, blue] = channels.map((channel) => {
-    const part = channel / 255;
-    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
-  }) as Channels;
+  const [red, green, blue] = channels.map(linearBrightness) as Channels;
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
+/** The light of one channel, from 0 to 1. The formula belongs to the sRGB standard. */
+function linearBrightness(channel: number): number {
+  const value = channel / 255;
+  return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+}
+
+const MIN_TEXT_CONTRAST = 4.5;
+
 /** The contrast between two colours, from 1 (the same) to 21 (black on white). Text needs at least 4.5. */
-export function contrastRatio(one: string, other: string): number {
-  const [first, second] = [parseColour(one), parseColour(other)];
-  if (!first || !second) return 1;
-  const [dark, light] = [luminance(first), luminance(second)].sort((a, b) => a - b) as [number, number];
-  return (light + 0.05) / (dark + 0.05);
+export function contrastRatio(colour: string, otherColour: string): number {
+  const channels = parseColour(colour);
+  const otherChannels = parseColour(otherColour);
+  if (!channels || !otherChannels) return 1;
+
+  const luminances = [luminance(channels), luminance(otherChannels)];
+  return (Math.max(...luminances) + 0.05) / (Math.min(...luminances) + 0.05);
 }
 
 /** Whether a colour is neither white, black nor grey. */
@@ -48,7 +62,9 @@ export function readableTextColour(
   text: string | undefined,
   background: string | undefined,
 ): string | undefined {
-  return text && background && contrastRatio(text, background) >= 4.5 ? toHexColour(text) : undefined;
+  if (!text || !background) return undefined;
+  const isReadable = contrastRatio(text, background) >= MIN_TEXT_CONTRAST;
+  return isReadable ? toHexColour(text) : undefined;
 }
 
 export const contrastingTextColour = (colour: string) => (lightOrDark(colour) === 'light' ? '#333' : '#fff');
@@ -60,5 +76,8 @@ export function lightOrDark(colour: string): 'light' | 'dark' {
 }
 
 /** The text if it is a colour that may be used in a style, such as "#fff" or "red", and undefined for any other text. */
-export const safeColour = (text: string | undefined): string | undefined =>
-  /^#[0-9a-f]{3,8}$|^rgba?\([\d., %/]+\)$|^[a-z]+$/i.test(text?.trim() ?? '') ? text?.trim() : undefined;
+export function safeColour(text: string | undefined): string | undefined {
+  const colour = text?.trim() ?? '';
+  const isColour = /^#[0-9a-f]{3,8}$|^rgba?\([\d., %/]+\)$|^[a-z]+$/i.test(colour);
+  return isColour ? colour : undefined;
+}

@@ -264,7 +264,9 @@ export const countriesList: readonly Record<number, string>[] = countries.map(({
 
 /** Finds a country by its two letters, in upper or lower case. "GB" gives England. */
 export function countryByCode(code: string): Country | undefined {
-  const wanted = code.toUpperCase();
-  const all = countries.filter((country) => country.code === wanted);
-  return all.find(({ id }) => id === 1000) ?? all[0];
+  const matches = countries.filter((country) => country.code === code.toUpperCase());
+  const england = matches.find(({ id }) => id === ENGLAND_ID);
+  return england ?? matches[0];
 }
+
+const ENGLAND_ID = 1000;

@@ -9,19 +9,20 @@ import type { ClubRecord } from './wire/session';
 /** The server returns the invited people of at most this many events at once, because large clubs have long lists. */
 export const MAX_EVENTS_PER_REQUEST = 50;
 
-export function isExistingEvent({ deletedDate }: Pick<EventFixture, 'deletedDate'>): boolean {
-  return !((deletedDate ?? -1) > -1);
+export function isExistingEvent(event: Pick<EventFixture, 'deletedDate'>): boolean {
+  const isDeleted = (event.deletedDate ?? -1) > -1;
+  return !isDeleted;
 }
 
 /** A cancelled event stays in the calendar until it is deleted. */
-export function isCancelled({ cancelledDate }: Pick<EventFixture, 'cancelledDate'>): boolean {
-  return (cancelledDate ?? -1) > -1;
+export function isCancelled(event: Pick<EventFixture, 'cancelledDate'>): boolean {
+  return (event.cancelledDate ?? -1) > -1;
 }
 
 /** Whether people with this role in an event are asked if they are coming. Umpires and helpers aren't. */
 export function isInvitedRole(userType: string): boolean {
-  const isInactive = /nonplayer/i.test(userType) && !/manager|coach|captain/i.test(userType);
-  return !isInactive && /player|manager|captain/i.test(userType);
+  const isHelper = /nonplayer/i.test(userType) && !/manager|coach|captain/i.test(userType);
+  return !isHelper && /player|manager|captain/i.test(userType);
 }
 
 /** Whether somebody is in the team for a match, or came to another event. */
@@ -38,73 +39,85 @@ export function isDraftSelected(eventUser: Pick<EventUser, 'draftSelection'> | n
 export function currentResponse(
   eventUser: Pick<EventUser, 'responseType' | 'answeredFor'> | null | undefined,
 ): ResponseType | undefined {
-  return (!eventUser?.answeredFor && eventUser?.responseType) || undefined;
+  const wasEventMoved = !!eventUser?.answeredFor;
+  if (wasEventMoved) return undefined;
+  return eventUser?.responseType || undefined;
 }
 
 /** A draft event becomes visible this long before its start, if its team has been published. */
-const DRAFT_SHOWS = 5 * DAY_MS;
+const DRAFT_VISIBLE_BEFORE_MS = 5 * DAY_MS;
 
 /** Whether the invited people can already see an event. Its managers always can. */
 export function isVisibleToInvitees(
-  { publishOptions, startDate }: Pick<EventFixture, 'publishOptions' | 'startDate'>,
+  event: Pick<EventFixture, 'publishOptions' | 'startDate'>,
   invited: readonly Pick<EventUser, 'selected' | 'draftSelection'>[],
   now = Date.now(),
 ): boolean {
-  if (!publishOptions?.draftEvent || startDate < now) return true;
-  return startDate - now < DRAFT_SHOWS && invited.some(isSelected) && !invited.some(isDraftSelected);
+  const isDraft = !!event.publishOptions?.draftEvent;
+  if (!isDraft || event.startDate < now) return true;
+
+  const isSoon = event.startDate - now < DRAFT_VISIBLE_BEFORE_MS;
+  const isTeamPublished = invited.some(isSelected) && !invited.some(isDraftSelected);
+  return isSoon && isTeamPublished;
 }
 
 /** Whether players have to check in at the venue. */
-export const hasCheckIn = ({
-  locationAddress,
-  responseOptions,
-}: Partial<Pick<EventFixture, 'locationAddress' | 'responseOptions'>>): boolean =>
-  !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
+export function hasCheckIn(
+  event: Partial<Pick<EventFixture, 'locationAddress' | 'responseOptions'>>,
+): boolean {
+  return !!event.locationAddress?.kestroUrl || !!event.responseOptions?.kestroFromEvent;
+}
 
 /** Whether visitors of the club's website can see an event. Drafts are hidden until they begin. */
-export const isPublicEvent = (
+export function isPublicEvent(
   event: Pick<EventFixture, 'publishOptions' | 'startDate' | 'deletedDate'>,
   now = Date.now(),
-): boolean => isExistingEvent(event) && !(event.publishOptions?.draftEvent && event.startDate > now);
+): boolean {
+  const isHiddenDraft = !!event.publishOptions?.draftEvent && event.startDate > now;
+  return isExistingEvent(event) && !isHiddenDraft;
+}
 
 /**
  * Whether an event is only for groups, such as the committee. Visitors don't see it then, unless one of these groups has a
  * calendar on the website.
  */
 export function isForGroupsOnly(
-  { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
+  event: Pick<EventFixture, 'contactLabelIds'>,
   labels: readonly ContactLabel[],
 ): boolean {
-  const own = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-  const isForAll = (label: ContactLabel) =>
-    label.displayTeam || label.displayAddressBook || label.displaySubSection || hasSiteCalendar(label);
-  return own.length > 0 && !own.some(isForAll);
+  const invitedLabels = labels.filter((label) => event.contactLabelIds.includes(label.contactLabelId));
+  return invitedLabels.length > 0 && !invitedLabels.some(isVisibleOnWebsite);
 }
 
-const hasSiteCalendar = ({ sitesData, deletedDate }: ContactLabel): boolean =>
-  !!sitesData?.public && !!sitesData.hasCalendar && !(deletedDate > 0);
+const isVisibleOnWebsite = (label: ContactLabel): boolean =>
+  label.displayTeam || label.displayAddressBook || label.displaySubSection || hasSiteCalendar(label);
+
+function hasSiteCalendar(label: ContactLabel): boolean {
+  const isDeleted = label.deletedDate > 0;
+  return !!label.sitesData?.public && !!label.sitesData.hasCalendar && !isDeleted;
+}
 
 /** The event's time, or the beginning of its day if no time is set. */
-export function eventStart({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
-  return matchTime > 0 ? matchTime : startDate;
+export function eventStart(event: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
+  return event.matchTime > 0 ? event.matchTime : event.startDate;
 }
 
 /** Whether an event hasn't started yet. If no time is set, it may still start until the end of its day. */
-export const isUpcoming = (
-  { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
-  now = Date.now(),
-): boolean => (matchTime > 0 ? matchTime : startDate + DAY_MS) > now;
+export function isUpcoming(event: Pick<EventFixture, 'startDate' | 'matchTime'>, now = Date.now()): boolean {
+  const hasTime = event.matchTime > 0;
+  const latestStart = hasTime ? event.matchTime : event.startDate + DAY_MS;
+  return latestStart > now;
+}
 
 /**
  * When replies to an event close, or undefined if they stay open. The deadline is counted back from the beginning of the
  * day, not from the event's time. The server does the same, and clubs have chosen their deadlines accordingly.
  */
-export function responseDeadline({
-  startDate,
-  responseOptions,
-}: Pick<EventFixture, 'startDate' | 'responseOptions'>): number | undefined {
-  const deadline = responseOptions?.availabilityDeadline ?? 0;
-  return deadline > 0 ? startDate - deadline : undefined;
+export function responseDeadline(
+  event: Pick<EventFixture, 'startDate' | 'responseOptions'>,
+): number | undefined {
+  const timeBeforeEvent = event.responseOptions?.availabilityDeadline ?? 0;
+  return timeBeforeEvent > 0 ? event.startDate - timeBeforeEvent : undefined;
 }
 
 /** After the deadline, only managers of the event can change replies. */
@@ -112,8 +125,8 @@ export function deadlinePassed(
   event: Pick<EventFixture, 'startDate' | 'responseOptions'>,
   now = Date.now(),
 ): boolean {
-  const until = responseDeadline(event);
-  return until !== undefined && until < now;
+  const deadline = responseDeadline(event);
+  return deadline !== undefined && deadline < now;
 }
 
 /**
@@ -121,37 +134,37 @@ export function deadlinePassed(
  * unlimited, or if the replies aren't loaded yet.
  */
 export function freePlacesLeft(
-  {
-    responseOptions,
-    publishOptions,
-    eventUsersData,
-    spacesTaken = 0,
-  }: Pick<EventFixture, 'responseOptions' | 'publishOptions' | 'eventUsersData' | 'spacesTaken'>,
-  invited: readonly Pick<EventUser, 'responseType'>[] | undefined = eventUsersData?.data,
+  event: Pick<EventFixture, 'responseOptions' | 'publishOptions' | 'eventUsersData' | 'spacesTaken'>,
+  invited: readonly Pick<EventUser, 'responseType'>[] | undefined = event.eventUsersData?.data,
 ): number | undefined {
-  const spaces = responseOptions?.spaces ?? 0;
-  if (spaces <= 0 || !invited) return undefined;
-  const known = invited.filter(({ responseType }) => responseType === 'Yes').length;
+  const places = event.responseOptions?.spaces ?? 0;
+  if (places <= 0 || !invited) return undefined;
+
+  const visiblyTaken = invited.filter(({ responseType }) => responseType === 'Yes').length;
   // If members can't see each other's replies, the server only tells them how many places are taken.
-  const unseen = publishOptions?.availabilityVisible === false ? spacesTaken : 0;
-  return Math.max(0, spaces - known - unseen);
+  const areRepliesHidden = event.publishOptions?.availabilityVisible === false;
+  const takenByOthers = areRepliesHidden ? (event.spacesTaken ?? 0) : 0;
+  return Math.max(0, places - visiblyTaken - takenByOthers);
 }
 
 /**
  * Whether somebody can't accept an invitation because the event is full. People who have accepted keep their place, even if
  * the event is moved to another day.
  */
-export const isFullFor = (
+export function isFullFor(
   event: Parameters<typeof freePlacesLeft>[0],
-  place: Pick<EventUser, 'responseType'> | null | undefined,
-): boolean => place?.responseType !== 'Yes' && freePlacesLeft(event) === 0;
+  eventUser: Pick<EventUser, 'responseType'> | null | undefined,
+): boolean {
+  const hasAccepted = eventUser?.responseType === 'Yes';
+  return !hasAccepted && freePlacesLeft(event) === 0;
+}
 
 /** Whether people have to pay for a place at an event. */
-export const sellsTickets = ({
-  spacesAvailable = 0,
-  stripeProductIds,
-}: Pick<EventFixture, 'spacesAvailable' | 'stripeProductIds'>): boolean =>
-  spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+export function sellsTickets(event: Pick<EventFixture, 'spacesAvailable' | 'stripeProductIds'>): boolean {
+  const { spacesAvailable = 0 } = event;
+  const hasUnlimitedTickets = spacesAvailable === 0 && !!event.stripeProductIds?.length;
+  return spacesAvailable > 0 || hasUnlimitedTickets;
+}
 
 type Member = Pick<Contact, 'userAccountId'> &
   Partial<Pick<Contact, 'voucherAdministrator' | 'addressLabels' | 'address'>>;
@@ -173,30 +186,41 @@ export function canManageEvent(
 ): boolean {
   if (!member) return false;
   if (canManageAllEvents(member)) return true;
-  if (event.creatorId === member.userAccountId || /manager/i.test(own?.userType ?? '')) return true;
+
+  const isCreator = event.creatorId === member.userAccountId;
+  const isManagerOfEvent = /manager/i.test(own?.userType ?? '');
+  if (isCreator || isManagerOfEvent) return true;
+
   if (event.responseOptions?.limitManagers) return false;
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
 /** Managers can delete the events that they created. If the club allows it, they can delete all events that they manage. */
-export const canDeleteEvent = (
-  { creatorId }: Pick<EventFixture, 'creatorId'>,
-  { userAccountId, clubAdmin }: { userAccountId: number; clubAdmin: boolean },
-  { clientSettings }: Pick<ClubRecord, 'clientSettings'>,
-): boolean => creatorId === userAccountId || clubAdmin || !!clientSettings?.['managersDeleteEvents'];
+export function canDeleteEvent(
+  event: Pick<EventFixture, 'creatorId'>,
+  manager: { userAccountId: number; clubAdmin: boolean },
+  club: Pick<ClubRecord, 'clientSettings'>,
+): boolean {
+  const isCreator = event.creatorId === manager.userAccountId;
+  const canManagersDeleteAll = !!club.clientSettings?.['managersDeleteEvents'];
+  return isCreator || manager.clubAdmin || canManagersDeleteAll;
+}
 
 /** When an event ends, if that is known. If it ends after midnight, its end is stored with the date of the first day. */
 export function eventEnd(
   event: Pick<EventFixture, 'startDate' | 'matchTime' | 'endDate'>,
 ): number | undefined {
-  const [start, end = -1] = [eventStart(event), event.endDate ?? -1];
+  const start = eventStart(event);
+  const end = event.endDate ?? -1;
   if (end > start) return end;
-  const nextDay = end + DAY_MS;
-  return end > 0 && nextDay - start < DAY_MS / 2 ? nextDay : undefined;
+
+  const endOnNextDay = end + DAY_MS;
+  const isPlausible = end > 0 && endOnNextDay - start < DAY_MS / 2;
+  return isPlausible ? endOnNextDay : undefined;
 }
 
 /** An event without an end may go on for this long after midnight. */
-const LATE = 3 * HOUR_MS;
+const MAX_TIME_AFTER_MIDNIGHT_MS = 3 * HOUR_MS;
 
 /**
  * Whether an event is over. If it has no end, it is over when its day is. `today` is the time at which the current day
@@ -208,7 +232,10 @@ export function hasEnded(
   now = Date.now(),
 ): boolean {
   const end = eventEnd(event);
-  return end ? end < now : eventStart(event) < Math.min(today, now - LATE);
+  if (end) return end < now;
+
+  const start = eventStart(event);
+  return start < today && start < now - MAX_TIME_AFTER_MIDNIGHT_MS;
 }
 
 export const hasStarted = (event: Pick<EventFixture, 'startDate' | 'matchTime'>, now = Date.now()) =>
@@ -245,10 +272,13 @@ export function calcSportCode(
   club: Pick<ClubRecord, 'sportCodeId'> | undefined,
   teams: readonly ContactLabel[] = [],
 ): number {
-  if (club && ![SCHOOL, MULTI_SPORT].includes(club.sportCodeId)) return club.sportCodeId;
-  const first = teams[0]?.sportCodeId ?? -1;
-  const isShared = first > 1 && teams.every(({ sportCodeId }) => sportCodeId === first);
-  return isShared ? first : (club?.sportCodeId ?? -1);
+  const clubSport = club?.sportCodeId ?? -1;
+  const hasSeveralSports = [SCHOOL, MULTI_SPORT].includes(clubSport);
+  if (club && !hasSeveralSports) return clubSport;
+
+  const teamSport = teams[0]?.sportCodeId ?? -1;
+  const isSameForAllTeams = teamSport > 1 && teams.every((team) => team.sportCodeId === teamSport);
+  return isSameForAllTeams ? teamSport : clubSport;
 }
 
 /** The picture behind an event: its own, its team's, or the club's. */
@@ -257,6 +287,6 @@ export function calcBackgroundImage(
   label?: ContactLabel,
   club?: ClubRecord,
 ): string | undefined {
-  const ofTeam = typeof label?.imageUrl === 'string' ? label.imageUrl : '';
-  return event.imageUrl || ofTeam || club?.bannerImage || undefined;
+  const teamImage = typeof label?.imageUrl === 'string' ? label.imageUrl : '';
+  return event.imageUrl || teamImage || club?.bannerImage || undefined;
 }

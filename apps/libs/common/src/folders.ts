@@ -14,30 +14,40 @@ export function memberLabelIds(
   places: readonly Place[] | undefined,
   labels: ReadonlyMap<number, Node>,
 ): Set<number> {
-  const ids = new Set<number>();
-  for (const place of places ?? []) {
-    if (!isLive(place)) continue;
-    let id = place.contactLabelId;
-    while (id > 0 && !ids.has(id)) {
+  const ids = withDescendantLabels(managerLabelIds(places), labels);
+  for (const place of places?.filter(isLive) ?? []) {
+    for (const id of labelPath(place.contactLabelId, labels)) {
       ids.add(id);
-      id = labels.get(id)?.parentContactLabelId ?? 0;
     }
   }
-  return new Set([...ids, ...withDescendantLabels(managerLabelIds(places), labels)]);
+  return ids;
+}
+
+/** The ids of a label and of all labels above it. */
+function labelPath(labelId: number, labels: ReadonlyMap<number, Node>): Set<number> {
+  const path = new Set<number>();
+  let id = labelId;
+  while (id > 0 && !path.has(id)) {
+    path.add(id);
+    id = labels.get(id)?.parentContactLabelId ?? 0;
+  }
+  return path;
 }
 
 /** Whether a folder is open to somebody on these teams and groups. Administrators can open every folder. */
 export function isFolderOpenTo(
-  { contactLabelIds }: Pick<SessionFolder, 'contactLabelIds'>,
+  folder: Pick<SessionFolder, 'contactLabelIds'>,
   labelIds: ReadonlySet<number>,
 ): boolean {
-  return !contactLabelIds.length || contactLabelIds.some((id) => labelIds.has(id));
+  const isOpenToAll = folder.contactLabelIds.length === 0;
+  return isOpenToAll || folder.contactLabelIds.some((id) => labelIds.has(id));
 }
 
-const longestName = 120;
+const MAX_FOLDER_NAME_LENGTH = 120;
 
 /** A folder's name as it is stored: a single line without control characters, which may be empty. */
 export function cleanFolderName(name: string): string {
-  const line = name.replace(/[\p{Cc}\p{Bidi_Control}]+/gu, ' ').trim();
-  return [...line].slice(0, longestName).join('');
+  const singleLine = name.replace(/[\p{Cc}\p{Bidi_Control}]+/gu, ' ').trim();
+  const characters = [...singleLine];
+  return characters.slice(0, MAX_FOLDER_NAME_LENGTH).join('');
 }

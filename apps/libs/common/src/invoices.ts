@@ -9,77 +9,82 @@ import type { ClubSeason, Product } from './wire/payments/products';
 export const MAX_INSTALMENTS = 60;
 
 /** The total price of something that is paid in instalments. */
-export const planTotal = ({
-  cost,
-  instalmentCost = cost,
-  instalmentCount = 1,
-}: Pick<Product, 'cost'> & Partial<Pick<Product, 'instalmentCost' | 'instalmentCount'>>): number =>
-  instalmentCount > 1
-    ? fromMinorUnits(toMinorUnits(cost) + toMinorUnits(instalmentCost) * (instalmentCount - 1))
-    : cost;
+export function planTotal(
+  product: Pick<Product, 'cost'> & Partial<Pick<Product, 'instalmentCost' | 'instalmentCount'>>,
+): number {
+  const { cost, instalmentCost = cost, instalmentCount = 1 } = product;
+  if (instalmentCount <= 1) return cost;
+
+  const laterInstalments = toMinorUnits(instalmentCost) * (instalmentCount - 1);
+  return fromMinorUnits(toMinorUnits(cost) + laterInstalments);
+}
 
 /** 1 for the first instalment, and for something that is paid at once. */
-export const instalmentNumber = ({
-  stripeInvoiceId,
-  firstInstalmentInvoiceId: first = 0,
-}: Pick<Invoice, 'stripeInvoiceId' | 'firstInstalmentInvoiceId'>): number =>
-  first > 0 ? stripeInvoiceId - first + 1 : 1;
+export function instalmentNumber(
+  invoice: Pick<Invoice, 'stripeInvoiceId' | 'firstInstalmentInvoiceId'>,
+): number {
+  const firstId = invoice.firstInstalmentInvoiceId ?? 0;
+  return firstId > 0 ? invoice.stripeInvoiceId - firstId + 1 : 1;
+}
 
 /** Keeps only the first instalment of each plan. If the club has deleted that one, the next one takes its place. */
 export function firstInstalments<
   Row extends Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number },
 >(invoices: readonly Row[]): Row[] {
-  const first = new Map<number, Row>();
+  const firstByPlan = new Map<number, Row>();
   for (const invoice of invoices) {
-    const known = first.get(planId(invoice));
-    if (!known || invoice.stripeInvoiceId < known.stripeInvoiceId) {
-      first.set(planId(invoice), invoice);
+    const first = firstByPlan.get(planId(invoice));
+    if (!first || invoice.stripeInvoiceId < first.stripeInvoiceId) {
+      firstByPlan.set(planId(invoice), invoice);
     }
   }
-  return invoices.filter((invoice) => first.get(planId(invoice)) === invoice);
+  return invoices.filter((invoice) => firstByPlan.get(planId(invoice)) === invoice);
 }
 
 /** The id that all instalments of a plan share. This is the id of the first one, even if that has been deleted. */
-export const planId = ({
-  stripeInvoiceId,
-  firstInstalmentInvoiceId: first = 0,
-}: Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number }): number =>
-  first > 0 ? first : stripeInvoiceId;
+export function planId(
+  invoice: Pick<Invoice, 'stripeInvoiceId'> & { firstInstalmentInvoiceId?: number },
+): number {
+  const firstId = invoice.firstInstalmentInvoiceId ?? 0;
+  return firstId > 0 ? firstId : invoice.stripeInvoiceId;
+}
 
 /** The products on an invoice, each as often as it was ordered. */
-export const invoiceLines = ({
-  stripeInvoiceItems: items,
-  invoiceProducts,
-}: Pick<Invoice, 'stripeInvoiceItems' | 'invoiceProducts'>): InvoiceProduct[] =>
-  items.length ? items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct) : invoiceProducts;
+export function invoiceLines(
+  invoice: Pick<Invoice, 'stripeInvoiceItems' | 'invoiceProducts'>,
+): InvoiceProduct[] {
+  const items = invoice.stripeInvoiceItems;
+  if (!items.length) return invoice.invoiceProducts;
+  return items.map((item) => item.stripeInvoiceProduct);
+}
 
 /** The names of the products on an invoice. A name is mentioned only once, even if some people pay a lower price. */
-export const invoiceTitle = ({ invoiceProducts }: Pick<Invoice, 'invoiceProducts'>): string =>
-  [...new Set(invoiceProducts.map(({ title }) => title))].join(', ');
+export function invoiceTitle(invoice: Pick<Invoice, 'invoiceProducts'>): string {
+  const titles = invoice.invoiceProducts.map((product) => product.title);
+  return [...new Set(titles)].join(', ');
+}
 
 /** Whether everybody on an invoice pays the same. In a family, some may pay less. */
-export const hasSinglePrice = (invoice: Parameters<typeof invoiceLines>[0]): boolean =>
-  new Set(invoiceLines(invoice).map((line) => `${line.stripeInvoiceProductId} ${line.cost}`)).size < 2;
+export function hasSinglePrice(invoice: Parameters<typeof invoiceLines>[0]): boolean {
+  const prices = invoiceLines(invoice).map((line) => `${line.stripeInvoiceProductId} ${line.cost}`);
+  return new Set(prices).size < 2;
+}
 
 /** The amount that was or will be paid. The price in cash may be different, and some things can only be paid in cash. */
-export const chargedAmount = ({
-  amount,
-  amountCash = amount,
-  paymentType,
-}: Pick<Invoice, 'amount' | 'amountCash' | 'paymentType'>): number =>
-  paymentType === 'CASH' || isCashOnly({ amount, amountCash }) ? amountCash : amount;
+export function chargedAmount(invoice: Pick<Invoice, 'amount' | 'amountCash' | 'paymentType'>): number {
+  const { amount, amountCash = amount } = invoice;
+  const isCashPayment = invoice.paymentType === 'CASH' || isCashOnly({ amount, amountCash });
+  return isCashPayment ? amountCash : amount;
+}
 
 /**
  * The amounts that a screen shows. They are sent along with a change, so that the server can refuse it if somebody else has
  * changed the amounts meanwhile.
  */
-export const displayedAmounts = ({
-  amount,
-  amountCash = amount,
-}: Pick<Invoice, 'amount' | 'amountCash'>): ShownSum => ({
-  amount,
-  amountCash,
-});
+export function displayedAmounts(invoice: Pick<Invoice, 'amount' | 'amountCash'>): ShownSum {
+  const { amount, amountCash = amount } = invoice;
+  return { amount, amountCash };
+}
 
 /** Whether something can only be paid in cash: it has a price in cash, and its price online is 0. */
 export const isCashOnly = ({ amount, amountCash = 0 }: Partial<Pick<Invoice, 'amount' | 'amountCash'>>) =>
@@ -89,11 +94,10 @@ export const isCashOnly = ({ amount, amountCash = 0 }: Partial<Pick<Invoice, 'am
 export const amountDue = (invoice: Pick<Invoice, 'amount' | 'amountCash'>): number =>
   isCashOnly(invoice) ? (invoice.amountCash ?? 0) : invoice.amount;
 
-export const isPaid = ({
-  paidTimestamp,
-  refundedTimestamp,
-}: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp'>): boolean =>
-  paidTimestamp > -1 && refundedTimestamp === -1;
+export function isPaid(invoice: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp'>): boolean {
+  const isRefunded = invoice.refundedTimestamp !== -1;
+  return invoice.paidTimestamp > -1 && !isRefunded;
+}
 
 /** Whether money was received for an invoice. If a credit settled it, it counts as paid, but no money was received. */
 export const isPaymentReceived = (
@@ -105,33 +109,32 @@ export const isSettledByCredit = (
 ): boolean => isPaid(invoice) && invoice.paymentType === 'CREDIT';
 
 /** Whether an invoice is a credit: money that the club owes a member. It reduces what the member has to pay. */
-export const isCredit = ({ invoiceProducts: [line] }: Pick<Invoice, 'invoiceProducts'>): boolean =>
-  line?.stripeProductTypeId === ProductType.Credit;
+export function isCredit(invoice: Pick<Invoice, 'invoiceProducts'>): boolean {
+  return invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Credit;
+}
 
 /**
  * Whether somebody can cancel an unpaid invoice themselves: a donation, or something that they ordered and haven't received
  * yet. They can't cancel what the club asked for. In a plan, only the first instalment can be cancelled, for all of them.
  */
-export const canWithdrawOrder = (
-  {
-    creatorId,
-    firstInstalmentInvoiceId = 0,
-    invoiceProducts: [line],
-    orderFulfilled = -1,
-  }: Pick<Invoice, 'creatorId' | 'firstInstalmentInvoiceId' | 'invoiceProducts' | 'orderFulfilled'>,
+export function canWithdrawOrder(
+  invoice: Pick<Invoice, 'creatorId' | 'firstInstalmentInvoiceId' | 'invoiceProducts' | 'orderFulfilled'>,
   userAccountId: number,
-): boolean =>
-  line?.stripeProductTypeId === ProductType.Donation ||
-  (creatorId === userAccountId &&
-    !firstInstalmentInvoiceId &&
-    orderFulfilled < 1 &&
-    ownWishes.includes(line?.stripeProductTypeId ?? 0));
+): boolean {
+  const productType = invoice.invoiceProducts[0]?.stripeProductTypeId ?? 0;
+  if (productType === ProductType.Donation) return true;
 
-const ownWishes: number[] = [ProductType.Merchandise, ProductType.Pass, ProductType.Ticket];
+  const isOwnOrder = invoice.creatorId === userAccountId && typesThatMembersOrder.includes(productType);
+  const isLaterInstalment = !!invoice.firstInstalmentInvoiceId;
+  const isDelivered = (invoice.orderFulfilled ?? -1) >= 1;
+  return isOwnOrder && !isLaterInstalment && !isDelivered;
+}
+
+const typesThatMembersOrder: number[] = [ProductType.Merchandise, ProductType.Pass, ProductType.Ticket];
 
 /** Whether a bank has collected the money, or is about to. Several statuses mean this. */
-export const hasBankPayment = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
-  /PENDING|PAID/.test(goCardlessStatus ?? '');
+export const hasBankPayment = (invoice: Pick<Invoice, 'goCardlessStatus'>): boolean =>
+  /PENDING|PAID/.test(invoice.goCardlessStatus ?? '');
 
 export const isPaymentInProgress = (invoice: Pick<Invoice, 'goCardlessStatus' | 'inProgress'>): boolean =>
   !!invoice.inProgress || hasBankPayment(invoice);
@@ -156,15 +159,15 @@ export const isOwed = (
   !isForCancelledEvent(invoice);
 
 /** Whether the club lets somebody pay an invoice later. This doesn't change if a bank asks for a confirmation meanwhile. */
-export const isDeferredInvoice = ({
-  goCardlessStatus,
-  deferredById = 0,
-}: Pick<Invoice, 'goCardlessStatus' | 'deferredById'>): boolean =>
-  goCardlessStatus === 'DEFERRED' || (goCardlessStatus === 'requires_action' && deferredById > 0);
+export function isDeferredInvoice(invoice: Pick<Invoice, 'goCardlessStatus' | 'deferredById'>): boolean {
+  const wasDeferred = (invoice.deferredById ?? 0) > 0;
+  const isConfirmationNeeded = invoice.goCardlessStatus === 'requires_action';
+  return invoice.goCardlessStatus === 'DEFERRED' || (wasDeferred && isConfirmationNeeded);
+}
 
 /** Whether a product is a place at an event, which is worth nothing if the event is cancelled. */
-export const isTicketOrFee = (kind?: number): boolean =>
-  kind === ProductType.Ticket || kind === ProductType.MatchFee;
+export const isTicketOrFee = (productType?: number): boolean =>
+  productType === ProductType.Ticket || productType === ProductType.MatchFee;
 
 /**
  * Whether the money is on its way, or will be taken later. If a deferred payment has failed, the invoice is due like any
@@ -177,18 +180,15 @@ export const isPaymentExpected = (
 /**
  * Whether an unpaid invoice is for a cancelled or deleted event. It only has to be paid if the event takes place after all.
  */
-export const isForCancelledEvent = (
+export function isForCancelledEvent(
   invoice: Pick<Invoice, 'invoiceEvent' | 'invoiceProducts' | 'paidTimestamp' | 'goCardlessStatus'>,
-): boolean => {
-  const { invoiceEvent: event, invoiceProducts, paidTimestamp } = invoice;
-  const isOff = !!event && (isCancelled(event) || !isExistingEvent(event));
-  return (
-    isTicketOrFee(invoiceProducts[0]?.stripeProductTypeId) &&
-    isOff &&
-    paidTimestamp === -1 &&
-    !hasBankPayment(invoice)
-  );
-};
+): boolean {
+  const event = invoice.invoiceEvent;
+  const isEventOff = !!event && (isCancelled(event) || !isExistingEvent(event));
+  const isForPlaceAtEvent = isTicketOrFee(invoice.invoiceProducts[0]?.stripeProductTypeId);
+  const isUnpaid = invoice.paidTimestamp === -1 && !hasBankPayment(invoice);
+  return isEventOff && isForPlaceAtEvent && isUnpaid;
+}
 
 /**
  * What somebody bought but can't use, because the club doesn't accept them as a member. This leaves out everything that they
@@ -200,41 +200,49 @@ export function unusablePurchases<Row extends Omit<Invoice, 'unseen'>>(
   seasons: readonly Pick<ClubSeason, 'clubSeasonId' | 'endTimestamp'>[],
 ): Row[] {
   const now = Date.now();
-  const isOver = ({ endTimestamp: end }: (typeof seasons)[number]) => end > 0 && end < now;
-  const over = new Set(seasons.filter(isOver).map(({ clubSeasonId }) => clubSeasonId));
-  return invoices.filter(
-    (invoice) =>
-      isOnlyFor(invoice, userAccountId) &&
-      invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine &&
-      (invoice.orderFulfilled ?? -1) < 1 &&
-      (invoice.invoiceEvent ? isUpcoming(invoice.invoiceEvent, now) : !over.has(invoice.clubSeasonId)),
-  );
+  const pastSeasons = seasons.filter((season) => season.endTimestamp > 0 && season.endTimestamp < now);
+  const pastSeasonIds = new Set(pastSeasons.map((season) => season.clubSeasonId));
+  const isStillToCome = (invoice: Row) =>
+    invoice.invoiceEvent ? isUpcoming(invoice.invoiceEvent, now) : !pastSeasonIds.has(invoice.clubSeasonId);
+
+  return invoices.filter((invoice) => {
+    const isFine = invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Fine;
+    const isDelivered = (invoice.orderFulfilled ?? -1) >= 1;
+    return isOnlyFor(invoice, userAccountId) && !isFine && !isDelivered && isStillToCome(invoice);
+  });
 }
 
 /** Whether somebody can get their money back for an invoice. Donations aren't refunded. */
-export const isRefundable = (invoice: Omit<Invoice, 'unseen'>): boolean =>
-  invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Donation &&
-  invoice.refundedTimestamp === -1 &&
-  (isPaymentReceived(invoice) || hasBankPayment(invoice));
+export function isRefundable(invoice: Omit<Invoice, 'unseen'>): boolean {
+  const isDonation = invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Donation;
+  const isRefunded = invoice.refundedTimestamp !== -1;
+  const wasPaid = isPaymentReceived(invoice) || hasBankPayment(invoice);
+  return wasPaid && !isRefunded && !isDonation;
+}
 
 /**
  * Whether an invoice is for this person alone, and not for their children, for example. Guests count as the person who pays.
  */
-export const isOnlyFor = (
-  { userAccountId: payer, stripeInvoiceItems }: Pick<Invoice, 'userAccountId' | 'stripeInvoiceItems'>,
+export function isOnlyFor(
+  invoice: Pick<Invoice, 'userAccountId' | 'stripeInvoiceItems'>,
   userAccountId: number,
-): boolean => {
-  const people = stripeInvoiceItems.map((item) => (item.userAccountId > 0 ? item.userAccountId : payer));
-  return (people.length ? people : [payer]).every((id) => id === userAccountId);
-};
+): boolean {
+  const payerId = invoice.userAccountId;
+  const items = invoice.stripeInvoiceItems;
+  if (!items.length) return payerId === userAccountId;
+
+  const recipientIds = items.map((item) => (item.userAccountId > 0 ? item.userAccountId : payerId));
+  return recipientIds.every((id) => id === userAccountId);
+}
 
 /** The id of the person who took the cash, the bank transfer or the card at a terminal. 0 if it was paid online. */
-export const cashCollectorId = ({
-  paymentType,
-  collectedById = 0,
-  amendById = 0,
-}: Pick<Invoice, 'paymentType' | 'collectedById' | 'amendById'>): number =>
-  paymentType === 'CASH' || paymentType === 'BACS' || paymentType === 'POS' ? collectedById || amendById : 0;
+export function cashCollectorId(
+  invoice: Pick<Invoice, 'paymentType' | 'collectedById' | 'amendById'>,
+): number {
+  const isPaidByHand = ['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '');
+  if (!isPaidByHand) return 0;
+  return invoice.collectedById || invoice.amendById || 0;
+}
 
 /** The accounts that receive money by card and by direct debit. 0 means that there is none. */
 export type ReceivingAccounts = Partial<Record<'stripeConnectedAccountId' | 'goCardlessAccountId', number>>;
@@ -244,62 +252,69 @@ export type ReceivingAccounts = Partial<Record<'stripeConnectedAccountId' | 'goC
  * means that it can't be paid in this way.
  */
 export function receivingAccounts(
-  of: ReceivingAccounts & Partial<Pick<Invoice, 'amount' | 'amountCash'>>,
+  item: ReceivingAccounts & Partial<Pick<Invoice, 'amount' | 'amountCash'>>,
   club: ReceivingAccounts,
 ): Required<ReceivingAccounts> {
-  const find = (kind: keyof ReceivingAccounts) => {
-    const usual = isCashOnly(of) ? 0 : Math.max(0, club[kind] ?? 0);
-    return usual && Math.max(0, of[kind] ?? usual);
+  const findAccount = (kind: keyof ReceivingAccounts) => {
+    const clubAccount = Math.max(0, club[kind] ?? 0);
+    if (!clubAccount || isCashOnly(item)) return 0;
+    return Math.max(0, item[kind] ?? clubAccount);
   };
   return {
-    stripeConnectedAccountId: find('stripeConnectedAccountId'),
-    goCardlessAccountId: find('goCardlessAccountId'),
+    stripeConnectedAccountId: findAccount('stripeConnectedAccountId'),
+    goCardlessAccountId: findAccount('goCardlessAccountId'),
   };
 }
 
-export const isPayableInApp = (
-  of: Parameters<typeof receivingAccounts>[0],
+export function isPayableInApp(
+  item: Parameters<typeof receivingAccounts>[0],
   club: ReceivingAccounts,
-): boolean => Object.values(receivingAccounts(of, club)).some((account) => account > 0);
+): boolean {
+  const accounts = Object.values(receivingAccounts(item, club));
+  return accounts.some((account) => account > 0);
+}
 
 /** An invoice is only overdue once its due date has passed. */
-export const isPastDue = ({ paymentDueTimestamp }: Pick<Invoice, 'paymentDueTimestamp'>, now = Date.now()) =>
-  paymentDueTimestamp > 0 && paymentDueTimestamp < now - DAY_MS;
+export function isPastDue(invoice: Pick<Invoice, 'paymentDueTimestamp'>, now = Date.now()): boolean {
+  const dueAt = invoice.paymentDueTimestamp;
+  return dueAt > 0 && dueAt < now - DAY_MS;
+}
 
 /** The tax that an amount includes. `vat` is 0.2 for 20 per cent. */
-export const includedTax = (amount: number, vat = 0): number =>
-  sumAmounts([amount, -fromMinorUnits(toMinorUnits(amount / (1 + vat)))]);
+export function includedTax(amount: number, vat = 0): number {
+  const amountWithoutTax = fromMinorUnits(toMinorUnits(amount / (1 + vat)));
+  return sumAmounts([amount, -amountWithoutTax]);
+}
 
 /** Removes the passes of earlier seasons if the club sells a newer one with the same name. */
-export const withoutPreviousPasses = <
-  Row extends Pick<
-    Product,
-    'title' | 'stripeProductTypeId' | 'clubSeasonId' | 'createdTimestamp' | 'deletedTimestamp'
-  >,
->(
-  products: readonly Row[],
-): Row[] =>
-  products.filter(
-    (former) =>
-      former.stripeProductTypeId !== ProductType.Pass ||
-      !products.some(
-        (pass) =>
-          pass.stripeProductTypeId === ProductType.Pass &&
-          pass.deletedTimestamp === -1 &&
-          pass.clubSeasonId !== former.clubSeasonId &&
-          pass.createdTimestamp > former.createdTimestamp &&
-          pass.title.trim().toLowerCase() === former.title.trim().toLowerCase(),
-      ),
-  );
+export function withoutPreviousPasses<Row extends PassFields>(products: readonly Row[]): Row[] {
+  return products.filter((product) => !products.some((other) => isNewerPass(other, product)));
+}
 
-export const isArchivedSeason = ({ archived }: Pick<ClubSeason, 'archived'>): boolean => archived > 0;
+type PassFields = Pick<
+  Product,
+  'title' | 'stripeProductTypeId' | 'clubSeasonId' | 'createdTimestamp' | 'deletedTimestamp'
+>;
+
+/** Whether a pass replaces one of another season. */
+function isNewerPass(pass: PassFields, previousPass: PassFields): boolean {
+  const arePasses = [pass, previousPass].every((one) => one.stripeProductTypeId === ProductType.Pass);
+  if (!arePasses || pass.deletedTimestamp !== -1) return false;
+
+  const hasSameTitle = pass.title.trim().toLowerCase() === previousPass.title.trim().toLowerCase();
+  const isOfOtherSeason = pass.clubSeasonId !== previousPass.clubSeasonId;
+  return hasSameTitle && isOfOtherSeason && pass.createdTimestamp > previousPass.createdTimestamp;
+}
+
+export const isArchivedSeason = (season: Pick<ClubSeason, 'archived'>): boolean => season.archived > 0;
 
 /** Whether a product can be bought now. If its start or end is -1, there is no such limit. */
-export const isOnSale = (
-  {
-    availableFromTimestamp: from,
-    availableUntilTimestamp: until,
-    deletedTimestamp,
-  }: Pick<Product, 'availableFromTimestamp' | 'availableUntilTimestamp' | 'deletedTimestamp'>,
+export function isOnSale(
+  product: Pick<Product, 'availableFromTimestamp' | 'availableUntilTimestamp' | 'deletedTimestamp'>,
   now = Date.now(),
-): boolean => deletedTimestamp === -1 && (from === -1 || from <= now) && (until === -1 || until >= now);
+): boolean {
+  const { availableFromTimestamp, availableUntilTimestamp, deletedTimestamp } = product;
+  const hasStarted = availableFromTimestamp === -1 || availableFromTimestamp <= now;
+  const isStillOn = availableUntilTimestamp === -1 || availableUntilTimestamp >= now;
+  return deletedTimestamp === -1 && hasStarted && isStillOn;
+}

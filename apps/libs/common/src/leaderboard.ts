@@ -6,8 +6,9 @@ import type { RewardConversion } from './wire/fundraising';
 export const DEFAULT_TARGET = 1000;
 
 /** Adds the amounts in pence, to avoid rounding errors. */
-export function sumOfPounds(rows: readonly { gbpClubAmount: number }[]): number {
-  return rows.reduce((all, { gbpClubAmount }) => all + Math.round(gbpClubAmount * 100), 0) / 100;
+export function sumOfPounds(conversions: readonly { gbpClubAmount: number }[]): number {
+  const pence = conversions.map(({ gbpClubAmount }) => Math.round(gbpClubAmount * 100));
+  return pence.reduce((sum, amount) => sum + amount, 0) / 100;
 }
 
 export interface PaymentBucket {
@@ -59,7 +60,8 @@ export function weeklyBuckets(now = Date.now()): PaymentBucket[] {
 /** The months that have begun since then, including the current one. */
 export function monthlyBuckets(since: number, now = Date.now()): PaymentBucket[] {
   const buckets: PaymentBucket[] = [];
-  const month = new Date(new Date(now).getFullYear(), new Date(now).getMonth(), 1);
+  const today = new Date(now);
+  const month = new Date(today.getFullYear(), today.getMonth(), 1);
   while (month.getTime() >= since) {
     buckets.unshift({ timestamp: month.getTime(), total: 0 });
     month.setMonth(month.getMonth() - 1);
@@ -71,7 +73,7 @@ export function roundAndSortBuckets(buckets: PaymentBucket[]): PaymentBucket[] {
   for (const bucket of buckets) {
     bucket.total = Math.round(bucket.total * 100) / 100;
   }
-  return buckets.sort((one, other) => one.timestamp - other.timestamp);
+  return buckets.sort((a, b) => a.timestamp - b.timestamp);
 }
 
 /** Calculates what a club has raised. A member's contribution counts for each of their teams. */
@@ -83,49 +85,65 @@ export function leaderboard(
   weeks: PaymentBucket[],
   months: PaymentBucket[],
 ): LeaderboardPayments {
-  const counted = conversions.filter(({ status, gbpClubAmount }) => {
-    return gbpClubAmount > 0 && /^(pending|approved|settled|paid)$/i.test(status);
-  });
-  const recent = counted.filter(({ created }) => created >= (weeks[0]?.timestamp ?? 0));
-  const fill = (buckets: PaymentBucket[]) =>
-    roundAndSortBuckets(
-      buckets.map(({ timestamp }, index) => {
-        const end = buckets[index + 1]?.timestamp ?? Infinity;
-        const own = counted.filter(({ created }) => created >= timestamp && created < end);
-        return { timestamp, total: sumOfPounds(own) };
-      }),
-    );
-  const payers = (rows: readonly RewardConversion[]) => [...new Set(rows.map((row) => row.userAccountId))];
-  const paymentsByTeam = labels
-    .filter((label) => label.displayTeam && isLive(label) && isInCurrentSeason(label))
-    .map((contactLabel): TeamContribution => {
-      const { contactLabelId, name: teamName } = contactLabel;
-      const team = new Set(
-        members
-          .filter(({ addressLabels }) =>
-            addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId),
-          )
-          .map(({ userAccountId }) => userAccountId),
-      );
-      const isOn = ({ userAccountId }: RewardConversion) => team.has(userAccountId);
-      return {
-        contactLabel,
-        teamName,
-        contribution: sumOfPounds(counted.filter(isOn)),
-        contributionLastSixWeeks: sumOfPounds(recent.filter(isOn)),
-        payingUserAccountIds: payers(counted.filter(isOn)),
-        payingLastSixWeeks: payers(recent.filter(isOn)),
-      };
-    });
-  const totalPayment = sumOfPounds(counted);
+  const payments = conversions.filter(isSuccessfulPayment);
+  const sixWeeksAgo = weeks[0]?.timestamp ?? 0;
+  const recentPayments = payments.filter(({ created }) => created >= sixWeeksAgo);
+
+  const teams = labels.filter((label) => label.displayTeam && isLive(label) && isInCurrentSeason(label));
+  const paymentsByTeam = teams.map((team) => teamContribution(team, members, payments, recentPayments));
+  const onlySixWeeks = false;
+
+  const totalPayment = sumOfPounds(payments);
+  const progress = Math.round((totalPayment / (target || DEFAULT_TARGET)) * 100);
   return {
     totalPayment,
-    totalProgress: Math.min(100, Math.round((totalPayment / (target || DEFAULT_TARGET)) * 100)),
-    lastSixWeeksPayment: sumOfPounds(recent),
-    paymentsByTeam: sortByContribution(paymentsByTeam, false),
-    recentWeeklyPayments: fill(weeks),
-    allMonthlyPayments: fill(months),
+    totalProgress: Math.min(100, progress),
+    lastSixWeeksPayment: sumOfPounds(recentPayments),
+    paymentsByTeam: sortByContribution(paymentsByTeam, onlySixWeeks),
+    recentWeeklyPayments: fillBuckets(weeks, payments),
+    allMonthlyPayments: fillBuckets(months, payments),
   };
+}
+
+const isSuccessfulPayment = ({ status, gbpClubAmount }: RewardConversion): boolean =>
+  gbpClubAmount > 0 && /^(pending|approved|settled|paid)$/i.test(status);
+
+/** Adds up the payments of each week or month. */
+function fillBuckets(buckets: PaymentBucket[], payments: readonly RewardConversion[]): PaymentBucket[] {
+  const filled = buckets.map(({ timestamp }, index) => {
+    const end = buckets[index + 1]?.timestamp ?? Infinity;
+    const paymentsInBucket = payments.filter(({ created }) => created >= timestamp && created < end);
+    return { timestamp, total: sumOfPounds(paymentsInBucket) };
+  });
+  return roundAndSortBuckets(filled);
+}
+
+function teamContribution(
+  team: ContactLabel,
+  members: readonly Pick<Contact, 'userAccountId' | 'addressLabels'>[],
+  payments: readonly RewardConversion[],
+  recentPayments: readonly RewardConversion[],
+): TeamContribution {
+  const isOnTeam = ({ addressLabels }: Pick<Contact, 'addressLabels'>) =>
+    addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId);
+  const teamMemberIds = new Set(members.filter(isOnTeam).map(({ userAccountId }) => userAccountId));
+  const isFromTeam = ({ userAccountId }: RewardConversion) => teamMemberIds.has(userAccountId);
+
+  const teamPayments = payments.filter(isFromTeam);
+  const recentTeamPayments = recentPayments.filter(isFromTeam);
+  return {
+    contactLabel: team,
+    teamName: team.name,
+    contribution: sumOfPounds(teamPayments),
+    contributionLastSixWeeks: sumOfPounds(recentTeamPayments),
+    payingUserAccountIds: payerIds(teamPayments),
+    payingLastSixWeeks: payerIds(recentTeamPayments),
+  };
+}
+
+function payerIds(payments: readonly RewardConversion[]): number[] {
+  const ids = payments.map(({ userAccountId }) => userAccountId);
+  return [...new Set(ids)];
 }
 
 /** Puts the teams with the highest contributions first. */
@@ -133,12 +151,14 @@ export function sortByContribution(
   teams: readonly TeamContribution[],
   isSixWeeks: boolean,
 ): TeamContribution[] {
-  const amount = (team: TeamContribution) => contributionOf(team, isSixWeeks);
-  return [...teams].sort((one, other) => amount(other) - amount(one));
+  return [...teams].sort((a, b) => contributionOf(b, isSixWeeks) - contributionOf(a, isSixWeeks));
 }
 
 export const contributionOf = (team: TeamContribution, isSixWeeks: boolean) =>
   isSixWeeks ? team.contributionLastSixWeeks : team.contribution;
 
-export const payerCount = (team: TeamContribution, isSixWeeks: boolean) =>
-  (isSixWeeks && team.payingLastSixWeeks ? team.payingLastSixWeeks : team.payingUserAccountIds).length;
+export function payerCount(team: TeamContribution, isSixWeeks: boolean): number {
+  const recentPayers = isSixWeeks ? team.payingLastSixWeeks : undefined;
+  const payers = recentPayers ?? team.payingUserAccountIds;
+  return payers.length;
+}

@@ -5,56 +5,71 @@ const entities: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'
  * This goes from tag to tag, because a regular expression for everything would be very slow if a text contains many "<".
  */
 export function markupToText(markup: string): string {
-  const inOneLine = markup.replace(/\s+/g, (space) => (space.includes('\n') ? ' ' : space));
-  const parts: string[] = [];
-  let link: { address: string; words: number } | undefined;
-  for (const part of textAndTags(inOneLine)) {
-    if (!part.startsWith('<') || !part.endsWith('>') || part === '<>') {
-      parts.push(part);
+  const withoutLineBreaks = markup.replace(/\s+/g, (space) => (space.includes('\n') ? ' ' : space));
+  const result: string[] = [];
+  let link: { address: string; textStart: number } | undefined;
+
+  for (const part of splitAtTags(withoutLineBreaks)) {
+    const isTag = part.startsWith('<') && part.endsWith('>') && part !== '<>';
+    if (!isTag) {
+      result.push(part);
     } else if (/^<a\b/i.test(part)) {
-      const [, address] = /\bhref="([^"]*)"/i.exec(part) ?? [];
-      link = address === undefined ? undefined : { address, words: parts.length };
+      const address = /\bhref="([^"]*)"/i.exec(part)?.[1];
+      link = address === undefined ? undefined : { address, textStart: result.length };
     } else if (/^<\/a>$/i.test(part)) {
       if (link) {
-        parts.push(addressAfter(parts.slice(link.words).join(''), link.address));
+        const linkText = result.slice(link.textStart).join('');
+        result.push(addressInBrackets(linkText, link.address));
       }
       link = undefined;
     } else {
-      parts.push(inPlaceOf(part));
+      result.push(textForTag(part));
     }
   }
-  return parts
-    .join('')
-    .replace(/&(?:#(\d+)|(\w+));/g, (entity, code: string, name: string) =>
-      // No Unicode character has a higher number.
-      Number(code) <= 0x10ffff ? String.fromCodePoint(Number(code)) : (entities[name] ?? entity),
-    )
+
+  return decodeEntities(result.join(''))
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }
 
-function textAndTags(markup: string): string[] {
+function decodeEntities(text: string): string {
+  return text.replace(/&(?:#(\d+)|(\w+));/g, (entity, code: string, name: string) => {
+    const isCharacterCode = Number(code) <= MAX_CHARACTER_CODE;
+    return isCharacterCode ? String.fromCodePoint(Number(code)) : (entities[name] ?? entity);
+  });
+}
+
+/** The highest number of a Unicode character. */
+const MAX_CHARACTER_CODE = 0x10ffff;
+
+/** Splits HTML into its tags and the texts between them. */
+function splitAtTags(markup: string): string[] {
   const parts: string[] = [];
-  let from = 0;
+  let position = 0;
   for (;;) {
-    const start = markup.indexOf('<', from);
-    const end = start < 0 ? -1 : markup.indexOf('>', start);
-    if (end < 0) return [...parts, markup.slice(from)];
-    parts.push(markup.slice(from, start), markup.slice(start, end + 1));
-    from = end + 1;
+    const tagStart = markup.indexOf('<', position);
+    const tagEnd = tagStart < 0 ? -1 : markup.indexOf('>', tagStart);
+    if (tagEnd < 0) return [...parts, markup.slice(position)];
+
+    parts.push(markup.slice(position, tagStart), markup.slice(tagStart, tagEnd + 1));
+    position = tagEnd + 1;
   }
 }
 
 /**
  * The address of a link in brackets. It is left out if the link's text already shows it, or if it isn't a complete address.
  */
-function addressAfter(words: string, address: string): string {
-  const isSaid = address.replace(/^(https?:\/\/|mailto:|tel:)/i, '') === words.replace(/^https?:\/\//i, '');
-  return isSaid || !/^(https?|mailto|tel):/i.test(address) ? '' : ` (${address})`;
+function addressInBrackets(linkText: string, address: string): string {
+  const isCompleteAddress = /^(https?|mailto|tel):/i.test(address);
+  const addressWithoutProtocol = address.replace(/^(https?:\/\/|mailto:|tel:)/i, '');
+  const isShownAlready = addressWithoutProtocol === linkText.replace(/^https?:\/\//i, '');
+  return isCompleteAddress && !isShownAlready ? ` (${address})` : '';
 }
 
-function inPlaceOf(tag: string): string {
+function textForTag(tag: string): string {
   if (/^<li\b/i.test(tag)) return '- ';
   if (/^<(br\b|\/li>)/i.test(tag)) return '\n';
-  return /^<\/(p|div|ul|ol|h\d)>/i.test(tag) ? '\n\n' : '';
+
+  const isEndOfParagraph = /^<\/(p|div|ul|ol|h\d)>/i.test(tag);
+  return isEndOfParagraph ? '\n\n' : '';
 }

@@ -10,23 +10,24 @@ import type {
 } from './wire/contacts';
 
 /** Whether a member has left the club or was deleted. */
-export function isDeletedMember({
-  deleted,
-  address,
-}: {
+export function isDeletedMember(member: {
   deleted?: number;
   address?: Pick<ContactAddress, 'deleted'> | null;
 }): boolean {
-  return (deleted ?? -1) > 1 || (address?.deleted ?? -1) > -1;
+  const isAccountDeleted = (member.deleted ?? -1) > 1;
+  const isRecordDeleted = (member.address?.deleted ?? -1) > -1;
+  return isAccountDeleted || isRecordDeleted;
 }
 
 /** Whether a team, group or section still exists, or whether a member is still on it. */
 export function isLive(record: Pick<ContactLabel, 'deletedDate'> | Pick<AddressLabel, 'deletedTimestamp'>) {
-  return ('deletedDate' in record ? record.deletedDate : record.deletedTimestamp) === -1;
+  const deletedAt = 'deletedDate' in record ? record.deletedDate : record.deletedTimestamp;
+  return deletedAt === -1;
 }
 
-export function isInCurrentSeason({ archiveSeasonId }: Pick<ContactLabel, 'archiveSeasonId'>): boolean {
-  return !(archiveSeasonId > 0);
+export function isInCurrentSeason(label: Pick<ContactLabel, 'archiveSeasonId'>): boolean {
+  const isArchived = label.archiveSeasonId > 0;
+  return !isArchived;
 }
 
 /** Whether somebody is in the club's address book. A child may be missing there although its parent is in it. */
@@ -34,8 +35,12 @@ export const isInAddressBook = ({ address }: { address?: Pick<ContactAddress, 'a
   !!address && address.addressId !== -1;
 
 /** Whether somebody has asked to join the club and hasn't been accepted yet. */
-export function isWaiting({ address }: { address?: Pick<ContactAddress, 'waitingData' | 'acceptedById'> }) {
-  return !!address?.waitingData && !(address.acceptedById > 0);
+export function isWaiting(member: {
+  address?: Pick<ContactAddress, 'waitingData' | 'acceptedById'>;
+}): boolean {
+  if (!member.address?.waitingData) return false;
+  const isAccepted = member.address.acceptedById > 0;
+  return !isAccepted;
 }
 
 /** Whether the club has refused somebody as a member. Only the family and the people who manage the members are told. */
@@ -43,15 +48,23 @@ export const isDeclined = (contact: Parameters<typeof isWaiting>[0]): boolean =>
   isWaiting(contact) && !!contact.address?.waitingData?.declinedById;
 
 /** Contacts whom the club has entered count as active for a little more than two weeks. */
-const NEW_FOR = 1_210_000_000;
-
+const NEW_CONTACT_PERIOD_MS = 1_210_000_000;
 /** Whether a member counts as active. `newMembersInactive` is true if the club activates new members itself. */
-export function isListedAsActive({ address }: { address?: ContactAddress }, newMembersInactive = false) {
+export function isListedAsActive(member: { address?: ContactAddress }, newMembersInactive = false): boolean {
+  const { address } = member;
   if (!newMembersInactive || !address || address.inactive === -1) return true;
-  const { createdTimestamp, invitationDateTimestamp: invited, inactive } = address;
+  return address.contactAccount && isNewContact(address);
+}
+
+function isNewContact(address: ContactAddress): boolean {
+  const { createdTimestamp, invitationDateTimestamp, inactive } = address;
+  const isRecent = Date.now() - inactive < NEW_CONTACT_PERIOD_MS;
+  const wasNeverInvited = invitationDateTimestamp === -1;
   // Somebody who was made inactive later isn't new, even if they were invited.
-  const beganSo = [createdTimestamp, invited].some((time) => Math.abs(inactive - time) < MINUTE_MS);
-  return address.contactAccount && (invited === -1 || beganSo) && Date.now() - inactive < NEW_FOR;
+  const wasInactiveFromStart = [createdTimestamp, invitationDateTimestamp].some(
+    (startedAt) => Math.abs(inactive - startedAt) < MINUTE_MS,
+  );
+  return isRecent && (wasNeverInvited || wasInactiveFromStart);
 }
 
 type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {
@@ -61,8 +74,8 @@ type Node = Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId'>;
 
 /** The ids of the teams, groups and sections that a member manages, without those below them. */
 export function managerLabelIds(addressLabels: readonly Place[] | undefined): Set<number> {
-  const places = addressLabels?.filter((place) => isLive(place) && place.clubRole?.isManager);
-  return new Set(places?.map(({ contactLabelId }) => contactLabelId));
+  const managed = addressLabels?.filter((place) => isLive(place) && place.clubRole?.isManager);
+  return new Set(managed?.map((place) => place.contactLabelId));
 }
 
 /** The same for the current season only. Managers of an earlier season have no rights over its members any more. */
@@ -70,8 +83,11 @@ export function currentManagerLabelIds(
   addressLabels: readonly Place[],
   labels: ReadonlyMap<number, Pick<ContactLabel, 'archiveSeasonId'>>,
 ): Set<number> {
-  const managed = managerLabelIds(addressLabels);
-  return new Set([...managed].filter((id) => isInCurrentSeason(labels.get(id) ?? { archiveSeasonId: 0 })));
+  const isCurrent = (labelId: number) => {
+    const label = labels.get(labelId);
+    return !label || isInCurrentSeason(label);
+  };
+  return new Set([...managerLabelIds(addressLabels)].filter(isCurrent));
 }
 
 /**
@@ -84,30 +100,41 @@ export function managesAnyLabel(
   labels: ReadonlyMap<number, Node>,
 ): boolean {
   if (!managed.size) return false;
-  for (const contactLabelId of asked) {
-    const climbed = new Set<number>();
-    let label = labels.get(contactLabelId);
-    while (label && !climbed.has(label.contactLabelId)) {
-      if (managed.has(label.contactLabelId)) return true;
-      climbed.add(label.contactLabelId);
-      label = labels.get(label.parentContactLabelId);
-    }
+  for (const labelId of asked) {
+    if (isManagedFromAbove(labelId, managed, labels)) return true;
+  }
+  return false;
+}
+
+/** Whether a label or one of those above it is managed. */
+function isManagedFromAbove(
+  labelId: number,
+  managed: ReadonlySet<number>,
+  labels: ReadonlyMap<number, Node>,
+): boolean {
+  const visited = new Set<number>();
+  let label = labels.get(labelId);
+  while (label && !visited.has(label.contactLabelId)) {
+    if (managed.has(label.contactLabelId)) return true;
+    visited.add(label.contactLabelId);
+    label = labels.get(label.parentContactLabelId);
   }
   return false;
 }
 
 /** These labels and everything below them. */
 export function withDescendantLabels(
-  asked: Iterable<number>,
+  labelIds: Iterable<number>,
   labels: ReadonlyMap<number, Node>,
 ): Set<number> {
-  const found = new Set(asked);
+  const found = new Set(labelIds);
+  let previousSize = -1;
   // A label can be listed before the one above it, so repeat this until nothing is added.
-  for (let size = -1; size !== found.size;) {
-    size = found.size;
-    for (const { contactLabelId, parentContactLabelId } of labels.values()) {
-      if (found.has(parentContactLabelId)) {
-        found.add(contactLabelId);
+  while (previousSize !== found.size) {
+    previousSize = found.size;
+    for (const label of labels.values()) {
+      if (found.has(label.parentContactLabelId)) {
+        found.add(label.contactLabelId);
       }
     }
   }
@@ -118,26 +145,32 @@ type LabelMember = Partial<Pick<Contact, 'voucherAdministrator'>> & { addressLab
 
 /** Whether a member manages one of these labels. Members of a management group also manage social events. */
 export function isLabelManager(
-  { voucherAdministrator, addressLabels }: LabelMember,
+  member: LabelMember,
   contactLabelIds: readonly number[],
   labels: ReadonlyMap<number, ContactLabel>,
   eventType?: string,
 ): boolean {
-  if (voucherAdministrator) return true;
+  const { addressLabels } = member;
+  if (member.voucherAdministrator) return true;
   if (!addressLabels?.length) return false;
-  const asked = contactLabelIds.filter((id) => {
+
+  const liveLabelIds = contactLabelIds.filter((id) => {
     const label = labels.get(id);
     return label && isLive(label);
   });
-  if (managesAnyLabel(managerLabelIds(addressLabels), asked, labels)) return true;
-  return (
-    eventType === 'Social' &&
-    addressLabels.some((place) => {
-      const label = labels.get(place.contactLabelId);
-      const active = isLive(place) && (place.clubRole.isPlayer || place.clubRole.isManager);
-      return active && label?.displayManagement && isLive(label) && isInCurrentSeason(label);
-    })
-  );
+  if (managesAnyLabel(managerLabelIds(addressLabels), liveLabelIds, labels)) return true;
+  return eventType === 'Social' && isInManagementGroup(addressLabels, labels);
+}
+
+function isInManagementGroup(
+  addressLabels: readonly AddressLabel[],
+  labels: ReadonlyMap<number, ContactLabel>,
+): boolean {
+  return addressLabels.some((place) => {
+    const isActive = isLive(place) && (place.clubRole.isPlayer || place.clubRole.isManager);
+    const label = labels.get(place.contactLabelId);
+    return isActive && label?.displayManagement && isLive(label) && isInCurrentSeason(label);
+  });
 }
 
 /** The ids of the club's sections of which a member is the treasurer. */
@@ -160,33 +193,35 @@ export const isSectionTreasurer = (
 ): boolean => treasurerLabelIds(addressLabels, labels).size > 0;
 
 /** Whether a member refused to be named in public. Members who were never asked haven't refused. */
-export const hasRefusedToBeNamed = ({
-  address,
-}: {
+export function hasRefusedToBeNamed(member: {
   address?: Pick<ContactAddress, 'publicationConsent'> | null;
-}): boolean => address?.publicationConsent !== undefined && !address.publicationConsent;
+}): boolean {
+  const consent = member.address?.publicationConsent;
+  return consent !== undefined && !consent;
+}
 
 /** Whether a member must not appear in public photos. If they agreed to be published, that counts more. */
-export const hasRefusedPhotos = ({
-  address,
-}: {
+export function hasRefusedPhotos(member: {
   address?: Pick<ContactAddress, 'photoPermission' | 'publicationConsent'> | null;
-}): boolean => address?.photoPermission === false && !address.publicationConsent;
+}): boolean {
+  return member.address?.photoPermission === false && !member.address.publicationConsent;
+}
 
 /** "Ana Li", or a single name if the other one is missing. */
 export const fullName = ({ firstName, lastName }: { firstName?: string; lastName?: string }) =>
   [firstName?.trim(), lastName?.trim()].filter(Boolean).join(' ');
 
 /** The code that people enter to join a team or group: its id in base 29. */
-export const joinCode = ({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>) =>
-  contactLabelId.toString(29);
+export const joinCode = (label: Pick<ContactLabel, 'contactLabelId'>): string =>
+  label.contactLabelId.toString(29);
 
 /** The genders as they are stored. Older records begin with a capital letter, and imported lists use other forms. */
 export const genders = ['female', 'male', 'other'] as const;
 
 export function parseGender(text = ''): (typeof genders)[number] | '' {
-  const said = text.trim().toLowerCase();
-  return genders.find((gender) => gender === said || (said.length === 1 && gender.startsWith(said))) ?? '';
+  const word = text.trim().toLowerCase();
+  const isInitial = word.length === 1;
+  return genders.find((gender) => gender === word || (isInitial && gender.startsWith(word))) ?? '';
 }
 
 /** The age in whole years: today, or on the date by which the club decides who is a junior. */
@@ -194,9 +229,11 @@ export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];
   if (!day || !month || !year) return 'Unknown';
 
-  const on = cutOffDate > 1 ? new Date(cutOffDate) : new Date();
-  const birthday = on.getMonth() + 1 > month || (on.getMonth() + 1 === month && on.getDate() >= day);
-  const age = on.getFullYear() - year - (birthday ? 0 : 1);
+  const date = cutOffDate > 1 ? new Date(cutOffDate) : new Date();
+  const currentMonth = date.getMonth() + 1;
+  const hadBirthday = currentMonth > month || (currentMonth === month && date.getDate() >= day);
+  const yearsSinceBirth = date.getFullYear() - year;
+  const age = hadBirthday ? yearsSinceBirth : yearsSinceBirth - 1;
   return age < 0 ? 'Unknown' : age;
 }
 
@@ -210,8 +247,11 @@ export const birthdayToIsoDate = (dob: string | null | undefined) =>
 export const isoDateToBirthday = (day: string) => day.split('-').reverse().join('/');
 
 /** A birthday that can be compared, because "1/2/2015" and "01/02/2015" are both stored. Empty if it isn't known. */
-export const normalisedBirthday = (dob: string | null | undefined): string =>
-  ageOf(dob) === 'Unknown' ? '' : (dob ?? '').split('/').map(Number).join('/');
+export function normalisedBirthday(dob: string | null | undefined): string {
+  if (ageOf(dob) === 'Unknown') return '';
+  const dayMonthYear = (dob ?? '').split('/').map(Number);
+  return dayMonthYear.join('/');
+}
 
 /** In lists, filters and age groups, people of unknown age count as adults. */
 export function isAdult(age: Age): boolean {
@@ -219,9 +259,9 @@ export function isAdult(age: Age): boolean {
 }
 
 /** Whether somebody is an adult. The server sends this to people who may not see the date of birth. */
-export function ageGroupOf({ dob, ageGroup }: Partial<Pick<Contact, 'dob' | 'ageGroup'>>): AgeGroup {
-  const age = ageOf(dob);
-  if (age === 'Unknown') return ageGroup ?? 'unknown';
+export function ageGroupOf(member: Partial<Pick<Contact, 'dob' | 'ageGroup'>>): AgeGroup {
+  const age = ageOf(member.dob);
+  if (age === 'Unknown') return member.ageGroup ?? 'unknown';
   return isAdult(age) ? 'adult' : 'under18';
 }
 
@@ -232,30 +272,38 @@ export function ageGroupOf({ dob, ageGroup }: Partial<Pick<Contact, 'dob' | 'age
 export function isAdultMember(
   member: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians' | 'addressBookId'>>,
 ): boolean {
-  const group = ageGroupOf(member);
-  if (group === 'unknown') return !guardianIdsOf(member, member.addressBookId ?? 0).length;
-  return group === 'adult';
+  const ageGroup = ageGroupOf(member);
+  if (ageGroup !== 'unknown') return ageGroup === 'adult';
+
+  const guardianIds = guardianIdsOf(member, member.addressBookId ?? 0);
+  return guardianIds.length === 0;
 }
 
 /** The ids of a member's guardians or dependants in one club. */
 export function relativeIds(relations: Contact['guardians'] | undefined, addressBookId: number): number[] {
-  return Object.entries(relations?.[addressBookId] ?? {})
-    .filter(([, relation]) => relation && Object.keys(relation).length)
-    .map(([userAccountId]) => Number(userAccountId));
+  const relationsInClub = Object.entries(relations?.[addressBookId] ?? {});
+  const existing = relationsInClub.filter(([, relation]) => relation && Object.keys(relation).length > 0);
+  return existing.map(([userAccountId]) => Number(userAccountId));
 }
 
 /**
  * The ids of the people for whom a member is responsible. Other relatives, such as a niece, are also stored as dependants.
  */
-export const dependantIdsOf = ({ dependants }: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) =>
-  withRights(dependants, addressBookId);
+export const dependantIdsOf = (member: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) =>
+  responsibleRelativeIds(member.dependants, addressBookId);
 
 /** The ids of the people who are responsible for a member. An aunt or an emergency contact is also stored as a guardian. */
-export const guardianIdsOf = ({ guardians }: Partial<Pick<Contact, 'guardians'>>, addressBookId: number) =>
-  withRights(guardians, addressBookId);
+export const guardianIdsOf = (member: Partial<Pick<Contact, 'guardians'>>, addressBookId: number) =>
+  responsibleRelativeIds(member.guardians, addressBookId);
 
-const withRights = (relations: Contact['guardians'] | undefined, addressBookId: number) =>
-  relativeIds(relations, addressBookId).filter((id) => relations?.[addressBookId]?.[id]?.guardian !== false);
+/** Leaves out relatives without the rights and duties of a guardian. */
+function responsibleRelativeIds(
+  relations: Contact['guardians'] | undefined,
+  addressBookId: number,
+): number[] {
+  const isGuardianship = (id: number) => relations?.[addressBookId]?.[id]?.guardian !== false;
+  return relativeIds(relations, addressBookId).filter(isGuardianship);
+}
 
 export function labelsById<Label extends Node>(labels: readonly Label[]): Map<number, Label> {
   return new Map(labels.map((label) => [label.contactLabelId, label]));
@@ -266,8 +314,9 @@ export function lacksGuardian(
   contact: Partial<Pick<Contact, 'dob' | 'ageGroup' | 'guardians'>>,
   addressBookId: number,
 ): boolean {
-  const links = Object.values(contact.guardians?.[addressBookId] ?? {});
-  return ageGroupOf(contact) === 'under18' && !links.some((link) => link?.guardian);
+  const relations = Object.values(contact.guardians?.[addressBookId] ?? {});
+  const hasGuardian = relations.some((relation) => relation?.guardian);
+  return ageGroupOf(contact) === 'under18' && !hasGuardian;
 }
 
 /** A member's shirt number and position. Older apps store them as JSON. */
@@ -287,6 +336,15 @@ export function clubMembershipOf(address: Pick<ContactAddress, 'clubData'> | nul
   expiry?: string;
 } {
   const { number, expiry } = address?.clubData?.clubMembership ?? {};
-  const isSet = (text: string | -1 | undefined): text is string => !!text && Number(text) !== -1;
-  return { ...(isSet(number) && { number }), ...(isSet(expiry) && { expiry }) };
+  const membership: { number?: string; expiry?: string } = {};
+  if (isMembershipValue(number)) {
+    membership.number = number;
+  }
+  if (isMembershipValue(expiry)) {
+    membership.expiry = expiry;
+  }
+  return membership;
 }
+
+const isMembershipValue = (value: string | -1 | undefined): value is string =>
+  !!value && Number(value) !== -1;

@@ -10,27 +10,35 @@ export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
   if (isList(before) && isList(mine) && isList(theirs)) return mergeLists(before, mine, theirs) as T;
   if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return mine;
 
-  const names = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
-  const merged = [...names].map((name) => [name, mergeChanges(before[name], mine[name], theirs[name])]);
+  const fields = new Set([...Object.keys(theirs), ...Object.keys(mine)]);
+  const merged = [...fields].map((field) => [field, mergeChanges(before[field], mine[field], theirs[field])]);
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as T;
 }
 
 /** Whether both have changed the same thing in different ways, so that saving `mine` would undo a change in `theirs`. */
 export function hasConflict(before: unknown, mine: unknown, theirs: unknown): boolean {
-  if (isDeepEqual(mine, before) || isDeepEqual(theirs, before) || isDeepEqual(mine, theirs)) return false;
-  if (isList(before) && isList(mine) && isList(theirs)) {
-    const haveBothMoved = !isInOrder(mine, before) && !isInOrder(theirs, before);
-    if (haveBothMoved && !isInOrder(mine, theirs)) return true;
-    const [inBefore, inTheirs] = [placesIn(before), placesIn(theirs)];
-    return mine.some((entry) => {
-      const [old, other] = [before[inBefore(entry)], theirs[inTheirs(entry)]];
-      return old !== undefined && other !== undefined && hasConflict(old, entry, other);
-    });
-  }
+  const haveBothChanged = !isDeepEqual(mine, before) && !isDeepEqual(theirs, before);
+  if (!haveBothChanged || isDeepEqual(mine, theirs)) return false;
+  if (isList(before) && isList(mine) && isList(theirs)) return hasListConflict(before, mine, theirs);
   if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return true;
+
   // Every change has a different time, so times are no conflict.
-  const compared = Object.keys(mine).filter((name) => !/timestamp$|^(edited|lastUpdated)$/i.test(name));
-  return compared.some((name) => hasConflict(before[name], mine[name], theirs[name]));
+  const fields = Object.keys(mine).filter((field) => !/timestamp$|^(edited|lastUpdated)$/i.test(field));
+  return fields.some((field) => hasConflict(before[field], mine[field], theirs[field]));
+}
+
+function hasListConflict(before: Entry[], mine: Entry[], theirs: Entry[]): boolean {
+  const haveBothMoved = !isInOrder(mine, before) && !isInOrder(theirs, before);
+  if (haveBothMoved && !isInOrder(mine, theirs)) return true;
+
+  const indexInBefore = indexFinder(before);
+  const indexInTheirs = indexFinder(theirs);
+  return mine.some((entry) => {
+    const oldEntry = before[indexInBefore(entry)];
+    const theirEntry = theirs[indexInTheirs(entry)];
+    const isInAllLists = oldEntry !== undefined && theirEntry !== undefined;
+    return isInAllLists && hasConflict(oldEntry, entry, theirEntry);
+  });
 }
 
 /**
@@ -38,83 +46,110 @@ export function hasConflict(before: unknown, mine: unknown, theirs: unknown): bo
  * same entry as before.
  */
 function mergeLists(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
-  const [inBefore, inMine, inTheirs] = [placesIn(before), placesIn(mine), placesIn(theirs)];
-  const kept = mine.flatMap((entry) => {
-    const [old, other] = [before[inBefore(entry)], theirs[inTheirs(entry)]];
-    if (other !== undefined) return [mergeChanges(old, entry, other)];
-    return old !== undefined && isDeepEqual(entry, old) ? [] : [entry];
-  });
-  const isShared = (entry: Entry) => inTheirs(entry) >= 0;
-  const inTheirOrder = kept.filter(isShared).sort((one, other) => inTheirs(one) - inTheirs(other));
-  let next = 0;
-  const merged = isInOrder(mine, before)
-    ? kept.map((entry) => (isShared(entry) && inTheirOrder[next++]) || entry)
-    : kept;
+  const entries = mergeMyEntries(before, mine, theirs);
+  const haveIMoved = !isInOrder(mine, before);
+  const ordered = haveIMoved ? entries : sortLike(theirs, entries);
+  return addTheirNewEntries(ordered, before, mine, theirs);
+}
 
-  const inMerged = placesIn(merged);
-  const added = new Map<number, Entry[]>();
-  let place = merged.length;
+/** The entries of `mine` with the changes in `theirs`, and without those that were deleted there. */
+function mergeMyEntries(before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
+  const indexInBefore = indexFinder(before);
+  const indexInTheirs = indexFinder(theirs);
+  return mine.flatMap((entry) => {
+    const oldEntry = before[indexInBefore(entry)];
+    const theirEntry = theirs[indexInTheirs(entry)];
+    if (theirEntry !== undefined) return [mergeChanges(oldEntry, entry, theirEntry)];
+
+    const isDeletedByThem = oldEntry !== undefined && isDeepEqual(entry, oldEntry);
+    return isDeletedByThem ? [] : [entry];
+  });
+}
+
+/** Puts the entries that are also in `model` in the same order as there. All others stay where they are. */
+function sortLike(model: Entry[], entries: Entry[]): Entry[] {
+  const indexInModel = indexFinder(model);
+  const isInModel = (entry: Entry) => indexInModel(entry) >= 0;
+  const sorted = entries.filter(isInModel).sort((a, b) => indexInModel(a) - indexInModel(b));
+  let next = 0;
+  return entries.map((entry) => (isInModel(entry) && sorted[next++]) || entry);
+}
+
+/** Adds the new entries of `theirs`, each in front of the same entry as there. */
+function addTheirNewEntries(merged: Entry[], before: Entry[], mine: Entry[], theirs: Entry[]): Entry[] {
+  const indexInBefore = indexFinder(before);
+  const indexInMine = indexFinder(mine);
+  const indexInMerged = indexFinder(merged);
+  const newEntries = new Map<number, Entry[]>();
+  let index = merged.length;
+
+  // This collects the entries in reverse order, because adding to the front of a long list is slow.
   for (const entry of [...theirs].reverse()) {
-    const old = before[inBefore(entry)];
-    const isNew = inMine(entry) < 0 && (old === undefined || !isDeepEqual(entry, old));
-    if (isNew) {
-      const together = added.get(place) ?? [];
-      // This collects the entries in reverse order, because adding to the front of a long list is slow.
-      together.push(entry);
-      added.set(place, together);
-    } else if (inMerged(entry) >= 0) {
-      place = inMerged(entry);
+    const oldEntry = before[indexInBefore(entry)];
+    const isAddedOrChanged = oldEntry === undefined || !isDeepEqual(entry, oldEntry);
+    if (indexInMine(entry) < 0 && isAddedOrChanged) {
+      const entriesAtIndex = newEntries.get(index) ?? [];
+      entriesAtIndex.push(entry);
+      newEntries.set(index, entriesAtIndex);
+    } else if (indexInMerged(entry) >= 0) {
+      index = indexInMerged(entry);
     }
   }
-  return [...merged, undefined].flatMap((entry, at) => [
-    ...(added.get(at) ?? []).reverse(),
-    ...(entry === undefined ? [] : [entry]),
-  ]);
+
+  const newEntriesBefore = (position: number) => (newEntries.get(position) ?? []).reverse();
+  return [
+    ...merged.flatMap((entry, position) => [...newEntriesBefore(position), entry]),
+    ...newEntriesBefore(merged.length),
+  ];
 }
 
 /** Whether the entries that both lists contain are in the same order. */
 function isInOrder(list: Entry[], other: Entry[]): boolean {
-  const places = list.map(placesIn(other)).filter((place) => place >= 0);
-  return places.every((place, at) => place >= (places[at - 1] ?? 0));
+  const indexes = list.map(indexFinder(other)).filter((index) => index >= 0);
+  return indexes.every((index, position) => index >= (indexes[position - 1] ?? 0));
 }
 
 /** The fields that identify an entry. An entry without any of them counts as a new one when it is changed. */
-const names = ['uuid', 'userAccountId', 'sectionContactLabelId', 'stripeProductId', 'id'];
+const idFields = ['uuid', 'userAccountId', 'sectionContactLabelId', 'stripeProductId', 'id'];
 
 /** Returns a function that gives the index of an entry, or -1. The list may be long, so it is only searched once. */
-function placesIn(list: Entry[]): (entry: Entry) => number {
-  const places = new Map<unknown, number>();
-  for (const [place, entry] of list.entries()) {
+function indexFinder(list: Entry[]): (entry: Entry) => number {
+  const indexes = new Map<unknown, number>();
+  for (const [index, entry] of list.entries()) {
     const key = keyOf(entry);
-    if (!places.has(key)) {
-      places.set(key, place);
+    if (!indexes.has(key)) {
+      indexes.set(key, index);
     }
   }
-  return (entry) => places.get(keyOf(entry)) ?? -1;
+  return (entry) => indexes.get(keyOf(entry)) ?? -1;
 }
 
 function keyOf(entry: Entry): unknown {
   if (!isRecord(entry)) return entry;
-  const name = names.find((field) => entry[field] !== undefined);
-  return JSON.stringify(name ? [name, entry[name]] : entry, inOneOrder);
+  const idField = idFields.find((field) => entry[field] !== undefined);
+  const identity = idField ? [idField, entry[idField]] : entry;
+  return JSON.stringify(identity, sortFields);
 }
 
-const inOneOrder = (_: string, value: unknown) =>
-  isRecord(value)
-    ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
-    : value;
+/** For `JSON.stringify()`, so that records with the same fields give the same text. */
+function sortFields(_: string, value: unknown): unknown {
+  if (!isRecord(value)) return value;
+  const fields = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
+  return Object.fromEntries(fields);
+}
 
 /** Compares two values. The order of fields doesn't matter, because the server may return them in a different one. */
-export function isDeepEqual(one: unknown, other: unknown): boolean {
-  if (one === other || Object.is(one, other)) return true;
-  if (one instanceof Date && other instanceof Date) return +one === +other;
-  if (Array.isArray(one) && Array.isArray(other)) {
-    return one.length === other.length && one.every((entry, place) => isDeepEqual(entry, other[place]));
+export function isDeepEqual(value: unknown, other: unknown): boolean {
+  if (value === other || Object.is(value, other)) return true;
+  if (value instanceof Date && other instanceof Date) return value.getTime() === other.getTime();
+  if (Array.isArray(value) && Array.isArray(other)) {
+    const hasSameLength = value.length === other.length;
+    return hasSameLength && value.every((entry, index) => isDeepEqual(entry, other[index]));
   }
-  if (!isRecord(one) || !isRecord(other)) return false;
+  if (!isRecord(value) || !isRecord(other)) return false;
 
-  const names = new Set([...Object.keys(one), ...Object.keys(other)]);
-  return [...names].every((name) => isDeepEqual(one[name], other[name]));
+  const fields = new Set([...Object.keys(value), ...Object.keys(other)]);
+  return [...fields].every((field) => isDeepEqual(value[field], other[field]));
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

@@ -8,31 +8,39 @@ export function toMinorUnits(amount: number): number {
 export const fromMinorUnits = (amount: number): number => amount / 100;
 
 /** Adds amounts without rounding errors, so that 0.1 and 0.2 are 0.3. */
-export const sumAmounts = (amounts: readonly number[]): number =>
-  fromMinorUnits(amounts.reduce((sum, amount) => sum + toMinorUnits(amount), 0));
+export function sumAmounts(amounts: readonly number[]): number {
+  const minorUnits = amounts.map(toMinorUnits);
+  return fromMinorUnits(minorUnits.reduce((sum, amount) => sum + amount, 0));
+}
 
 /** Whether an amount can be a price: it isn't negative, and has no fractions of a penny. */
-export const isValidPrice = (amount: unknown): amount is number =>
-  typeof amount === 'number' &&
-  amount >= 0 &&
-  amount < 10_000_000 &&
-  fromMinorUnits(toMinorUnits(amount)) === amount;
+export function isValidPrice(amount: unknown): amount is number {
+  if (typeof amount !== 'number' || amount < 0 || amount >= MAX_PRICE) return false;
+  const hasWholePence = fromMinorUnits(toMinorUnits(amount)) === amount;
+  return hasWholePence;
+}
+
+const MAX_PRICE = 10_000_000;
 
 /** The currency for amounts of a club. Clubs that haven't chosen one store "na" or nothing, and get pounds. */
 export const currencyCode = (currency: string): string => (/^[a-z]{3}$/i.test(currency) ? currency : 'gbp');
 
-const decimals = new Map<string, number>();
+const decimalsByCurrency = new Map<string, number>();
 
 /** The number of decimals in a currency: usually two, but none for yen. */
 export function currencyDecimals(currency: string): number {
-  const format = () => new Intl.NumberFormat('en', { style: 'currency', currency: currencyCode(currency) });
-  const count = decimals.get(currency) ?? Math.min(2, format().resolvedOptions().maximumFractionDigits ?? 2);
-  decimals.set(currency, count);
-  return count;
+  const knownDecimals = decimalsByCurrency.get(currency);
+  if (knownDecimals !== undefined) return knownDecimals;
+
+  const format = new Intl.NumberFormat('en', { style: 'currency', currency: currencyCode(currency) });
+  const decimals = Math.min(2, format.resolvedOptions().maximumFractionDigits ?? 2);
+  decimalsByCurrency.set(currency, decimals);
+  return decimals;
 }
 
 /** Rounds a calculated amount, such as a tax, to something that can be paid. For yen, that is a whole number. */
 export function roundToPayableAmount(amount: number, currency: string): number {
-  const coin = 10 ** (2 - currencyDecimals(currency));
-  return fromMinorUnits(Math.round(toMinorUnits(amount) / coin) * coin);
+  const smallestCoin = 10 ** (2 - currencyDecimals(currency));
+  const coins = Math.round(toMinorUnits(amount) / smallestCoin);
+  return fromMinorUnits(coins * smallestCoin);
 }

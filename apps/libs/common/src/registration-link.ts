@@ -16,8 +16,11 @@ export function registrationLinkFor({ club, userAccountId, userHash }: Registrat
 }
 
 export function parseRegistrationLink(address: string): RegistrationLink | undefined {
-  const [, club, id, hash] = /\/reg\/([^/]+)\/([^/]+)\/([^/]+)\/?$/.exec(address) ?? [];
-  if (!club || !id || !hash) return undefined;
-  const [userAccountId, userHash] = [id, hash].map((part) => reversed(decodeUriSafely(part)));
-  return { club: decodeUriSafely(club), userAccountId: Number(userAccountId), userHash: userHash ?? '' };
+  const [, club, reversedId, reversedHash] = /\/reg\/([^/]+)\/([^/]+)\/([^/]+)\/?$/.exec(address) ?? [];
+  if (!club || !reversedId || !reversedHash) return undefined;
+  return {
+    club: decodeUriSafely(club),
+    userAccountId: Number(reversed(decodeUriSafely(reversedId))),
+    userHash: reversed(decodeUriSafely(reversedHash)),
+  };
 }

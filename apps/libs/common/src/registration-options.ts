@@ -7,8 +7,9 @@ import type { ClubRecord } from './wire/session';
 export const MEDICAL_TAG = 'Medical Information & Consent';
 
 /** Whether this is the product team's own club. Its administrators edit the questions that all clubs can use. */
-export const isTemplateClub = ({ voucherCode }: Pick<ClubRecord, 'voucherCode'>): boolean =>
-  !!Environment.templateClub && voucherCode === Environment.templateClub;
+export function isTemplateClub(club: Pick<ClubRecord, 'voucherCode'>): boolean {
+  return !!Environment.templateClub && club.voucherCode === Environment.templateClub;
+}
 
 /** The id of the section whose welcome email new members of a group get, if the group has no welcome email of its own. */
 export function checkForWelcomeLabels(
@@ -18,57 +19,62 @@ export function checkForWelcomeLabels(
   >,
   labels: readonly Pick<ContactLabel, 'contactLabelId' | 'registrationSettings'>[],
 ): number | undefined {
-  if (label.registrationSettings?.welcomeLive) return undefined;
-  const above = [label.parentSubSectionContactLabelId, label.parentSectionContactLabelId];
-  return above.find((id) =>
-    labels.some(
-      ({ contactLabelId, registrationSettings }) =>
-        contactLabelId === id && registrationSettings?.welcomeLive,
-    ),
-  );
+  const hasOwnWelcomeEmail = !!label.registrationSettings?.welcomeLive;
+  if (hasOwnWelcomeEmail) return undefined;
+
+  const labelsWithEmail = labels.filter((other) => other.registrationSettings?.welcomeLive);
+  const parentIds = [label.parentSubSectionContactLabelId, label.parentSectionContactLabelId];
+  return parentIds.find((id) => labelsWithEmail.some((other) => other.contactLabelId === id));
 }
 
-export function choicesOf({ options, optionValues = '' }: RegistrationOption): string[] {
-  const parted = [/\r?\n,/, ', ', ','].find((sign) => optionValues.search(sign) >= 0) ?? ',';
-  return (options?.length ? options : optionValues.split(parted))
-    .map((choice) => choice.trim())
-    .filter(Boolean);
+export function choicesOf(question: RegistrationOption): string[] {
+  const { options, optionValues = '' } = question;
+  if (options?.length) return trimmedTexts(options);
+
+  const separators = [/\r?\n,/, ', ', ','];
+  const separator = separators.find((candidate) => optionValues.search(candidate) >= 0) ?? ',';
+  return trimmedTexts(optionValues.split(separator));
 }
+
+/** Removes spaces around the texts, and empty ones. */
+const trimmedTexts = (texts: readonly string[]): string[] => texts.map((text) => text.trim()).filter(Boolean);
 
 export function selectedChoices(textValue: string, choices: readonly string[]): string[] {
-  return partsOf(textValue, choices).chosen;
+  return separateChoices(textValue, choices).selected;
 }
 
 /** All parts of an answer, including choices that the club has removed or reworded since. */
 export function splitAnswer(textValue: string, choices: readonly string[]): string[] {
-  const { chosen, left } = partsOf(textValue, choices);
-  return [...chosen, ...left];
+  const { selected, otherTexts } = separateChoices(textValue, choices);
+  return [...selected, ...otherTexts];
 }
 
 /** Prepares a list for searching: "Tea , cake" becomes ",Tea,cake,". */
-const inList = (text: string) =>
-  `,${text
-    .split(',')
-    .map((part) => part.trim())
-    .join(',')},`;
+function toSearchableList(text: string): string {
+  const parts = text.split(',').map((part) => part.trim());
+  return `,${parts.join(',')},`;
+}
 
 /** Separates the choices in an answer from the rest. Choices may contain commas, so the longest are looked for first. */
-function partsOf(textValue: string, choices: readonly string[]): { chosen: string[]; left: string[] } {
-  let left = inList(textValue);
-  const found = [...choices]
-    .sort((a, b) => b.length - a.length)
-    .filter((choice) => {
-      const piece = inList(choice);
-      if (!left.includes(piece)) return false;
-      left = left.replace(piece, ',,');
-      return true;
-    });
+function separateChoices(
+  textValue: string,
+  choices: readonly string[],
+): { selected: string[]; otherTexts: string[] } {
+  const longestFirst = [...choices].sort((a, b) => b.length - a.length);
+  const found = new Set<string>();
+  let remainingText = toSearchableList(textValue);
+
+  for (const choice of longestFirst) {
+    const searchText = toSearchableList(choice);
+    if (remainingText.includes(searchText)) {
+      found.add(choice);
+      remainingText = remainingText.replace(searchText, ',,');
+    }
+  }
+
   return {
-    chosen: choices.filter((choice) => found.includes(choice)),
-    left: left
-      .split(',')
-      .map((choice) => choice.trim())
-      .filter(Boolean),
+    selected: choices.filter((choice) => found.has(choice)),
+    otherTexts: trimmedTexts(remainingText.split(',')),
   };
 }
 

@@ -43,45 +43,70 @@ export function filterQuestions(
   questions: readonly RegistrationOption[],
   filter: QuestionFilter,
 ): RegistrationOption[] {
-  const { ageGroup = 'ALL', privacyOnly, live, sections, answering, noStatements, club } = filter;
-  const isNew = Date.now() - (answering?.address.createdTimestamp ?? 0) < NINETY_DAYS;
-  const cutOff = club?.registrationSettings?.juniorCutOffDate;
-  const age = answering && ageOf(answering.dob, cutOff);
-  const isGrownUp = age === undefined || age === 'Unknown' || age > 18;
-  return questions.filter(({ clubOption, newRegistrations, tag, title, description, type }) => {
-    if (!clubOption || clubOption.deleted !== -1 || (live && !clubOption.isLive)) return false;
-    if (answering && newRegistrations !== false && !isNew) return false;
+  const { ageGroup = 'ALL', answering } = filter;
+  const isNewMember = Date.now() - (answering?.address.createdTimestamp ?? 0) < NINETY_DAYS;
 
-    const isPrivacy = tag.includes('Privacy');
-    if (privacyOnly) return isPrivacy && !!(title || description);
-    if (isPrivacy) return false;
-    if (ageGroup === 'ALL') return true;
+  return questions.filter((question) => {
+    const { clubOption, title, description } = question;
+    if (!clubOption || clubOption.deleted !== -1) return false;
+    if (filter.live && !clubOption.isLive) return false;
 
-    const groups = ageGroup === 'GUARDIANS' ? [ageGroup] : ['ALL', ageGroup];
-    if (!groups.includes(clubOption.ageGroup)) return false;
-    if (ageGroup === 'JUNIORS' && clubOption.requiresGuardian && !isGrownUp) return false;
-    if (noStatements && type === 'STATEMENT') return false;
+    const isForNewMembersOnly = question.newRegistrations !== false;
+    if (answering && isForNewMembersOnly && !isNewMember) return false;
 
-    const limited = clubOption.contactLabelIds ?? [];
-    return !sections || !limited.length || limited.some((id) => sections.includes(id));
+    const isPrivacyNotice = question.tag.includes('Privacy');
+    if (filter.privacyOnly) return isPrivacyNotice && !!(title || description);
+    if (isPrivacyNotice) return false;
+    return ageGroup === 'ALL' || isForAgeGroup(question, clubOption, ageGroup, filter);
   });
+}
+
+function isForAgeGroup(
+  question: RegistrationOption,
+  clubOption: ClubRegistrationOption,
+  ageGroup: RegistrationAgeGroup,
+  filter: QuestionFilter,
+): boolean {
+  const askedGroups = ageGroup === 'GUARDIANS' ? [ageGroup] : ['ALL', ageGroup];
+  if (!askedGroups.includes(clubOption.ageGroup)) return false;
+
+  const needsAdult = ageGroup === 'JUNIORS' && clubOption.requiresGuardian;
+  if (needsAdult && !isAnsweredByAdult(filter)) return false;
+  if (filter.noStatements && question.type === 'STATEMENT') return false;
+
+  const { sections } = filter;
+  const questionSections = clubOption.contactLabelIds ?? [];
+  if (!sections || !questionSections.length) return true;
+  return questionSections.some((id) => sections.includes(id));
+}
+
+function isAnsweredByAdult({ answering, club }: QuestionFilter): boolean {
+  if (!answering) return true;
+  const age = ageOf(answering.dob, club?.registrationSettings?.juniorCutOffDate);
+  return age === 'Unknown' || age > 18;
 }
 
 /** The sections that a member registered for. This is empty if all questions are for all sections. */
 export function registeredSectionIds(
-  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  member: Pick<Contact, 'addressLabels'>,
   questions: readonly RegistrationOption[],
   labels: readonly ContactLabel[],
 ): number[] {
-  if (!questions.some(({ clubOption }) => clubOption?.contactLabelIds?.length)) return [];
-  const byId = labelsById(labels.filter(isLive));
-  const found = addressLabels.filter(isLive).flatMap(({ contactLabelId }) => {
-    const label = byId.get(contactLabelId);
-    if (!label) return [];
-    const own = label.displayRegistration || label.displayAddressBook ? [contactLabelId] : [];
-    return [...own, label.parentSectionContactLabelId].filter(Boolean);
-  });
-  return [...new Set(found)];
+  const isAnyLimited = questions.some(({ clubOption }) => clubOption?.contactLabelIds?.length);
+  if (!isAnyLimited) return [];
+
+  const liveLabels = labelsById(labels.filter(isLive));
+  const sectionIds = new Set<number>();
+  for (const place of member.addressLabels.filter(isLive)) {
+    const label = liveLabels.get(place.contactLabelId);
+    if (!label) continue;
+
+    if (label.displayRegistration || label.displayAddressBook) {
+      sectionIds.add(place.contactLabelId);
+    }
+    sectionIds.add(label.parentSectionContactLabelId);
+  }
+  return [...sectionIds].filter(Boolean);
 }
 
 export interface MemberQuestions {
@@ -98,44 +123,55 @@ export interface MemberQuestions {
 export function questionsFor(
   member: Pick<Contact, 'dob' | 'addressLabels'>,
   questions: readonly RegistrationOption[],
-  { labels, ...filter }: Omit<QuestionFilter, 'ageGroup' | 'sections'> & { labels: readonly ContactLabel[] },
+  options: Omit<QuestionFilter, 'ageGroup' | 'sections'> & { labels: readonly ContactLabel[] },
 ): MemberQuestions {
-  const cutOff = filter.club?.registrationSettings?.juniorCutOffDate;
+  const { labels, ...filter } = options;
   const sections = registeredSectionIds(member, questions, labels);
-  const of = (ageGroup: RegistrationAgeGroup) =>
+  const questionsOf = (ageGroup: RegistrationAgeGroup) =>
     filterQuestions(questions, { ...filter, ageGroup, sections });
-  const age = ageOf(member.dob, cutOff);
+
+  const cutOffDate = filter.club?.registrationSettings?.juniorCutOffDate;
+  const age = ageOf(member.dob, cutOffDate);
   if (age !== 'Unknown' && age < 18) {
-    return { ageGroup: 'JUNIORS', questions: of('JUNIORS'), reason: `JUNIORS, ${age} ${cutOff ?? 'n/a'}` };
+    const reason = `JUNIORS, ${age} ${cutOffDate ?? 'n/a'}`;
+    return { ageGroup: 'JUNIORS', questions: questionsOf('JUNIORS'), reason };
   }
 
   const roles = member.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
-  if (!roles.some(({ name }) => name === 'Guardian')) {
-    return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'ADULTS, ' };
+  const isGuardian = roles.some(({ name }) => name === 'Guardian');
+  if (!isGuardian) {
+    return { ageGroup: 'ADULTS', questions: questionsOf('ADULTS'), reason: 'ADULTS, ' };
   }
 
-  const asGuardian = of('GUARDIANS');
-  if (asGuardian.some(needsAnswer) || !roles.some(({ isPlayer }) => isPlayer)) {
-    return { ageGroup: 'GUARDIANS', questions: asGuardian, reason: 'GUARDIANS, ' };
+  const guardianQuestions = questionsOf('GUARDIANS');
+  const isPlayer = roles.some((role) => role.isPlayer);
+  if (!isPlayer || guardianQuestions.some(needsAnswer)) {
+    return { ageGroup: 'GUARDIANS', questions: guardianQuestions, reason: 'GUARDIANS, ' };
   }
-  return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'GUARDIANS, ADULTS, ' };
+  return { ageGroup: 'ADULTS', questions: questionsOf('ADULTS'), reason: 'GUARDIANS, ADULTS, ' };
 }
 
 /**
  * Whether a question still needs an answer. An empty answer is enough, unless the club requires one. The club may have
  * decided that after the question was answered.
  */
-export const needsAnswer = (question: RegistrationOption) =>
-  question.type !== 'STATEMENT' &&
-  (!question.value ||
-    hasOutdatedAnswer(question) ||
-    (!!question.clubOption?.required && !isAnswered(question)));
+export function needsAnswer(question: RegistrationOption): boolean {
+  if (question.type === 'STATEMENT') return false;
+  if (!question.value || hasOutdatedAnswer(question)) return true;
+
+  const isRequired = !!question.clubOption?.required;
+  return isRequired && !isAnswered(question);
+}
 
 /** Whether the club has changed the type of a question since it was answered, for example from yes or no to text. */
-export function hasOutdatedAnswer({ type, value }: RegistrationOption): boolean {
-  if (!value) return false;
-  const [isYesOrNo, isText] = [value.booleanValue !== undefined, value.textValue !== undefined];
-  return isYesOrNo !== isText && isText === ['BOOLEAN', 'DECLARATION'].includes(type);
+export function hasOutdatedAnswer(question: Pick<RegistrationOption, 'type' | 'value'>): boolean {
+  if (!question.value) return false;
+  const hasYesOrNo = question.value.booleanValue !== undefined;
+  const hasText = question.value.textValue !== undefined;
+  if (hasYesOrNo === hasText) return false;
+
+  const needsYesOrNo = ['BOOLEAN', 'DECLARATION'].includes(question.type);
+  return needsYesOrNo ? hasText : hasYesOrNo;
 }
 
 /**
@@ -143,22 +179,33 @@ export function hasOutdatedAnswer({ type, value }: RegistrationOption): boolean 
  * nobody's allergy gets lost.
  */
 export function answerText(
-  { type, medicalData }: Pick<RegistrationOption, 'type' | 'medicalData'>,
-  { booleanValue, textValue = '' }: RegistrationAnswer,
-  yesOrNo: (is: boolean) => string,
+  question: Pick<RegistrationOption, 'type' | 'medicalData'>,
+  answer: RegistrationAnswer,
+  yesOrNo: (isYes: boolean) => string,
 ): string {
-  const isTold = booleanValue !== undefined && (type === 'BOOLEAN' || (medicalData && booleanValue));
-  const words = booleanValue === false ? '' : textValue.trim();
-  return [isTold ? yesOrNo(booleanValue) : '', words].filter(Boolean).join(': ');
+  const { booleanValue, textValue = '' } = answer;
+  const parts: string[] = [];
+
+  const isMedicalYes = question.medicalData && booleanValue;
+  if (booleanValue !== undefined && (question.type === 'BOOLEAN' || isMedicalYes)) {
+    parts.push(yesOrNo(booleanValue));
+  }
+  if (booleanValue !== false) {
+    parts.push(textValue.trim());
+  }
+  return parts.filter(Boolean).join(': ');
 }
 
 /** Whether an answer is enough for a required question. */
-export function isAnswered({ type, value }: RegistrationOption): boolean {
-  if (!value) return false;
-  if (type === 'BOOLEAN') return value.booleanValue !== undefined;
-  if (type === 'DECLARATION') return value.booleanValue !== undefined && (value.userValue ?? 0) > 0;
-  // The second case is an earlier "yes" that somebody has looked at again without adding a text.
-  return !!value.textValue?.trim() || (!!value.booleanValue && value.textValue === '');
+export function isAnswered(question: Pick<RegistrationOption, 'type' | 'value'>): boolean {
+  if (!question.value) return false;
+  const { booleanValue, textValue, userValue = 0 } = question.value;
+  if (question.type === 'BOOLEAN') return booleanValue !== undefined;
+  if (question.type === 'DECLARATION') return booleanValue !== undefined && userValue > 0;
+
+  // Somebody may have looked at their earlier "yes" again without adding a text.
+  const hasConfirmedYes = !!booleanValue && textValue === '';
+  return !!textValue?.trim() || hasConfirmedYes;
 }
 
 /** What people write if they have nothing to report. */
@@ -213,11 +260,11 @@ const nothing = new Set(
     'no aplica',
     'sin alergias',
     'sin alergias conocidas',
-  ].map(bare),
+  ].map(normaliseAnswer),
 );
-const isNothing = (text: string) => nothing.has(bare(text));
+const isNothing = (text: string) => nothing.has(normaliseAnswer(text));
 
-function bare(text: string): string {
+function normaliseAnswer(text: string): string {
   return text.trim().toLowerCase().replace(/\.$/, '');
 }
 
@@ -266,26 +313,29 @@ export function allowsPhotos(
   question: RegistrationOption,
   answer: RegistrationAnswer | null,
 ): boolean | undefined {
-  const { booleanValue, textValue } = answer ?? {};
-  return booleanValue ?? (textValue && checkPhoto(question, answer) ? false : undefined);
+  if (typeof answer?.booleanValue === 'boolean') return answer.booleanValue;
+  const isRefusal = !!answer?.textValue && checkPhoto(question, answer);
+  return isRefusal ? false : undefined;
 }
 
 /** Whether an answer protects the person who gave it: it mentions a medical condition, or refuses photos. */
 export function isProtectiveAnswer(question: RegistrationOption, answer: RegistrationAnswer | null): boolean {
   if (!answer) return false;
-  // The club may have changed the type of the question since.
-  const given = answer.textValue === undefined ? 'BOOLEAN' : 'TEXT';
-  const asked = hasOutdatedAnswer({ ...question, value: answer })
-    ? ({ ...question, type: given } as const)
-    : question;
-  return (
-    (!!question.medicalData && hasMedicalInfo(asked, answer)) ||
-    (!!question.photoPermission && allowsPhotos(asked, answer) === false)
-  );
+  const answeredQuestion = asAnswered(question, answer);
+  const isMedical = !!question.medicalData && hasMedicalInfo(answeredQuestion, answer);
+  const isPhotoRefusal = !!question.photoPermission && allowsPhotos(answeredQuestion, answer) === false;
+  return isMedical || isPhotoRefusal;
+}
+
+/** The question with the type that it had when it was answered. The club may have changed it since. */
+function asAnswered(question: RegistrationOption, answer: RegistrationAnswer): RegistrationOption {
+  if (!hasOutdatedAnswer({ type: question.type, value: answer })) return question;
+  const type = answer.textValue === undefined ? 'BOOLEAN' : 'TEXT';
+  return { ...question, type };
 }
 
 /** Removes punctuation from the end of a text, so that more can be added. */
-function open(text: string): string {
+function withoutEndPunctuation(text: string): string {
   let end = text.length;
   while (end > 0 && /[\s,.;]/.test(text.charAt(end - 1))) {
     end--;
@@ -295,11 +345,16 @@ function open(text: string): string {
 
 /** What `text` adds to `known`, or undefined if it doesn't begin with `known`. */
 export function addedTo(known: string, text: string): string | undefined {
-  const begin = open(known);
-  const rest = text.trimStart().slice(begin.length);
-  const isThere = text.trimStart().startsWith(begin) && !/^[\p{L}\p{N}-]/u.test(rest);
-  return isThere ? rest.replace(/^[\s.,;]+/, '') : undefined;
+  const beginning = withoutEndPunctuation(known);
+  const trimmedText = text.trimStart();
+  if (!trimmedText.startsWith(beginning)) return undefined;
+
+  const rest = trimmedText.slice(beginning.length);
+  const isSameWordContinued = /^[\p{L}\p{N}-]/u.test(rest);
+  return isSameWordContinued ? undefined : rest.replace(/^[\s.,;]+/, '');
 }
 
-export const appendText = (known: string, added: string): string =>
-  added ? [open(known), added].filter(Boolean).join(', ') : known;
+export function appendText(text: string, addition: string): string {
+  if (!addition) return text;
+  return [withoutEndPunctuation(text), addition].filter(Boolean).join(', ');
+}

@@ -16,10 +16,13 @@ export const parseRenderTarget = (query: URLSearchParams): RenderTarget => ({
 });
 
 /** Turns the target into a query again, without any other parameters that the original query had. */
-export function formatRenderTarget({ page, partials, noPartials }: RenderTarget): string {
-  // The path is decoded twice: as a part of the address, and as the name of a file.
-  if (partials.length) return partials.map((path) => `partial=${escaped(escaped(path))}`).join('&');
-  return `page=${escaped(page)}${noPartials ? '&np=true' : ''}`;
+export function formatRenderTarget(target: RenderTarget): string {
+  if (target.partials.length) {
+    // The path is decoded twice: as a part of the address, and as the name of a file.
+    return target.partials.map((path) => `partial=${encodePath(encodePath(path))}`).join('&');
+  }
+  const page = `page=${encodePath(target.page)}`;
+  return target.noPartials ? `${page}&np=true` : page;
 }
 
-const escaped = (text: string) => encodeURIComponent(text).replaceAll('%2F', '/');
+const encodePath = (path: string) => encodeURIComponent(path).replaceAll('%2F', '/');

@@ -20,68 +20,77 @@ export interface Person extends Partial<Pick<Contact, 'voucherAdministrator'>> {
 }
 
 /** Whether an officer has this entry in their access. Some entries give a right, and others take one away. */
-const has = ({ address }: Person, access: ClubAccess): boolean => !!address?.clubAccesses?.access?.[access];
+const hasAccess = (person: Person, access: ClubAccess): boolean =>
+  !!person.address?.clubAccesses?.access?.[access];
 
-const isAdministrator = ({ voucherAdministrator }: Person): boolean => !!voucherAdministrator;
+const isAdministrator = (person: Person): boolean => !!person.voucherAdministrator;
 
-export const isTreasurer = (person: Person): boolean => has(person, 'isTreasurer');
+export const isTreasurer = (person: Person): boolean => hasAccess(person, 'isTreasurer');
 
 /** Treasurers can manage payments. Administrators can, too, unless the club has excluded them from that. */
-export const canManagePayments = (person: Person): boolean =>
-  !has(person, 'noPayments') && (isAdministrator(person) || isTreasurer(person));
+export function canManagePayments(person: Person): boolean {
+  const isExcluded = hasAccess(person, 'noPayments');
+  return !isExcluded && (isAdministrator(person) || isTreasurer(person));
+}
 
 /** Whether somebody can manage the payments of their section. */
-export const canManageSectionPayments = (
-  person: Person,
-  labels: ReadonlyMap<number, ContactLabel>,
-): boolean =>
-  !has(person, 'noPayments') && isSectionTreasurer({ addressLabels: person.addressLabels ?? [] }, labels);
+export function canManageSectionPayments(person: Person, labels: ReadonlyMap<number, ContactLabel>): boolean {
+  const isExcluded = hasAccess(person, 'noPayments');
+  const { addressLabels = [] } = person;
+  return !isExcluded && isSectionTreasurer({ addressLabels }, labels);
+}
 
 /** Whether somebody can change what the club sells, and which accounts receive the money. */
 export const canEditProducts = (person: Person): boolean =>
-  isAdministrator(person) && !has(person, 'noPayments');
+  isAdministrator(person) && !hasAccess(person, 'noPayments');
 
 export const canManageAllEvents = (person: Person): boolean =>
-  isAdministrator(person) || has(person, 'clubFixtures');
+  isAdministrator(person) || hasAccess(person, 'clubFixtures');
 
 /** Whether somebody sees the matches of all teams in their calendar. */
 export const canSeeAllFixtures = (person: Person): boolean =>
-  canManageAllEvents(person) || has(person, 'clubFixturesReadOnly');
+  canManageAllEvents(person) || hasAccess(person, 'clubFixturesReadOnly');
 
 export const canEditWebsite = (person: Person): boolean =>
   isAdministrator(person) || !!person.address?.isWebmaster;
 
 /** Whether somebody can manage the club's library of pictures and videos. */
 export const canManageMedia = (person: Person): boolean =>
-  isAdministrator(person) || has(person, 'socialMedia');
+  isAdministrator(person) || hasAccess(person, 'socialMedia');
 
 /** Whether somebody can see the personal data of all members, such as their phone numbers. */
 export const canSeeAllDetails = (person: Person): boolean =>
-  isAdministrator(person) && !has(person, 'noUserDetails');
+  isAdministrator(person) && !hasAccess(person, 'noUserDetails');
 
 /** Whether somebody can decide who is in the club and on its teams. Some administrators only have other duties. */
-export const canManageMembers = (person: Person): boolean =>
-  isAdministrator(person) &&
-  !(has(person, 'noUserDetails') && has(person, 'noClubAdmin') && has(person, 'noTeamAdmin'));
+export function canManageMembers(person: Person): boolean {
+  const hasOnlyOtherDuties =
+    hasAccess(person, 'noUserDetails') &&
+    hasAccess(person, 'noClubAdmin') &&
+    hasAccess(person, 'noTeamAdmin');
+  return isAdministrator(person) && !hasOnlyOtherDuties;
+}
 
 /** Whether somebody can change the club's name, teams, seasons and officers. */
 export const canSetUpClub = (person: Person): boolean =>
-  isAdministrator(person) && !has(person, 'noClubAdmin');
+  isAdministrator(person) && !hasAccess(person, 'noClubAdmin');
 
 /** Whether the club has asked somebody to look after the check-in at its venues. */
-export const canManageCheckIn = (person: Person): boolean => has(person, 'kestroOnly');
+export const canManageCheckIn = (person: Person): boolean => hasAccess(person, 'kestroOnly');
 
 /**
  * Whether somebody has a post or a special right in the club. Officers belong to the club even without a team or a child.
  */
-export function isOfficer({ voucherAdministrator, address }: Person): boolean {
-  const { title, access = {} } = address?.clubAccesses ?? {};
-  return (
-    !!voucherAdministrator || !!address?.isWebmaster || !!title || Object.values(access).some((is) => !!is)
-  );
+export function isOfficer(person: Person): boolean {
+  const { title, access = {} } = person.address?.clubAccesses ?? {};
+  const hasSpecialRight = Object.values(access).some((isGranted) => !!isGranted);
+  return isAdministrator(person) || !!person.address?.isWebmaster || !!title || hasSpecialRight;
 }
 
-const ADULT = 18;
+const CHILD_MAX_AGE = 18;
+
+/** The values of `postPermission` in a club's `newsfeedSettings`. */
+const POST_PERMISSION = { managersAndCommittees: 1, committees: 2, administrators: 4 };
 
 /** Whether somebody can write in the newsfeed. The club decides which adults can. Children never can. */
 export function canPostNews(
@@ -90,23 +99,23 @@ export function canPostNews(
   club: Pick<ClubRecord, 'newsfeedSettings'>,
 ): boolean {
   const age = ageOf(person.dob);
-  if (typeof age === 'number' && age <= ADULT) return false;
+  if (typeof age === 'number' && age <= CHILD_MAX_AGE) return false;
 
-  const allowed = club.newsfeedSettings?.postPermission;
-  if (!allowed) return true;
-  if (isAdministrator(person)) return [1, 2, 4].includes(allowed);
+  const permission = club.newsfeedSettings?.postPermission;
+  if (!permission) return true;
+  if (isAdministrator(person)) return Object.values(POST_PERMISSION).includes(permission);
 
   const places = person.addressLabels?.filter(isLive) ?? [];
-  const own = labels.filter(
-    (label) =>
-      isLive(label) &&
-      isInCurrentSeason(label) &&
-      places.some(({ contactLabelId }) => contactLabelId === label.contactLabelId),
+  const placeIds = new Set(places.map((place) => place.contactLabelId));
+  const ownLabels = labels.filter(
+    (label) => placeIds.has(label.contactLabelId) && isLive(label) && isInCurrentSeason(label),
   );
-  const isOnCommittee = own.some(({ displayManagement }) => displayManagement);
-  const managed = managerLabelIds(places);
-  const isManager = own.some(({ contactLabelId }) => managed.has(contactLabelId));
-  return (allowed === 1 && (isManager || isOnCommittee)) || (allowed === 2 && isOnCommittee);
+  const isOnCommittee = ownLabels.some((label) => label.displayManagement);
+  if (permission === POST_PERMISSION.committees) return isOnCommittee;
+
+  const managedIds = managerLabelIds(places);
+  const isManager = ownLabels.some((label) => managedIds.has(label.contactLabelId));
+  return permission === POST_PERMISSION.managersAndCommittees && (isManager || isOnCommittee);
 }
 
 /** A member's roles and rights in one club. */
@@ -162,7 +171,7 @@ export function rightsOf(
   labels: readonly ContactLabel[],
 ): Rights {
   const byId = labelsById(labels);
-  const managed = managedBy(person.addressLabels, labels);
+  const managed = managedLabels(person.addressLabels, labels);
   const sectionManager = managed.some(
     ({ displayAddressBook, parentContactLabelId }) => displayAddressBook || parentContactLabelId < 1,
   );
@@ -172,16 +181,16 @@ export function rightsOf(
     isSectionTreasurer: isSectionTreasurer({ addressLabels: person.addressLabels ?? [] }, byId),
     isSafeguarding: person.address?.clubAccesses?.roleRef === 'safeGuarding',
     isWebmaster: !!person.address?.isWebmaster,
-    kestroOnly: has(person, 'kestroOnly'),
-    clubFixtures: has(person, 'clubFixtures'),
+    kestroOnly: hasAccess(person, 'kestroOnly'),
+    clubFixtures: hasAccess(person, 'clubFixtures'),
     isTeamManager: managed.length > 0,
     isManager: managed.length > 0 || isAdministrator(person) || !!person.isSupportUser,
     sectionManager,
     subSectionManager: !sectionManager && managed.some(({ displaySubSection }) => displaySubSection),
 
-    noPayments: has(person, 'noPayments'),
-    noClubAdmin: has(person, 'noClubAdmin'),
-    noTeamAdmin: has(person, 'noTeamAdmin'),
+    noPayments: hasAccess(person, 'noPayments'),
+    noClubAdmin: hasAccess(person, 'noClubAdmin'),
+    noTeamAdmin: hasAccess(person, 'noTeamAdmin'),
 
     canManagePayments: canManagePayments(person),
     canManageSectionPayments: canManageSectionPayments(person, byId),
@@ -192,15 +201,16 @@ export function rightsOf(
     canSeeAllDetails: canSeeAllDetails(person),
     canManageMembers: canManageMembers(person),
     canSetUpClub: canSetUpClub(person),
-    canPickTeams: !has(person, 'noTeamAdmin') && (isAdministrator(person) || managed.length > 0),
+    canPickTeams: !hasAccess(person, 'noTeamAdmin') && (isAdministrator(person) || managed.length > 0),
   };
 }
 
 /** The labels that a member manages, and all labels below them. */
-function managedBy(places: AddressLabel[] | undefined, labels: readonly ContactLabel[]): ContactLabel[] {
-  const own = managerLabelIds(places);
-  if (!own.size) return [];
-  const managed = withDescendantLabels(own, labelsById(labels));
+function managedLabels(places: AddressLabel[] | undefined, labels: readonly ContactLabel[]): ContactLabel[] {
+  const directlyManaged = managerLabelIds(places);
+  if (!directlyManaged.size) return [];
+
+  const managed = withDescendantLabels(directlyManaged, labelsById(labels));
   return labels.filter(
     (label) => managed.has(label.contactLabelId) && isLive(label) && isInCurrentSeason(label),
   );

@@ -28,7 +28,7 @@ export function roleInTeam(
   if (!label) return family;
 
   const place = member.addressLabels.find(
-    (known) => isLive(known) && known.contactLabelId === label.contactLabelId,
+    (addressLabel) => isLive(addressLabel) && addressLabel.contactLabelId === label.contactLabelId,
   );
   const role = place?.clubRole.name;
   if (!role || role === 'Player') return '';
@@ -36,28 +36,33 @@ export function roleInTeam(
   return role === 'Guardian' ? family : `${words.role(role)}, ${family}`;
 }
 
-function familyText(
-  { dependants, addressBookId }: Contact,
-  members: ReadonlyMap<number, Contact>,
-  words: RoleWords,
-): string {
-  const cared: string[] = [];
-  const connected: string[] = [];
-  let relation = '';
-  for (const link of Object.values(dependants[addressBookId] ?? {})) {
-    const relative = link && members.get(link.userAccountId);
+function familyText(member: Contact, members: ReadonlyMap<number, Contact>, words: RoleWords): string {
+  const dependantNames: string[] = [];
+  const connectedNames: string[] = [];
+  let relationship = '';
+
+  for (const relation of Object.values(member.dependants[member.addressBookId] ?? {})) {
+    const relative = relation && members.get(relation.userAccountId);
     if (!relative || isDeletedMember(relative)) continue;
-    const name = fullName(relative);
-    if (link.dependant === false) {
-      connected.push(name);
-      continue;
+
+    const isDependant = relation.dependant !== false;
+    if (isDependant) {
+      dependantNames.push(fullName(relative));
+      relationship ||= relationshipName(relation.relationshipType);
+    } else {
+      connectedNames.push(fullName(relative));
     }
-    const { relationshipType } = link;
-    relation ||= relationshipType && relationshipType !== 'null' ? relationshipType : 'Guardian';
-    cared.push(name);
   }
-  return [
-    ...(cared.length ? [words.family(relation, cared)] : []),
-    ...(connected.length ? [words.connected(connected)] : []),
-  ].join(', ');
+
+  const texts: string[] = [];
+  if (dependantNames.length) {
+    texts.push(words.family(relationship, dependantNames));
+  }
+  if (connectedNames.length) {
+    texts.push(words.connected(connectedNames));
+  }
+  return texts.join(', ');
 }
+
+/** Some records contain the text "null" in place of a relationship. */
+const relationshipName = (type: string | undefined): string => (type && type !== 'null' ? type : 'Guardian');

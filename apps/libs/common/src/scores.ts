@@ -11,8 +11,8 @@ export function isScore(score: FixtureScore | undefined): score is NonNullable<F
   return score !== undefined && score !== null && score !== '';
 }
 
-export function hasScore({ homeScore, awayScore }: Pick<Match, 'homeScore' | 'awayScore'>): boolean {
-  return isScore(homeScore) && isScore(awayScore);
+export function hasScore(match: Pick<Match, 'homeScore' | 'awayScore'>): boolean {
+  return isScore(match.homeScore) && isScore(match.awayScore);
 }
 
 export const hasMatchResult = (
@@ -21,7 +21,8 @@ export const hasMatchResult = (
 
 /** The runs, wickets and overs of a side in cricket. The server sends them as JSON. */
 export function parseCricketScore(score: FixtureScore | undefined): CricketScore | undefined {
-  if (typeof score !== 'string') return score && typeof score === 'object' ? score : undefined;
+  if (score && typeof score === 'object') return score;
+  if (typeof score !== 'string') return undefined;
   try {
     const parsed: unknown = JSON.parse(score);
     return parsed && typeof parsed === 'object' ? parsed : undefined;
@@ -31,12 +32,10 @@ export function parseCricketScore(score: FixtureScore | undefined): CricketScore
 }
 
 /** Whether a match was played in cricket. The score decides, because the team may play another sport by now. */
-export function isCricketMatch(
-  { homeScore, awayScore }: Pick<Match, 'homeScore' | 'awayScore'>,
-  sportCodeId = -1,
-): boolean {
-  const known = [homeScore, awayScore].filter(isScore);
-  return known.length ? known.some((score) => !!parseCricketScore(score)) : sportCodeId === CRICKET;
+export function isCricketMatch(match: Pick<Match, 'homeScore' | 'awayScore'>, sportCodeId = -1): boolean {
+  const scores = [match.homeScore, match.awayScore].filter(isScore);
+  if (!scores.length) return sportCodeId === CRICKET;
+  return scores.some((score) => !!parseCricketScore(score));
 }
 
 /** The sport of a match. -1 if the team plays cricket now, but this match was another sport. */
@@ -47,14 +46,15 @@ export function matchSport(match: Pick<Match, 'homeScore' | 'awayScore'>, sportC
 
 /** The runs and wickets of a side, such as "145/6". Empty if it has no runs. */
 export function inningsText(score: CricketScore | undefined): string {
-  return Number(score?.runs) > 0 ? `${score?.runs}/${score?.wickets ?? 0}` : '';
+  const hasRuns = Number(score?.runs) > 0;
+  return hasRuns ? `${score?.runs}/${score?.wickets ?? 0}` : '';
 }
 
 /** What one side scored, such as "2", or "145/6" in cricket. Empty if there is no score. */
 export function scoreText(score: FixtureScore | undefined): string {
   if (!isScore(score)) return '';
-  const isRecord = typeof score === 'object' || String(score).startsWith('{');
-  return isRecord ? inningsText(parseCricketScore(score)) : String(score);
+  const isCricketScore = typeof score === 'object' || String(score).startsWith('{');
+  return isCricketScore ? inningsText(parseCricketScore(score)) : String(score);
 }
 
 /**
@@ -65,31 +65,40 @@ export function outcomeOf(match: Match): Outcome | undefined {
   if (!hasScore(match)) return undefined;
 
   const override = parseCricketScore(match.homeScore)?.override;
-  if (override) return ({ win: 'won', lose: 'lost' } as const)[override.result as 'win' | 'lose'] ?? 'drawn';
+  if (override) return outcomeByResult[override.result] ?? 'drawn';
 
-  const points = (score: FixtureScore) => {
-    const innings = parseCricketScore(score);
-    return Number(innings ? innings.runs : score);
-  };
-  const [home, away] = [points(match.homeScore), points(match.awayScore)];
-  if (Number.isNaN(home) || Number.isNaN(away)) return undefined;
+  const homePoints = pointsOf(match.homeScore);
+  const awayPoints = pointsOf(match.awayScore);
+  if (Number.isNaN(homePoints) || Number.isNaN(awayPoints)) return undefined;
+  if (homePoints === awayPoints) return 'drawn';
 
-  const lead = match.homeFixture === 'Away' ? away - home : home - away;
-  return lead > 0 ? 'won' : lead < 0 ? 'lost' : 'drawn';
+  const hasHomeSideWon = homePoints > awayPoints;
+  const isClubAway = match.homeFixture === 'Away';
+  return hasHomeSideWon === isClubAway ? 'lost' : 'won';
+}
+
+const outcomeByResult: Partial<Record<string, Outcome>> = { win: 'won', lose: 'lost' };
+
+/** Goals or runs. */
+function pointsOf(score: FixtureScore): number {
+  const innings = parseCricketScore(score);
+  return Number(innings ? innings.runs : score);
 }
 
 /** The fields to change when a match is corrected to home or away. Each side keeps what it scored. */
 export function withHomeOrAway(match: Match, homeFixture: Match['homeFixture']): Partial<Match> {
-  const turns = (match.homeFixture === 'Away') !== (homeFixture === 'Away');
   const { homeScore, awayScore } = match;
-  if (!turns || !(isScore(homeScore) || isScore(awayScore))) return { homeFixture };
+  const wasAway = match.homeFixture === 'Away';
+  const isAway = homeFixture === 'Away';
+  const hasAnyScore = isScore(homeScore) || isScore(awayScore);
+  if (wasAway === isAway || !hasAnyScore) return { homeFixture };
 
-  const { override, ...first } = parseCricketScore(homeScore) ?? {};
+  const { override, ...homeInnings } = parseCricketScore(homeScore) ?? {};
   if (!override) return { homeFixture, homeScore: awayScore, awayScore: homeScore };
 
   // The first score also says who won, even if that side never batted.
-  const turned = JSON.stringify({ ...parseCricketScore(awayScore), override });
-  return { homeFixture, homeScore: turned, awayScore: JSON.stringify(first) };
+  const newHomeScore = JSON.stringify({ ...parseCricketScore(awayScore), override });
+  return { homeFixture, homeScore: newHomeScore, awayScore: JSON.stringify(homeInnings) };
 }
 
 /**
@@ -98,32 +107,44 @@ export function withHomeOrAway(match: Match, homeFixture: Match['homeFixture']):
  * keeps what each side scored.
  */
 export function mergeResult(now: Match, before: Match, mine: Match): Match {
-  const [latest, seen, own] = [atHome(now), atHome(before), atHome(mine)];
-  const { homeFixture } = mine.homeFixture === before.homeFixture ? now : mine;
-  const join = (side: 'homeScore' | 'awayScore') =>
-    isDeepEqual(comparable(own[side]), comparable(seen[side])) ? latest[side] : own[side];
-  const match: Match = { homeScore: join('homeScore'), awayScore: join('awayScore'), homeFixture: 'Home' };
-  return { ...match, ...withHomeOrAway(match, homeFixture) };
+  const [nowAtHome, beforeAtHome, mineAtHome] = [asHomeMatch(now), asHomeMatch(before), asHomeMatch(mine)];
+  const mergeScore = (side: 'homeScore' | 'awayScore') => {
+    const isUnchanged = isDeepEqual(comparableScore(mineAtHome[side]), comparableScore(beforeAtHome[side]));
+    return isUnchanged ? nowAtHome[side] : mineAtHome[side];
+  };
+  const merged: Match = {
+    homeScore: mergeScore('homeScore'),
+    awayScore: mergeScore('awayScore'),
+    homeFixture: 'Home',
+  };
+
+  const isPlaceUnchanged = mine.homeFixture === before.homeFixture;
+  const homeFixture = isPlaceUnchanged ? now.homeFixture : mine.homeFixture;
+  return { ...merged, ...withHomeOrAway(merged, homeFixture) };
 }
 
-const atHome = (match: Match): Match => ({ ...match, ...withHomeOrAway(match, 'Home') });
-const comparable = (score: FixtureScore) => parseCricketScore(score) ?? (isScore(score) ? String(score) : '');
+const asHomeMatch = (match: Match): Match => ({ ...match, ...withHomeOrAway(match, 'Home') });
+const comparableScore = (score: FixtureScore) =>
+  parseCricketScore(score) ?? (isScore(score) ? String(score) : '');
 
 /** The score of a side as the server expects it. If all figures were removed, there is no score. */
 export function stringifyInnings(score: CricketScore): string {
-  const text = JSON.stringify(score);
-  return text === '{}' ? '' : text;
+  const json = JSON.stringify(score);
+  const isEmpty = json === '{}';
+  return isEmpty ? '' : json;
 }
 
 /** Sorts the events of a match by time. Those without a minute come last. */
 export function sortByMinute(statistics: readonly MatchStatistic[]): MatchStatistic[] {
-  const minute = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));
-  return [...statistics].sort((a, b) => minute(a) - minute(b) || 0);
+  const minuteOf = ({ time }: MatchStatistic) => (time === '' ? Infinity : Number(time));
+  return [...statistics].sort((a, b) => minuteOf(a) - minuteOf(b));
 }
 
 /** Whether somebody scored for their own side. */
-export const isGoal = ({ event }: Pick<MatchStatistic, 'event'>): boolean =>
-  ['goal', 'penalty', 'try', 'conversion', 'dropGoal'].includes(event?.keyName ?? '');
+export function isGoal(statistic: Pick<MatchStatistic, 'event'>): boolean {
+  const goals = ['goal', 'penalty', 'try', 'conversion', 'dropGoal'];
+  return goals.includes(statistic.event?.keyName ?? '');
+}
 
 /**
  * Combines one person's changes to the events of a match with those of others. `before` is the list that this person started
@@ -136,45 +157,50 @@ export function mergeStatistics(
   after: readonly MatchStatistic[],
   seen = before,
 ): MatchStatistic[] {
-  const joined = without(now, without(before, after));
-  const meanwhile = without(joined, seen);
-  for (const entry of without(after, before)) {
-    const twin = meanwhile.findIndex((other) => isSameMoment(other, entry));
-    const [other] = twin >= 0 ? meanwhile.splice(twin, 1) : [];
-    if (!other) {
-      joined.push(entry);
+  const removedByPerson = withoutEntries(before, after);
+  const addedByPerson = withoutEntries(after, before);
+  const merged = withoutEntries(now, removedByPerson);
+  const addedByOthers = withoutEntries(merged, seen);
+
+  for (const entry of addedByPerson) {
+    const index = addedByOthers.findIndex((other) => isSameMoment(other, entry));
+    const [sameEntry] = index >= 0 ? addedByOthers.splice(index, 1) : [];
+    if (!sameEntry) {
+      merged.push(entry);
     } else if (entry.description) {
-      joined[joined.indexOf(other)] = entry;
+      merged[merged.indexOf(sameEntry)] = entry;
     }
   }
-  return sortByMinute(joined);
+  return sortByMinute(merged);
 }
 
 /**
  * Whether two people entered the same event. Events without a minute or player never count as the same, nor do those with
  * different descriptions.
  */
-function isSameMoment(one: MatchStatistic, other: MatchStatistic): boolean {
-  const [who, text] = [one.userAccountId || one.opposition, one.description];
-  return (
-    one.time !== '' &&
-    one.time === other.time &&
-    !!who &&
-    who === (other.userAccountId || other.opposition) &&
-    !!one.event &&
-    one.event.keyName === other.event?.keyName &&
-    (!text || !other.description || text === other.description)
-  );
+function isSameMoment(statistic: MatchStatistic, other: MatchStatistic): boolean {
+  const isSameMinute = statistic.time !== '' && statistic.time === other.time;
+  const person = statistic.userAccountId || statistic.opposition;
+  const isSamePerson = !!person && person === (other.userAccountId || other.opposition);
+  const isSameKind = !!statistic.event && statistic.event.keyName === other.event?.keyName;
+
+  const descriptions = [statistic.description, other.description].filter(Boolean);
+  const hasConflictingDescriptions = new Set(descriptions).size > 1;
+  return isSameMinute && isSamePerson && isSameKind && !hasConflictingDescriptions;
 }
 
 /** Removes entries from a list. If an entry is in the list twice and only one is to be removed, the other stays. */
-function without(entries: readonly MatchStatistic[], gone: readonly MatchStatistic[]): MatchStatistic[] {
-  const left = [...gone];
+function withoutEntries(
+  entries: readonly MatchStatistic[],
+  entriesToRemove: readonly MatchStatistic[],
+): MatchStatistic[] {
+  const remaining = [...entriesToRemove];
   return entries.filter((entry) => {
-    const place = left.findIndex((other) => isDeepEqual(other, entry));
-    if (place >= 0) {
-      left.splice(place, 1);
+    const index = remaining.findIndex((other) => isDeepEqual(other, entry));
+    const isRemoved = index >= 0;
+    if (isRemoved) {
+      remaining.splice(index, 1);
     }
-    return place < 0;
+    return !isRemoved;
   });
 }

@@ -3,10 +3,14 @@ import type { ClubRecord } from './wire/session';
 import type { SitePage } from './wire/website';
 
 /** Whether all visitors may read a page. Reports of events are only for the team, unless somebody has changed that. */
-export const isPublicPage = ({ data, deleted = -1 }: Pick<SitePage, 'data' | 'deleted'>): boolean =>
-  deleted < 1 &&
-  !data.isDraft &&
-  (data.visible ?? (data.eventFixtureId ? 'teamOnly' : 'public')) === 'public';
+export function isPublicPage(page: Pick<SitePage, 'data' | 'deleted'>): boolean {
+  const isDeleted = (page.deleted ?? -1) >= 1;
+  if (isDeleted || page.data.isDraft) return false;
+
+  const isReport = !!page.data.eventFixtureId;
+  const visibility = page.data.visible ?? (isReport ? 'teamOnly' : 'public');
+  return visibility === 'public';
+}
 
 /** Somebody who reads a club's website. */
 export interface SiteReader {
@@ -25,62 +29,67 @@ export function canReadPage(
   reader: SiteReader,
 ): boolean {
   if (reader.canEditWebsite || isPublicPage(page)) return true;
-  if (!reader.isMember || (page.deleted ?? -1) > 0) return false;
+
+  const isDeleted = (page.deleted ?? -1) > 0;
+  if (!reader.isMember || isDeleted) return false;
 
   const { eventFixtureId, isDraft } = page.data;
-  const part = eventFixtureId ? reader.eventRole(eventFixtureId) : undefined;
-  const writes = part === 'writes' || page.authorId === reader.userAccountId;
+  const eventRole = eventFixtureId ? reader.eventRole(eventFixtureId) : undefined;
+  const isAuthor = eventRole === 'writes' || page.authorId === reader.userAccountId;
+  if (isAuthor) return true;
+
   const isForAllMembers = !eventFixtureId && !page.contactLabelIds?.length;
-  const isForThem = isForAllMembers || part === 'belongs' || !!page.contactLabelIds?.some(reader.isOnTeam);
-  return writes || (isForThem && !isDraft);
+  const isForOwnTeam = eventRole === 'belongs' || !!page.contactLabelIds?.some(reader.isOnTeam);
+  return !isDraft && (isForAllMembers || isForOwnTeam);
 }
 
 const spanishSpeaking = 'AR BO CL CO CR CU DO EC ES GQ GT HN MX NI PA PE PR PY SV UY VE'.split(' ');
 
 /** The language of a club's website. It depends on the club's country, not on the person who publishes the website. */
-export function websiteLanguage({ countryCode }: Pick<ClubRecord, 'countryCode'>): 'en' | 'es' {
-  return spanishSpeaking.includes(countryCode?.toUpperCase()) ? 'es' : 'en';
+export function websiteLanguage(club: Pick<ClubRecord, 'countryCode'>): 'en' | 'es' {
+  return spanishSpeaking.includes(club.countryCode?.toUpperCase()) ? 'es' : 'en';
 }
 
 /**
  * The club's first colour, and a CSS rule with all of its colours. The website's style sheet calculates the others from
  * them.
  */
-export function siteColours({ branding, sitesData }: Pick<ClubRecord, 'branding' | 'sitesData'>) {
-  const own = sitesData?.siteColours;
-  const first = safeColour(own?.primary) ?? safeColour(branding.bgColor);
-  const second = safeColour(own?.secondary) ?? safeColour(branding.highlight);
-  const contrast = safeColour(own ? own.primaryContrast : branding.textColor);
-  const onFirst = readableTextColour(contrast, first);
-  const values = [
-    first && `--club-first: ${first}`,
-    second && `--club-second: ${second}`,
-    contrast && `--club-contrast: ${contrast}`,
-    onFirst && `--on-first: ${onFirst}`,
-  ].filter(Boolean);
-  return { first, rule: values.length ? `:root { ${values.join('; ')} }` : '' };
+export function siteColours(club: Pick<ClubRecord, 'branding' | 'sitesData'>) {
+  const { branding } = club;
+  const websiteColours = club.sitesData?.siteColours;
+  const first = safeColour(websiteColours?.primary) ?? safeColour(branding.bgColor);
+  const second = safeColour(websiteColours?.secondary) ?? safeColour(branding.highlight);
+  const textColour = safeColour(websiteColours ? websiteColours.primaryContrast : branding.textColor);
+
+  const variables = {
+    '--club-first': first,
+    '--club-second': second,
+    '--club-contrast': textColour,
+    '--on-first': readableTextColour(textColour, first),
+  };
+  const declarations = Object.entries(variables)
+    .filter(([, colour]) => colour)
+    .map(([name, colour]) => `${name}: ${colour}`);
+  return { first, rule: declarations.length ? `:root { ${declarations.join('; ')} }` : '' };
 }
 
 /** Everything about the club that appears on each page of its website, as a text that can be compared. */
-export function websiteLookKey({
-  title,
-  groupIcon,
-  bannerImage,
-  branding,
-}: Pick<ClubRecord, 'title' | 'groupIcon' | 'bannerImage' | 'branding'>): string {
-  const { bgColor, textColor, highlight, logo } = branding;
-  return JSON.stringify([title, groupIcon, bannerImage, bgColor, textColor, highlight, logo]);
+export function websiteLookKey(
+  club: Pick<ClubRecord, 'title' | 'groupIcon' | 'bannerImage' | 'branding'>,
+): string {
+  const { bgColor, textColor, highlight, logo } = club.branding;
+  return JSON.stringify([club.title, club.groupIcon, club.bannerImage, bgColor, textColor, highlight, logo]);
 }
 
 /**
  * The address of a club's website, as people write it. This is the one that was made in the app, if it has its own domain,
  * or else the one that the club has entered.
  */
-export function websiteName({
-  sitesData,
-  websiteDomain,
-}: Partial<Pick<ClubRecord, 'sitesData' | 'websiteDomain'>>): string {
-  const { status, setup } = sitesData ?? {};
-  if (status === 'AWSREADY' && setup?.domain) return `www.${setup.domain}`;
+export function websiteName(club: Partial<Pick<ClubRecord, 'sitesData' | 'websiteDomain'>>): string {
+  const { status, setup } = club.sitesData ?? {};
+  const hasOwnDomain = status === 'AWSREADY' && !!setup?.domain;
+  if (hasOwnDomain) return `www.${setup.domain}`;
+
+  const { websiteDomain } = club;
   return websiteDomain && websiteDomain !== 'null' ? websiteDomain : '';
 }

@@ -31,5 +31,10 @@ export const sports: Readonly<Record<number, string>> = {
 };
 
 /** The month in which a club's season begins: August, or January for cricket in Europe, which is played in summer. */
-export const seasonStartMonth = (club: { sportCodeId: number; timezone?: string }): number =>
-  club.sportCodeId === CRICKET && club.timezone?.startsWith('Europe/') ? 1 : 8;
+export function seasonStartMonth(club: { sportCodeId: number; timezone?: string }): number {
+  const isEuropeanCricket = club.sportCodeId === CRICKET && club.timezone?.startsWith('Europe/');
+  return isEuropeanCricket ? JANUARY : AUGUST;
+}
+
+const JANUARY = 1;
+const AUGUST = 8;

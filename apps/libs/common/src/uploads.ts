@@ -26,16 +26,21 @@ export type UploadProblem = 'type' | 'tooLarge' | 'empty';
 /** Why a file can't be uploaded, to the media storage or to a folder of the club. Use -1 if the size isn't known yet. */
 export function uploadProblem(mimeType: string, size: number, inFolder = false): UploadProblem | undefined {
   const kind = uploadKind(mimeType);
-  if (!kind || (kind === 'office' && !inFolder)) return 'type';
+  const isAllowed = !!kind && (kind !== 'office' || inFolder);
+  if (!isAllowed) return 'type';
   if (size === 0) return 'empty';
-  return size > maxUploadMegabytes(kind) * 1_000_000 ? 'tooLarge' : undefined;
+
+  const maxBytes = maxUploadMegabytes(kind) * 1_000_000;
+  return size > maxBytes ? 'tooLarge' : undefined;
 }
 
 /** The key of the translated error message. For a file that is too large, the message also names the maximum size. */
-export function uploadProblemKey(fault: UploadProblem, mimeType: string): string {
-  const names = { image: 'Image', video: 'Video', document: 'Document', office: 'Document' };
+export function uploadProblemKey(problem: UploadProblem, mimeType: string): string {
   const kind = uploadKind(mimeType);
-  return `upload.${fault}${fault === 'tooLarge' && kind ? names[kind] : ''}`;
+  if (problem !== 'tooLarge' || !kind) return `upload.${problem}`;
+
+  const names = { image: 'Image', video: 'Video', document: 'Document', office: 'Document' };
+  return `upload.tooLarge${names[kind]}`;
 }
 
 /** Files are uploaded in parts of this size. After a lost connection, only one part has to be sent again. */
@@ -45,12 +50,13 @@ export const UPLOAD_CHUNK_BYTES = 5_000_000;
  * Makes a file name safe to show, save and send. This removes folders, and characters with a special meaning in file systems
  * or web pages. Letters of any script and emoji stay.
  */
-export function cleanFileName(name: string, longest = 120): string {
-  const [last = ''] = name.split(/[/\\]/).slice(-1);
-  const clean = last
+export function cleanFileName(name: string, maxLength = 120): string {
+  const [nameWithoutFolders = ''] = name.split(/[/\\]/).slice(-1);
+  const cleanName = nameWithoutFolders
     .replace(/[\p{Cc}\p{Bidi_Control}<>:"|?*]+/gu, '')
     .replace(/^[.\s]+|(?<![.\s])[.\s]+$/g, '')
     .trim();
-  const [, base = clean, extension = ''] = /^(.+?)(\.[^.\s]{1,10})?$/su.exec(clean) ?? [];
-  return ([...base].slice(0, longest).join('') || 'file') + extension;
+  const [, baseName = cleanName, extension = ''] = /^(.+?)(\.[^.\s]{1,10})?$/su.exec(cleanName) ?? [];
+  const shortName = [...baseName].slice(0, maxLength).join('');
+  return (shortName || 'file') + extension;
 }

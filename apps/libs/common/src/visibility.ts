@@ -42,12 +42,12 @@ const privateFields = [
  * The ids of a member, their guardians and their dependants. An aunt who isn't a child's guardian sees no more of the child
  * than other members do.
  */
-export function familyMemberIds(me: ServerOnly<Contact>): ReadonlySet<number> {
-  const { userAccountId, addressBookId, dependants, guardians } = me;
-  const kin = [dependants, guardians].flatMap((relations) =>
+export function familyMemberIds(member: ServerOnly<Contact>): ReadonlySet<number> {
+  const { userAccountId, addressBookId, dependants, guardians } = member;
+  const guardianships = [dependants, guardians].flatMap((relations) =>
     relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
   );
-  return new Set([userAccountId, ...kin]);
+  return new Set([userAccountId, ...guardianships]);
 }
 
 /**
@@ -59,68 +59,77 @@ export function visibilityFor(
   me: ServerOnly<Contact>,
   labels: ReadonlyMap<number, ContactLabel>,
 ): (contact: ServerOnly<Contact>) => Visibility {
-  const { addressLabels } = me;
-  const family = familyMemberIds(me);
-  const managed = currentManagerLabelIds(addressLabels, labels);
-  const kept = addressLabels.filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels));
-  const pickedFrom = [...managed].map((id) => labels.get(id)?.parentSectionContactLabelId ?? 0);
-  const sections = [...kept.map((place) => place.contactLabelId), ...pickedFrom].filter((id) => id > 0);
-  const near = sections.length ? withDescendantLabels(sections, labels) : new Set<number>();
-  const booked = withDescendantLabels(
-    kept.map((place) => place.contactLabelId),
-    labels,
-  );
-  return (contact) => {
-    if (family.has(contact.userAccountId) || canSeeAllDetails(me)) return EVERYTHING_VISIBLE;
+  const familyIds = familyMemberIds(me);
+  const managedIds = currentManagerLabelIds(me.addressLabels, labels);
+  const treasurerIds = me.addressLabels
+    .filter((place) => isSectionTreasurer({ addressLabels: [place] }, labels))
+    .map((place) => place.contactLabelId);
+  const labelsWithPayments = withDescendantLabels(treasurerIds, labels);
 
-    const places = contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
-    // People who are waiting to be accepted may have chosen a team.
-    const hoped = Number(contact.address.waitingData?.groupToJoin ?? 0);
-    if (hoped) {
-      places.push(hoped);
-    }
-    const details = managesAnyLabel(managed, places, labels);
+  // Managers pick players from other teams of their section.
+  const managedSectionIds = [...managedIds].map((id) => labels.get(id)?.parentSectionContactLabelId ?? 0);
+  const sectionIds = [...treasurerIds, ...managedSectionIds].filter((id) => id > 0);
+  const labelsWithPersonalData = withDescendantLabels(sectionIds, labels);
+
+  return (contact) => {
+    if (familyIds.has(contact.userAccountId) || canSeeAllDetails(me)) return EVERYTHING_VISIBLE;
+
+    const labelIds = currentOrRequestedLabelIds(contact);
+    const details = managesAnyLabel(managedIds, labelIds, labels);
     return {
       details,
-      personalData: details || isTreasurer(me) || places.some((id) => near.has(id)),
-      monthlyPayments: details || canManagePayments(me) || places.some((id) => booked.has(id)),
+      personalData: details || isTreasurer(me) || labelIds.some((id) => labelsWithPersonalData.has(id)),
+      monthlyPayments: details || canManagePayments(me) || labelIds.some((id) => labelsWithPayments.has(id)),
     };
   };
 }
 
+/** The labels that a member is on. People who are waiting to be accepted may have chosen a team. */
+function currentOrRequestedLabelIds(contact: ServerOnly<Contact>): number[] {
+  const labelIds = contact.addressLabels.filter(isLive).map((place) => place.contactLabelId);
+  const requestedId = Number(contact.address.waitingData?.groupToJoin ?? 0);
+  return requestedId ? [...labelIds, requestedId] : labelIds;
+}
+
 /** A member's record with only what somebody else may see of it. */
 export function visibleContact(
-  { details, personalData, monthlyPayments }: Visibility,
+  visibility: Visibility,
   { unseen, ...contact }: ServerOnly<Contact> | Contact,
 ): Contact {
   void unseen;
-  const known = details ? contact : withoutDetails(contact, monthlyPayments);
-  if (personalData) return known;
-  return { ...known, dob: null, gender: '', occupation: '', ageGroup: ageGroupOf(contact) };
+  const visible = visibility.details ? contact : withoutDetails(contact, visibility.monthlyPayments);
+  if (visibility.personalData) return visible;
+  return { ...visible, dob: null, gender: '', occupation: '', ageGroup: ageGroupOf(contact) };
 }
 
 /** Only what is needed to list members, show their names and contact them in the app. */
-function withoutDetails(contact: Contact, money: boolean): Contact {
-  const { address, brivelSettings } = contact;
-  const known = { ...shownAddress(address), ...(money && monthlyPart(address)) };
-  const shown: Contact = { ...contact, email: '', mobiles: [], address: known };
-  if (brivelSettings) {
-    shown.brivelSettings = null;
+function withoutDetails(contact: Contact, showMonthlyPayments: boolean): Contact {
+  const address = publicAddress(contact.address);
+  if (showMonthlyPayments) {
+    Object.assign(address, monthlyPaymentFields(contact.address));
+  }
+
+  const visible: Contact = { ...contact, email: '', mobiles: [], address };
+  if (contact.brivelSettings) {
+    visible.brivelSettings = null;
   }
   for (const field of privateFields) {
-    delete shown[field];
+    delete visible[field];
   }
-  return shown;
+  return visible;
 }
 
-function monthlyPart(address: ContactAddress): Partial<ContactAddress> {
+function monthlyPaymentFields(address: ContactAddress): Partial<ContactAddress> {
   const { autoPayerId, autoPayLimit, autoPayAgreed, clubData } = address;
-  const { autoPay, playCricket } = clubData ?? {};
-  return { autoPayerId, autoPayLimit, autoPayAgreed, ...(autoPay && { clubData: { playCricket, autoPay } }) };
+  const fields: Partial<ContactAddress> = { autoPayerId, autoPayLimit, autoPayAgreed };
+  if (clubData?.autoPay) {
+    fields.clubData = { playCricket: clubData.playCricket, autoPay: clubData.autoPay };
+  }
+  return fields;
 }
 
-function shownAddress(address: ContactAddress): ContactAddress {
-  const shown: ContactAddress = {
+function publicAddress(address: ContactAddress): ContactAddress {
+  const visible: ContactAddress = {
     addressId: address.addressId,
     addressBookId: address.addressBookId,
     createdTimestamp: address.createdTimestamp,
@@ -131,26 +140,26 @@ function shownAddress(address: ContactAddress): ContactAddress {
     acceptedById: address.acceptedById,
   };
   if (address.position) {
-    shown.position = address.position;
+    visible.position = address.position;
   }
   if (address.photoPermission !== undefined) {
-    shown.photoPermission = address.photoPermission;
+    visible.photoPermission = address.photoPermission;
   }
   if (address.publicationConsent !== undefined) {
-    shown.publicationConsent = address.publicationConsent;
+    visible.publicationConsent = address.publicationConsent;
   }
   if (address.waitingData) {
-    shown.waitingData = {};
+    visible.waitingData = {};
   }
   // Scorecards identify players by this id, and team mates see how each other's season is going.
   const { playCricket } = address.clubData ?? {};
   if (playCricket) {
-    shown.clubData = { playCricket };
+    visible.clubData = { playCricket };
   }
   // Everybody can see who has which post in the club, but not which rights they have.
   const { title, roleRef } = address.clubAccesses ?? {};
   if (title || roleRef) {
-    shown.clubAccesses = { title, roleRef };
+    visible.clubAccesses = { title, roleRef };
   }
-  return shown;
+  return visible;
 }

@@ -1,4 +1,4 @@
-import type { VimblyPost, VimblySection } from '../wire/vimbly';
+import type { VimblyPost, VimblySection, VimblyTeamsheetPerson } from '../wire/vimbly';
 
 /** The post as it is sent to the server, without data that only the open editor needs. */
 export function postToSend(post: VimblyPost): VimblyPost {
@@ -6,32 +6,43 @@ export function postToSend(post: VimblyPost): VimblyPost {
 }
 
 function sentSection(section: VimblySection): VimblySection {
-  if (section.type === 'EventInfo') return { ...section, data: { ...section.data, eventFixture: undefined } };
+  if (section.type === 'EventInfo') return withoutLoadedMatch(section);
   if (section.type !== 'Players') return section;
-  const { teamsheet, subStaff } = section.data;
-  const sent = (people: typeof teamsheet) => people?.map((person) => ({ ...person, contact: undefined }));
-  return { ...section, data: { ...section.data, teamsheet: sent(teamsheet), subStaff: sent(subStaff) } };
+
+  const withoutContacts = (people: VimblyTeamsheetPerson[] | undefined) =>
+    people?.map((person) => ({ ...person, contact: undefined }));
+  const teamsheet = withoutContacts(section.data.teamsheet);
+  const subStaff = withoutContacts(section.data.subStaff);
+  return { ...section, data: { ...section.data, teamsheet, subStaff } };
 }
 
+const withoutLoadedMatch = (section: VimblySection<'EventInfo'>): VimblySection => ({
+  ...section,
+  data: { ...section.data, eventFixture: undefined },
+});
+
 /** Whether two posts result in the same picture or video. */
-export function hasSamePicture(one: VimblyPost, other: VimblyPost): boolean {
-  const drawn = (post: VimblyPost) => {
-    const { type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections } =
-      postToSend(post);
-    return [type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections];
-  };
-  return JSON.stringify(drawn(one), inOrder) === JSON.stringify(drawn(other), inOrder);
+export function hasSamePicture(post: VimblyPost, otherPost: VimblyPost): boolean {
+  return pictureKey(post) === pictureKey(otherPost);
+}
+
+/** Everything that changes the picture of a post, as a text that can be compared. */
+function pictureKey(post: VimblyPost): string {
+  const { type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections } =
+    postToSend(post);
+  const fields = [type, format, playMode, imageTimeoffset, postTemplateId, reelTemplateId, sections];
+  return JSON.stringify(fields, sortFields);
 }
 
 /** These fields aren't compared. They say which part of a form is open, or who is in a photo. */
-const unseen = ['mediaOptionsOpen', 'isVideo', 'resourceTags'];
+const fieldsWithoutEffect = ['mediaOptionsOpen', 'isVideo', 'resourceTags'];
 
-const inOrder = (name: string, value: unknown) =>
-  unseen.includes(name)
-    ? undefined
-    : isRecord(value)
-      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : value;
+function sortFields(name: string, value: unknown): unknown {
+  if (fieldsWithoutEffect.includes(name)) return undefined;
+  if (!isRecord(value)) return value;
+  const fields = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
+  return Object.fromEntries(fields);
+}
 
 /**
  * Combines changes by two people, or on two devices. `base` is the post before these changes. Every changed field is kept.
@@ -60,7 +71,7 @@ export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPos
       const of = ({ sections }: VimblyPost) => sections.find(({ type }) => type === section.type);
       const other = of(theirs);
       if (!other) return section;
-      return sound(merge(of(base), sent.sections[index], other, section) as VimblySection);
+      return withoutStaleMatch(merge(of(base), sent.sections[index], other, section) as VimblySection);
     }),
   };
 }
@@ -81,11 +92,11 @@ function merge(base: unknown, sent: unknown, theirs: unknown, mine: unknown): un
 }
 
 /** Removes the loaded match if somebody else has chosen another one. */
-function sound(section: VimblySection): VimblySection {
+function withoutStaleMatch(section: VimblySection): VimblySection {
   if (section.type !== 'EventInfo') return section;
   const { eventFixture, eventFixtureId } = section.data;
-  const isStale = eventFixture && eventFixture.eventFixtureId !== eventFixtureId;
-  return isStale ? { ...section, data: { ...section.data, eventFixture: undefined } } : section;
+  const isStale = !!eventFixture && eventFixture.eventFixtureId !== eventFixtureId;
+  return isStale ? withoutLoadedMatch(section) : section;
 }
 
 const same = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);

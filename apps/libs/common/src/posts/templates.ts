@@ -6,14 +6,14 @@
 import { Environment } from '../environment';
 import type { VimblyPostType } from '../wire/vimbly';
 import { drawBanner } from './banner';
-import { chooseInks } from './basics';
-import { cuts, footPicture, plate, sponsors } from './shapes';
-import { type DrawPoster, type Modifications, pictures, Poster, type PosterKind, type Scene } from './sheet';
+import { setTextColours } from './basics';
+import { type DrawPoster, type Modifications, pictures, Poster, type PosterKind, type Scene } from './poster';
+import { drawMovedHeadline, drawPictureBelowList, drawSponsors, sharedDefinitions } from './shapes';
 import { chantTheme } from './theme-chant';
 import { shirtTheme } from './theme-shirt';
 import { stickerTheme } from './theme-stickers';
 
-export type { PosterKind as Kind, Modifications } from './sheet';
+export type { PosterKind as Kind, Modifications } from './poster';
 
 export type Format = 'Post' | 'Reel';
 export type Theme = 'shirt' | 'chant' | 'stickers';
@@ -48,7 +48,7 @@ export const lotteryBanner = {
   height: 360,
 };
 
-const everywhere = [
+const commonLayers = [
   'clubCrest.source',
   'primary.fill_color',
   'secondary.fill_color',
@@ -80,12 +80,12 @@ const people = ['Players.elements', 'SubsStaff.elements'];
 const events = ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'Events.showDay'];
 
 /** Layers that a theme ignores in a certain kind of poster. */
-const without: Partial<Record<Theme, Partial<Record<PosterKind, string>>>> = {
+const ignoredLayers: Partial<Record<Theme, Partial<Record<PosterKind, string>>>> = {
   chant: { result: 'headline.x_alignment', profile: 'Stripes.visible' },
 };
 
 /** The layers that each kind of poster uses in addition to those in `everywhere`. The template ids depend on this order. */
-const kinds: Record<PosterKind, readonly string[]> = {
+const layersByKind: Record<PosterKind, readonly string[]> = {
   teamsheet: ['headline.text', ...match.slice(0, 5), ...people, 'staffHeading.text', ...photos],
   result: [
     ...match,
@@ -121,22 +121,25 @@ const kinds: Record<PosterKind, readonly string[]> = {
   squad: ['headline.text', 'teamName.text', ...people, 'Players.duration', ...photos],
 };
 
-export const templates: readonly Template[] = (Object.keys(kinds) as PosterKind[]).flatMap((kind, row) =>
-  (['Post', 'Reel'] as const).flatMap((format, column) =>
-    (Object.keys(themes) as Theme[]).map((theme, index) => ({
-      id: `b0571e00-0000-4000-8000-0000000${row + 1}0${column + 1}0${index + 1}`,
-      kind,
-      format,
-      theme,
-      ...sizes[format],
-      still: kind === 'squad' ? 2.5 : 7.5,
-      layers: [...everywhere, ...kinds[kind]].filter((layer) => layer !== without[theme]?.[kind]),
-    })),
-  ),
+export const templates: readonly Template[] = (Object.keys(layersByKind) as PosterKind[]).flatMap(
+  (kind, row) =>
+    (['Post', 'Reel'] as const).flatMap((format, column) =>
+      (Object.keys(themes) as Theme[]).map((theme, index) => ({
+        id: `b0571e00-0000-4000-8000-0000000${row + 1}0${column + 1}0${index + 1}`,
+        kind,
+        format,
+        theme,
+        ...sizes[format],
+        stillTime: kind === 'squad' ? 2.5 : 7.5,
+        layers: [...commonLayers, ...layersByKind[kind]].filter(
+          (layer) => layer !== ignoredLayers[theme]?.[kind],
+        ),
+      })),
+    ),
 );
 
 /** The kind of poster for each type of post. */
-const drawnAs: Partial<Record<VimblyPostType, PosterKind>> = {
+const kindByPostType: Partial<Record<VimblyPostType, PosterKind>> = {
   teamsheet: 'teamsheet',
   result: 'result',
   profile: 'profile',
@@ -147,93 +150,127 @@ const drawnAs: Partial<Record<VimblyPostType, PosterKind>> = {
   drillReel: 'photo',
 };
 
-export const postTypeOf = ({ kind }: Template): VimblyPostType | undefined =>
-  (Object.keys(drawnAs) as VimblyPostType[]).find((type) => drawnAs[type] === kind);
+export function postTypeOf(template: Template): VimblyPostType | undefined {
+  const postTypes = Object.keys(kindByPostType) as VimblyPostType[];
+  return postTypes.find((type) => kindByPostType[type] === template.kind);
+}
 
 /** The id of a post's template at the render service, or an empty text if there is none. */
 export function templateId(type: VimblyPostType, format: Format, theme: Theme = 'shirt'): string {
-  const { id = '' } =
-    templates.find((one) => one.kind === drawnAs[type] && one.format === format && one.theme === theme) ?? {};
-  return atService(id);
+  const template = templates.find(
+    (one) => one.kind === kindByPostType[type] && one.format === format && one.theme === theme,
+  );
+  return idAtRenderService(template?.id ?? '');
 }
 
-const atService = (id: string) => Environment.renderService.templates[id] ?? id;
+const idAtRenderService = (id: string) => Environment.renderService.templates[id] ?? id;
+
+const findTemplate = (templateId: string): Template | undefined =>
+  templates.find(({ id }) => idAtRenderService(id) === templateId);
 
 /** Whether a design uses a setting. `templateId` is the id that the post contains. */
 export function usesSetting(templateId: string, layer: string): boolean {
-  const template = templates.find(({ id }) => atService(id) === templateId);
+  const template = findTemplate(templateId);
   return !template || template.layers.includes(layer);
 }
 
 /** The duration of a poster without scenes, in seconds. */
-const length = 10;
+const DEFAULT_DURATION = 10;
 
 /** The scenes of a poster's video, in order. */
-function scenes(kind: PosterKind, sheet: Poster): Scene[] {
-  if (kind === 'squad') {
-    // The video shows the whole squad first, and then each player alone.
-    const each = sheet.number('Players.duration', 2.5);
-    const alone = sheet.people().map(({ name, number, note, medium }): Scene => {
-      const words = { 'lastName.text': name, 'shirtNumber.text': number, 'tagLine.text': note };
-      const media = { ...medium, 'Media.visible': 'true', 'BackgroundImage.visible': 'false' };
-      return { kind: 'profile', length: each, changes: { 'firstName.text': '', ...words, ...media } };
-    });
-    return [{ kind, length: 4 }, ...alone];
-  }
-  if (kind !== 'photo') return [{ kind, length }];
-
-  const title = sheet.text('title');
-  const photos = sheet.photos();
-  const told = photos.map(({ name: about, length: each, caption, medium }): Scene => {
-    const words = { 'title.text': '', 'caption.text': caption };
-    return { kind, about, length: each, changes: { ...words, ...medium, 'Media.visible': 'true' } };
-  });
-  const captions = sheet.captions().map(({ name: about, length: each, text, rows }): Scene => {
-    const words = { 'title.text': '', 'caption.text': text, 'caption.rows': rows };
-    return { kind, about, length: each, changes: words, goesOn: true };
-  });
-  const all = [...told, ...captions];
-  if (!all.length) return [{ kind, length }];
-
-  const about = { 'caption.text': sheet.text('about') || sheet.text('website') };
-  const first: Scene = { kind, about: 'title', length: 2.5, changes: { ...photos[0]?.medium, ...about } };
-  return title ? [first, ...all] : all;
+function scenesOf(kind: PosterKind, poster: Poster): Scene[] {
+  if (kind === 'squad') return squadScenes(poster);
+  if (kind === 'photo') return photoScenes(poster);
+  return [{ kind, length: DEFAULT_DURATION }];
 }
+
+/** The video shows the whole squad first, and then each player alone. */
+function squadScenes(poster: Poster): Scene[] {
+  const length = poster.number('Players.duration', 2.5);
+  const playerScenes = poster.people().map((person): Scene => {
+    const texts = {
+      'firstName.text': '',
+      'lastName.text': person.name,
+      'shirtNumber.text': person.number,
+      'tagLine.text': person.note,
+    };
+    const media = { ...person.mediaLayer, 'Media.visible': 'true', 'BackgroundImage.visible': 'false' };
+    return { kind: 'profile', length, changes: { ...texts, ...media } };
+  });
+  return [{ kind: 'squad', length: 4 }, ...playerScenes];
+}
+
+/** The title, then each photo with its caption, then the other captions. */
+function photoScenes(poster: Poster): Scene[] {
+  const kind = 'photo';
+  const photos = poster.photos();
+  const photoScenes = photos.map((photo): Scene => {
+    const texts = { 'title.text': '', 'caption.text': photo.caption };
+    const changes = { ...texts, ...photo.mediaLayer, 'Media.visible': 'true' };
+    return { kind, element: photo.name, length: photo.length, changes };
+  });
+  const captionScenes = poster.captions().map((caption): Scene => {
+    const changes = { 'title.text': '', 'caption.text': caption.text, 'caption.rows': caption.rows };
+    return { kind, element: caption.name, length: caption.length, changes, continuesVideo: true };
+  });
+  const scenes = [...photoScenes, ...captionScenes];
+  if (!scenes.length) return [{ kind, length: DEFAULT_DURATION }];
+  if (!poster.text('title')) return scenes;
+
+  const subtitle = { 'caption.text': poster.text('about') || poster.text('website') };
+  const changes = { ...photos[0]?.mediaLayer, ...subtitle };
+  return [{ kind, element: 'title', length: 2.5, changes }, ...scenes];
+}
+
+const totalLength = (scenes: readonly Scene[]) => scenes.reduce((sum, scene) => sum + scene.length, 0);
 
 /** The second at which the video shows an element completely, or undefined if the element has no scene. */
 export function sceneTime(
   templateId: string,
   modifications: Modifications,
-  about: string,
+  element: string,
 ): number | undefined {
-  const template = templates.find(({ id }) => atService(id) === templateId);
-  const sheet = new Poster(sizes.Post.height, modifications, 0, length);
-  const all = template ? scenes(template.kind, sheet) : [];
-  const place = all.findIndex((scene) => scene.about === about);
-  const before = all.slice(0, Math.max(place, 0)).reduce((sum, scene) => sum + scene.length, 0);
-  return place < 0 ? undefined : before + Math.min(1, (all[place]?.length ?? 0) / 2);
+  const template = findTemplate(templateId);
+  if (!template) return undefined;
+
+  const poster = new Poster(sizes.Post.height, modifications, 0, DEFAULT_DURATION);
+  const scenes = scenesOf(template.kind, poster);
+  const index = scenes.findIndex((scene) => scene.element === element);
+  const scene = scenes[index];
+  if (!scene) return undefined;
+
+  const startsAt = totalLength(scenes.slice(0, index));
+  return startsAt + Math.min(1, scene.length / 2);
 }
 
 /** The duration of a template's video in seconds. */
-export function templateDuration({ kind }: Template, modifications: Modifications): number {
-  const sheet = new Poster(sizes.Post.height, modifications, 0, length);
-  return scenes(kind, sheet).reduce((sum, scene) => sum + scene.length, 0);
+export function templateDuration(template: Template, modifications: Modifications): number {
+  const poster = new Poster(sizes.Post.height, modifications, 0, DEFAULT_DURATION);
+  return totalLength(scenesOf(template.kind, poster));
 }
 
 /** The videos whose sound is played, and the second at which each of them begins. */
-export function templateSounds({ kind, height, width }: Template, modifications: Modifications) {
-  const tall = (1080 * height) / width;
-  let [at, filmed] = [0, 0];
-  return scenes(kind, new Poster(tall, modifications, 0, length)).flatMap((scene) => {
-    filmed = scene.goesOn ? filmed : 0;
-    const sheet = new Poster(tall, { ...modifications, ...scene.changes }, 0, scene.length, filmed);
-    const sound = sheet.sound();
-    const heard = sound ? [{ ...sound, at }] : [];
-    at += scene.length;
-    filmed += scene.length;
-    return heard;
-  });
+export function templateSounds(template: Template, modifications: Modifications) {
+  const height = drawingHeight(template);
+  const scenes = scenesOf(template.kind, new Poster(height, modifications, 0, DEFAULT_DURATION));
+  const sounds: (NonNullable<ReturnType<Poster['audibleVideo']>> & { at: number })[] = [];
+  let startsAt = 0;
+  let playedBefore = 0;
+  for (const scene of scenes) {
+    playedBefore = scene.continuesVideo ? playedBefore : 0;
+    const changed = { ...modifications, ...scene.changes };
+    const video = new Poster(height, changed, 0, scene.length, playedBefore).audibleVideo();
+    if (video) {
+      sounds.push({ ...video, at: startsAt });
+    }
+    startsAt += scene.length;
+    playedBefore += scene.length;
+  }
+  return sounds;
 }
+
+/** All posters are drawn 1080 wide, whatever the size of the finished picture. */
+const drawingHeight = ({ width, height }: Template) => (1080 * height) / width;
 
 /** Whether a change to a post would be visible in its picture. */
 export function isChangeVisible(
@@ -241,12 +278,14 @@ export function isChangeVisible(
   modifications: Modifications,
   change: Modifications,
 ): boolean {
-  const template = templates.find(({ id }) => atService(id) === templateId);
-  const drawn = (told: Modifications) => template && drawTemplate(template, told).replaceAll('\u00a0', ' ');
-  return !template || drawn(modifications) !== drawn({ ...modifications, ...change });
+  const template = findTemplate(templateId);
+  if (!template) return true;
+
+  const draw = (values: Modifications) => drawTemplate(template, values).replaceAll('\u00a0', ' ');
+  return draw(modifications) !== draw({ ...modifications, ...change });
 }
 
-const onTheLeft = new Map<string, boolean>();
+const leftByDefault = new Map<string, boolean>();
 
 /**
  * Whether the headline of a design is on the left if nobody has chosen a side. The answer is the same for all posts, so it
@@ -254,9 +293,16 @@ const onTheLeft = new Map<string, boolean>();
  */
 export function isHeadlineLeftByDefault(templateId: string, isMoved: boolean): boolean {
   const key = `${templateId} ${isMoved}`;
-  const words = { 'headline.text': 'A', 'teamName.text': 'A', ...(isMoved && { 'headline.y': '1%' }) };
-  const isLeft = onTheLeft.get(key) ?? !isChangeVisible(templateId, words, { 'headline.x_alignment': '0%' });
-  onTheLeft.set(key, isLeft);
+  const knownAnswer = leftByDefault.get(key);
+  if (knownAnswer !== undefined) return knownAnswer;
+
+  const example: Record<string, string> = { 'headline.text': 'A', 'teamName.text': 'A' };
+  if (isMoved) {
+    example['headline.y'] = '1%';
+  }
+  const alignLeft = { 'headline.x_alignment': '0%' };
+  const isLeft = !isChangeVisible(templateId, example, alignLeft);
+  leftByDefault.set(key, isLeft);
   return isLeft;
 }
 
@@ -265,16 +311,13 @@ export function isHeadlineLeftByDefault(templateId: string, isMoved: boolean): b
  * different.
  */
 export function playerPictureSize(templateId: string): { width: number; height: number } | undefined {
-  const template = templates.find(({ id }) => atService(id) === templateId);
+  const template = findTemplate(templateId);
   if (!template) return undefined;
 
   const source = 'frame';
-  const elements = [{ name: 'PlayerPhoto0', source }];
-  const drawn = drawTemplate(
-    template,
-    { 'Media.source': source, 'Players.elements': [{ elements }] },
-    template.kind === 'squad' ? 5 : template.stillTime,
-  );
+  const player = { elements: [{ name: 'PlayerPhoto0', source }] };
+  const time = template.kind === 'squad' ? 5 : template.stillTime;
+  const drawn = drawTemplate(template, { 'Media.source': source, 'Players.elements': [player] }, time);
   const [, width, height] = /href="frame[^>]* width="([\d.]+)" height="([\d.]+)"/.exec(drawn) ?? [];
   return width && height ? { width: Number(width), height: Number(height) } : undefined;
 }
@@ -282,7 +325,7 @@ export function playerPictureSize(templateId: string): { width: number; height: 
 /** Draws the banner that invites members to the club's lottery. */
 export function drawLotteryBanner(modifications: Modifications): string {
   const { width, height } = lotteryBanner;
-  chooseInks([]);
+  setTextColours([]);
   const head = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}"`;
   return `${head}>${drawBanner(modifications, width, height)}</svg>`;
 }
@@ -294,32 +337,43 @@ export function drawTemplate(
   time = template.stillTime,
 ): string {
   const { kind, theme, width, height } = template;
-  const tall = (1080 * height) / width;
-  const all = scenes(kind, new Poster(tall, modifications, 0, length));
-  let [start, filmed] = [0, 0];
-  let scene = all[0] as Scene;
-  for (const next of all) {
-    if (next !== scene && start + scene.length > time) break;
-    if (next !== scene) {
-      start += scene.length;
-      filmed = next.goesOn ? filmed + scene.length : 0;
-      scene = next;
-    }
-  }
-  const sheet = new Poster(
-    tall,
+  const viewHeight = drawingHeight(template);
+  const scenes = scenesOf(kind, new Poster(viewHeight, modifications, 0, DEFAULT_DURATION));
+  const { scene, startsAt, playedBefore } = sceneAt(scenes, time);
+
+  const timeInScene = time - startsAt;
+  const isOver = timeInScene > scene.length;
+  const poster = new Poster(
+    viewHeight,
     { ...modifications, ...scene.changes },
     // After its end, a scene still shows all of its elements.
-    time - start > scene.length ? scene.length - 0.5 : time - start,
+    isOver ? scene.length - 0.5 : timeInScene,
     scene.length,
-    filmed,
+    playedBefore,
   );
-  chooseInks(sheet.inks());
-  const strip = sponsors(sheet);
-  const print = ['teamsheet', 'fixtures', 'results'].includes(kind) ? footPicture(sheet) : '';
-  const drawn = themes[theme][scene.kind](sheet);
+
+  setTextColours(poster.textColours());
+  const sponsors = drawSponsors(poster);
+  // This leaves less space for the list, so it has to come before the list.
+  const picture = ['teamsheet', 'fixtures', 'results'].includes(kind) ? drawPictureBelowList(poster) : '';
+  const content = themes[theme][scene.kind](poster);
   return [
-    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 ${tall}" width="${width}" height="${height}"`,
-    ` font-family="'Mona Sans', 'Arial Narrow', sans-serif">${cuts}${drawn}${print}${strip}${plate(sheet)}</svg>`,
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 ${viewHeight}" width="${width}" height="${height}"`,
+    ` font-family="'Mona Sans', 'Arial Narrow', sans-serif">${sharedDefinitions}`,
+    `${content}${picture}${sponsors}${drawMovedHeadline(poster)}</svg>`,
   ].join('');
+}
+
+/** The scene at a certain second, when it starts, and for how long its video was already playing before. */
+function sceneAt(scenes: readonly Scene[], time: number) {
+  let scene = scenes[0] as Scene;
+  let startsAt = 0;
+  let playedBefore = 0;
+  for (const nextScene of scenes.slice(1)) {
+    if (startsAt + scene.length > time) break;
+    startsAt += scene.length;
+    playedBefore = nextScene.continuesVideo ? playedBefore + scene.length : 0;
+    scene = nextScene;
+  }
+  return { scene, startsAt, playedBefore };
 }

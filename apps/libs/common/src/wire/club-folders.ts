@@ -71,7 +71,7 @@ export type FolderFileKey = Pick<SessionEntity, 'sessionEntityId'> | Pick<Custom
 
 type FolderKey = Pick<SessionFolder, 'sessionFolderId'>;
 
-/** The server refuses requests for folders that the person may not open or change: see `opensTo()`. */
+/** The server refuses requests for folders that the person may not open or change: see `isFolderOpenTo()`. */
 export interface ClubFoldersMethods {
   /** 0 is the club's top folder, also in `findFolder`. */
   getFolder: { request: FolderKey; reply: FolderKey & { docs: FolderContents } };
