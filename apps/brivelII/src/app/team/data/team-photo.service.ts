@@ -39,7 +39,8 @@ export class TeamPhotoService {
   }
 
   private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement) {
-    if (label.sitesData?.public && !(await this.agreesToPublish())) return undefined;
+    // It also goes with links to the team's matches, whether or not the team has a page on the website.
+    if (!(await this.agreesToPublish())) return undefined;
 
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
     if (typeof crop !== 'object' || !crop.imageData) return undefined;

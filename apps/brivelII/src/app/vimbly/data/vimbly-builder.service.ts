@@ -134,12 +134,15 @@ export class VimblyBuilderService {
   }
 
   private async unsavedChanges(
-    { vimblyPostId }: VimblyPost,
+    { vimblyPostId, modified }: VimblyPost,
     { dravoVoucherId }: ClubRecord,
   ): Promise<KeptPost | undefined> {
     if (!(vimblyPostId > 0)) return undefined;
     const posts = await this.ownBackups(dravoVoucherId);
-    return posts.find(({ socialPost }) => socialPost.vimblyPostId === vimblyPostId);
+    // Who went on with it on another device keeps what they did there.
+    return posts.find(
+      ({ socialPost }) => socialPost.vimblyPostId === vimblyPostId && socialPost.modified === modified,
+    );
   }
 
   private async remakeThumbnail(post: VimblyPost, club: ClubRecord) {

@@ -239,6 +239,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly tagName = tagName;
   protected readonly tags = computed(() => this.draft.page()?.data.tags ?? []);
+  /** It is for a team only, but is about none. */
+  protected readonly isForAllMembers = computed(
+    () => this.visible() === 'teamOnly' && !this.eventId() && !this.tags().some(({ tagDataId }) => tagDataId),
+  );
   protected readonly showsTags = computed(
     () =>
       this.draft.isNews() || !!this.tags().length || Environment.websiteClubs.tags.includes(this.club().club),

@@ -541,6 +541,12 @@ export class TeamOptionsPage {
     }
   }
 
+  /** Among them may be children whose families didn't want them there. */
+  protected async addAllToSquad(): Promise<void> {
+    const texts = ['website.squad.addAll', 'website.squad.addAllMore', 'website.squad.add'] as const;
+    if (await this.alerts.confirm(...texts)) this.addToSquad(this.besideSquad());
+  }
+
   protected addToSquad(people: readonly SquadPerson[]): void {
     this.arrange([...(this.teamData() ?? []), ...people], this.squadNow());
   }
