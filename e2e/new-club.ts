@@ -37,7 +37,7 @@ export async function makeClub(world: World): Promise<string> {
 }
 
 /** The tour of the app opens by itself for whoever hasn't begun it. */
-function beginTour(world: World, club: string): void {
+export function beginTour(world: World, club: string): void {
   const { dravoVoucherId } = world.clubs.get(club)!;
   const now = Date.now();
   for (const { userAccountId } of world.members(club)) {

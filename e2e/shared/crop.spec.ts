@@ -4,6 +4,8 @@ import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
 
+const LOGO_WIDTH_PX = 400;
+
 /** Four fields in a row: red, green, blue, white. */
 const flag = () =>
   sharp(
@@ -30,29 +32,37 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   const file = { name: 'logo.png', mimeType: 'image/png', buffer };
   await choose(page, isMobile, file);
   const picture = page.getByRole('application');
-  // Far to the left lies the white end; it goes no further.
-  for (let press = 0; press < 20; press++) {
+  const drawn = () => picture.locator('canvas').hover();
+  await drawn();
+  expect(await cut(page)).toEqual(['255,0,0', '255,255,255']);
+
+  // A logo begins whole. Then a single one of its fields fills the frame.
+  const chooseAndEnlarge = async () => {
+    await choose(page, isMobile, file);
+    await drawn();
+    for (let press = 0; press < 4; press++) {
+      await picture.press('+');
+    }
+  };
+  await chooseAndEnlarge();
+  const frame = (await page.locator('app-crop-surface .frame').boundingBox())!;
+  // The white field is the last one on the right.
+  for (let moved = 0; moved < 1.5 * LOGO_WIDTH_PX; moved += 50) {
     await picture.press('Shift+ArrowLeft');
   }
   expect(await cut(page)).toEqual(['255,255,255', '255,255,255']);
 
-  await choose(page, isMobile, file);
-  const drawn = () => picture.locator('canvas').hover();
-  await drawn();
-  const box = (await picture.boundingBox())!;
-  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  await chooseAndEnlarge();
+  const [x, y] = [frame.x + frame.width / 2, frame.y + frame.height / 2];
   await page.mouse.move(x, y);
   await page.mouse.down();
-  for (let drag = 0; drag < 2; drag++) {
-    await page.mouse.move(x + 5000, y);
-  }
+  await page.mouse.move(x + 1.5 * frame.width, y, { steps: 3 });
   await page.mouse.up();
   await page.getByRole('button', { name: 'Mirror' }).click();
   await page.getByRole('button', { name: 'Turn right' }).click();
   expect(await cut(page)).toEqual(['255,0,0', '255,0,0']);
 
-  await choose(page, isMobile, file);
-  await drawn();
+  await chooseAndEnlarge();
   if (isMobile) {
     // Two fingers move apart over the green field, left of the middle.
     const touch = await page.context().newCDPSession(page);
@@ -64,7 +74,7 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
     await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
     await expect(page.getByRole('slider', { name: 'ZOOM' })).toHaveAttribute('aria-valuenow', /^[3-6]/);
     expect(await cut(page)).toEqual(['0,255,0', '0,255,0']);
-    await choose(page, isMobile, file);
+    await chooseAndEnlarge();
   }
   await page.getByRole('button', { name: 'Mirror' }).click();
   // In the middle green meets blue, and mirrored the other way round.

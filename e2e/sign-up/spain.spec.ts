@@ -5,7 +5,7 @@ import { noteAction } from '../../apps/server/src/sign-up/marks';
 import { newClubPaths } from '../../apps/server/src/sign-up/new-clubs';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
-import { closePayments } from '../new-club';
+import { beginTour, closePayments } from '../new-club';
 import { codeTo } from '../sign-in';
 
 /** A club in Spain, in Spanish: its first evening and its first month. */
@@ -37,6 +37,7 @@ function found(world: World) {
   Object.assign(lucia, { gender: 'female', dob: '12/06/1984' });
   // What opens by itself on her first day lies over whatever she does.
   noteAction(world, lucia.userAccountId, 'openedQuickLinksDayOne');
+  beginTour(world, club);
 }
 
 const lettersTo = ({ outbox }: World, address: string) =>

@@ -18,7 +18,8 @@ test.describe('a parent', () => {
     await expect(page).toHaveURL(/\/app\/club\/team\/\d+/);
   });
 
-  test('goes back through the pages of a team before she leaves home @wide', async ({ page }) => {
+  test('goes back through the pages of a team before she leaves home @wide', async ({ page, isMobile }) => {
+    test.skip(isMobile, 'A phone’s home has no button for the teams');
     await page.goto('/app/events');
     await page.goto('/app/dashboard');
     await page.getByRole('button', { name: 'Teams', exact: true }).click();
