@@ -11,6 +11,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -257,7 +258,9 @@ export class ChatUtilsService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (!quiet) {
-        void this.toasts.presentToast(error.message);
+        if (isWorthReporting(error)) {
+          void this.toasts.presentToast(error.message);
+        }
       }
       return false;
     }

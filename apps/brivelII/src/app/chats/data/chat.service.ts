@@ -4,6 +4,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { quietly } from '@app/session/data/quietly';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -64,7 +65,7 @@ export class ChatService extends Sending {
       .subscribe(({ conversationId, conversationUsers }) => {
         const isHere = !!this.stored.get(conversationId);
         if (isHere) {
-          this.quietly(this.replaceUsers(conversationId, conversationUsers));
+          quietly(this.replaceUsers(conversationId, conversationUsers), 'The chats');
         } else if (this.stored.isLoaded && !this.adminLogin) {
           void this.getConversationWs(conversationId);
         }
@@ -265,7 +266,7 @@ export class ChatService extends Sending {
       ? this.stored.merge(conversationId, [answer.conversationMessage])
       : show({ deleted: -1, deletorId: undefined }));
     if (changed) {
-      this.quietly(this.complete(changed));
+      quietly(this.complete(changed), 'The chats');
     }
     return !!answer;
   }

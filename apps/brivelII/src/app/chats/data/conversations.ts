@@ -9,6 +9,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { quietly } from '@app/session/data/quietly';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
@@ -343,10 +344,6 @@ export abstract class Conversations {
     }
   }
 
-  protected quietly(work: Promise<unknown>): void {
-    work.catch((error) => this.giveUp(error));
-  }
-
   /** Brings an open chat up to date after the connection was lost. */
   protected abstract catchUp(conversationId: number): Promise<unknown>;
 
@@ -361,7 +358,7 @@ export abstract class Conversations {
       if (this.adminLogin) {
         void this.toasts.presentToast('chat.disabledForPrivacy');
       } else {
-        this.quietly(this.loadStoredChats());
+        quietly(this.loadStoredChats(), 'The chats');
       }
     });
   }
@@ -431,14 +428,14 @@ export abstract class Conversations {
     isOpen.pipe(pairwise()).subscribe(([, isBack]) => {
       this.doneSyncSinceResume = false;
       if (isBack && this.stored.isLoaded) {
-        this.quietly(this.resume());
+        quietly(this.resume(), 'The chats');
       }
     });
     inject(AppStateService)
       .paused.pipe(pairwise())
       .subscribe(([, isPaused]) => {
         if (!isPaused && this.stored.isLoaded) {
-          this.quietly(this.resume());
+          quietly(this.resume(), 'The chats');
         }
       });
   }
@@ -482,7 +479,10 @@ export abstract class Conversations {
 
     await this.stored.remove(idle.map(({ conversationId }) => conversationId));
     const isKnown = firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
-    this.quietly(isKnown.then(() => this.addressBook.saveOptimiseChats()));
+    quietly(
+      isKnown.then(() => this.addressBook.saveOptimiseChats()),
+      'The chats',
+    );
   }
 
   private async sync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[] | undefined> {

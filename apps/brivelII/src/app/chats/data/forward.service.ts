@@ -5,6 +5,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { MINUTE_MS } from '@common/time';
@@ -109,7 +110,9 @@ export class ForwardService {
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentRefusal(refusal, error.message);
+      if (isWorthReporting(error)) {
+        void this.toasts.presentRefusal(refusal, error.message);
+      }
       return false;
     }
     const refused = await this.sendInto(chats, message);

@@ -1,4 +1,5 @@
 import { inject } from '@angular/core';
+import { quietly } from '@app/session/data/quietly';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UploaderService } from '@app/shared/data/attachments/uploader.service';
 import { isDeletedMessage } from '@common/conversations';
@@ -42,18 +43,20 @@ export abstract class MessageContent extends Conversations {
   constructor() {
     super();
     for (const news of [this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe]) {
-      news.subscribe((poll) => this.quietly(this.updateChatPolls(poll)));
+      news.subscribe((poll) => quietly(this.updateChatPolls(poll), 'The chats'));
     }
     this.wss.reconnected.subscribe(() => {
       const open = this.stored.get(this.openChatIdSubject.value ?? 0);
       if (open) {
-        this.quietly(this.fetchPollsData(open));
+        quietly(this.fetchPollsData(open), 'The chats');
       }
     });
     // What goes into a folder concerns no message.
     inject(UploaderService)
       .ready.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
-      .subscribe(({ objectData, sketch }) => this.quietly(this.processAttachmentData(objectData, sketch)));
+      .subscribe(({ objectData, sketch }) =>
+        quietly(this.processAttachmentData(objectData, sketch), 'The chats'),
+      );
   }
 
   /** A list tells what a poll asks that nobody has opened yet. */
@@ -61,7 +64,7 @@ export abstract class MessageContent extends Conversations {
     const merged = await super.mergeConversations(conversations);
     for (const conversation of merged) {
       if (isUnknownPoll(conversation)) {
-        this.quietly(this.fetchPollsData(conversation));
+        quietly(this.fetchPollsData(conversation), 'The chats');
       }
     }
     return merged;

@@ -1,4 +1,5 @@
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { quietly } from '@app/session/data/quietly';
 import { isWorthReporting, RequestError } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
@@ -27,7 +28,7 @@ export abstract class Messages extends MessageContent {
     await firstValueFrom(this.chatsReady.pipe(filter(Boolean)));
     const stored = await this.stored.open(conversationId);
     if (!stored) return this.fetchForPage(conversationId);
-    this.quietly(this.complete(stored));
+    quietly(this.complete(stored), 'The chats');
     return stored;
   }
 
@@ -82,7 +83,7 @@ export abstract class Messages extends MessageContent {
 
   /** Nobody looks at its older messages any more. */
   closeConversation(conversationId: number): void {
-    this.quietly(this.stored.close(conversationId));
+    quietly(this.stored.close(conversationId), 'The chats');
   }
 
   /** Asks for what came since a conversation was last brought up to date, and what was deleted meanwhile. */
@@ -127,7 +128,7 @@ export abstract class Messages extends MessageContent {
     const isLoaded = await this.stored.loadOlder(conversationId);
     const conversation = this.stored.get(conversationId);
     if (isLoaded && conversation) {
-      this.quietly(this.complete(conversation));
+      quietly(this.complete(conversation), 'The chats');
     }
     return isLoaded || fetched > 0;
   }
@@ -199,7 +200,7 @@ export abstract class Messages extends MessageContent {
     if (!merged) return undefined;
 
     this.reportDelivered(merged);
-    this.quietly(this.complete(merged));
+    quietly(this.complete(merged), 'The chats');
     return merged;
   }
 
@@ -243,7 +244,7 @@ export abstract class Messages extends MessageContent {
     const islands = messages.filter(isIsland);
     // A later message may quote it all the same.
     if (islands.length) {
-      this.quietly(this.updateQuotes(conversationId, islands));
+      quietly(this.updateQuotes(conversationId, islands), 'The chats');
     }
     return messages.filter((message) => !isIsland(message));
   }
@@ -299,7 +300,7 @@ export abstract class Messages extends MessageContent {
       const arrived = [...this.gotMissingMessages];
       this.gotMissingMessages.clear();
       for (const [conversationId, messages] of arrived) {
-        this.quietly(this.getMergeConversationMessages(conversationId, messages));
+        quietly(this.getMergeConversationMessages(conversationId, messages), 'The chats');
       }
     }, MERGE_PAUSE);
   }

@@ -3,6 +3,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { quietly } from '@app/session/data/quietly';
 import { RequestError, type RequestOptions } from '@app/session/data/websocket.service';
 import { hasDraft } from '@app/session/data/written-here';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -133,7 +134,7 @@ export abstract class Sending extends Messages {
     this.draftTimer = setTimeout(
       () => {
         for (const id of this.drafted) {
-          this.quietly(this.stored.keepDraft(id));
+          quietly(this.stored.keepDraft(id), 'The chats');
         }
         this.drafted.clear();
       },
@@ -193,10 +194,10 @@ export abstract class Sending extends Messages {
       // One that may have arrived keeps its name, so that nobody gets it twice.
       const sendUuid = message.sendUuid ?? crypto.randomUUID();
       const waiting = { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined };
-      this.quietly(this.stored.keepUnsent(waiting));
+      quietly(this.stored.keepUnsent(waiting), 'The chats');
       const kept = this.stored.merge(conversation.conversationId, [waiting]);
       // It leaves at once: who closes the app right after sending means to have sent it.
-      this.quietly(kept);
+      quietly(kept, 'The chats');
       return this.leave(conversation.conversationId, ready, sendUuid, bot);
     }
 
@@ -211,7 +212,7 @@ export abstract class Sending extends Messages {
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
     this.userActions.recordOnce('sent1Message');
-    this.quietly(this.wsSyncConversations(false, true));
+    quietly(this.wsSyncConversations(false, true), 'The chats');
     if (showSentIndicator) {
       await this.showSent();
     }
@@ -446,9 +447,12 @@ export abstract class Sending extends Messages {
       if (isSent(message) || message.sendFailed) continue;
       const { conversationId, attachments, pendingAttachments } = message;
       if (pendingAttachments?.length) {
-        this.quietly(this.filesFirst.hold(message, this.sendFiles(message)));
+        quietly(this.filesFirst.hold(message, this.sendFiles(message)), 'The chats');
       } else {
-        this.quietly(this.leave(conversationId, { ...message, attachments: attachments.map(toSend) }));
+        quietly(
+          this.leave(conversationId, { ...message, attachments: attachments.map(toSend) }),
+          'The chats',
+        );
       }
     }
   }
@@ -523,7 +527,7 @@ export abstract class Sending extends Messages {
         await this.messageFailed({ ...message, sendUuid: undefined });
         // The person may have been taken out of it.
         void this.getConversationWs(conversationId);
-        this.quietly(this.tellOutsider(conversationId));
+        quietly(this.tellOutsider(conversationId), 'The chats');
       }
       if (reason === 'late') {
         await this.messageFailed({ ...message, sendUuid: uuid });
@@ -584,7 +588,7 @@ export abstract class Sending extends Messages {
     };
     const merged = await this.stored.merge(sent.conversationId, [numbered], withLatest);
     if (merged) {
-      this.quietly(this.complete(merged));
+      quietly(this.complete(merged), 'The chats');
     }
   }
 
@@ -641,7 +645,7 @@ export abstract class Sending extends Messages {
   private newMessageSubscribe(): void {
     this.wss
       .pushes('sendMessage', { everyClub: true })
-      .subscribe((message) => this.quietly(this.receive(message)));
+      .subscribe((message) => quietly(this.receive(message), 'The chats'));
   }
 
   private async receive(message: ConversationMessage): Promise<void> {
@@ -751,11 +755,11 @@ export abstract class Sending extends Messages {
   private messageStatusSubscribes(): void {
     const delivered = this.wss.pushes('deliveredMessage', { everyClub: true });
     const viewed = this.wss.pushes('viewedMessage', { everyClub: true });
-    merge(delivered, viewed).subscribe((receipt) => this.quietly(this.mark(receipt)));
+    merge(delivered, viewed).subscribe((receipt) => quietly(this.mark(receipt), 'The chats'));
     this.wss
       .pushes('markedConversation', { everyClub: true })
       .subscribe(({ conversationUser, newMessages }) =>
-        this.quietly(this.markedElsewhere(conversationUser, newMessages)),
+        quietly(this.markedElsewhere(conversationUser, newMessages), 'The chats'),
       );
   }
 

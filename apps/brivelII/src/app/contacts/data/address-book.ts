@@ -5,6 +5,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { quietly } from '@app/session/data/quietly';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -123,27 +124,27 @@ export abstract class AddressBook {
       this.missing.clear();
       this.arrived.clear();
       this.lastSyncTime = -1;
-      this.quietly(this.initStoredContacts());
+      quietly(this.initStoredContacts(), 'The address book');
     });
     this.basics.retry.subscribe(() => {
       if (this.basics.family.value === false) {
-        this.quietly(this.askForFamily());
+        quietly(this.askForFamily(), 'The address book');
       }
     });
     this.arrivals
       .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
-      .subscribe(() => this.quietly(this.mergeArrived()));
-    this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
+      .subscribe(() => quietly(this.mergeArrived(), 'The address book'));
+    this.stored.rightsChanged.subscribe(() => quietly(this.sync(-1), 'The address book'));
     // Whoever comes to a team wants to know who else is there.
     merge(this.familyMoved, this.stored.teamsChanged)
       .pipe(debounceTime(SYNC_PAUSE))
-      .subscribe(() => this.quietly(this.wsSyncAddressBook(true)));
+      .subscribe(() => quietly(this.wsSyncAddressBook(true), 'The address book'));
     this.failures
       .pipe(
         switchMap((club) => timer(TRY_AGAIN).pipe(map(() => club))),
         filter((club) => club === this.currentClub.club && !this.complete.value),
       )
-      .subscribe(() => this.quietly(this.sync(-1)));
+      .subscribe(() => quietly(this.sync(-1), 'The address book'));
     // Much may have changed meanwhile; and who is told no may no longer be what they were in the club.
     const isRefused = this.wss.refusals.pipe(filter((club) => club === this.currentClub.club));
     merge(this.state.resumed, isRefused, this.wss.reconnected)
@@ -152,7 +153,7 @@ export abstract class AddressBook {
         // The sync of the start may have been answered just before.
         switchMap(() => this.full2022AddressBookReady.pipe(first(Boolean), delay(SYNC_PAUSE))),
       )
-      .subscribe(() => this.quietly(this.wsSyncAddressBook(true)));
+      .subscribe(() => quietly(this.wsSyncAddressBook(true), 'The address book'));
     const news = ['acceptedUser', 'activateUser', 'labelUser'] as const;
     merge(...news.map((method) => this.wss.pushes(method)))
       .pipe(filter(({ contact }) => !!this.find(contact.userAccountId)))
@@ -337,16 +338,13 @@ export abstract class AddressBook {
       this.complete.next(true);
     } catch (error) {
       if (error instanceof RequestError) {
-        await this.toasts.presentToast(error.message);
+        if (isWorthReporting(error)) {
+          await this.toasts.presentToast(error.message);
+        }
       } else {
         throw error;
       }
     }
-  }
-
-  /** Nothing is wrong when a club was left before an answer came. */
-  protected quietly(work: Promise<unknown>): void {
-    work.catch((error) => this.giveUp(error));
   }
 
   protected find(userAccountId: number, members?: Contact[]): Contact | undefined {
@@ -368,7 +366,7 @@ export abstract class AddressBook {
     const answer = await this.wss.request('getContacts', { addressBookId, userAccountIds });
     const contacts = answer.contacts.map(withAddress);
     if (atOnce) {
-      this.quietly(this.takeAtOnce(contacts));
+      quietly(this.takeAtOnce(contacts), 'The address book');
     } else {
       this.pushContactsToMerge(contacts);
     }
@@ -483,7 +481,7 @@ export abstract class AddressBook {
     const { userAccountId } = this.account.getCurrentUser();
     if (since === -1 || this.publishing.showPuppet()) {
       if (!userAccountId) return undefined;
-      this.quietly(this.askForFamily());
+      quietly(this.askForFamily(), 'The address book');
       const starting = Date.now() - this.addressBook.start < START_UP;
       if (starting || this.publishing.showPuppet()) {
         this.ready.next(true);
@@ -549,7 +547,7 @@ export abstract class AddressBook {
     } catch (error) {
       const isOut = error instanceof RequestError && error.serverMessage.includes('no active address link');
       if (isOut) {
-        this.quietly(this.account.getFreshUserDetails());
+        quietly(this.account.getFreshUserDetails(), 'The address book');
       } else if (club === this.currentClub.club && !this.complete.value) {
         this.failures.next(club);
       }
@@ -573,7 +571,9 @@ export abstract class AddressBook {
       this.complete.next(true);
     } catch (error) {
       if (error instanceof RequestError) {
-        await this.toasts.presentToast(error.message);
+        if (isWorthReporting(error)) {
+          await this.toasts.presentToast(error.message);
+        }
       } else {
         throw error;
       }

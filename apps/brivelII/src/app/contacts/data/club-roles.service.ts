@@ -4,10 +4,11 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { quietly } from '@app/session/data/quietly';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { guardianIdsOf, isLive } from '@common/members';
 import { DAY_MS } from '@common/time';
 import { wait } from '@common/wait';
@@ -51,7 +52,7 @@ export class ClubRolesService {
   constructor() {
     // Inside a page of the older web app that page knows them.
     if (this.isFramed) return;
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => quietly(this.load(), 'The roles'));
   }
 
   /** The club's roles; undefined until they are known. */
@@ -76,7 +77,7 @@ export class ClubRolesService {
   wsClubRoles(): void {
     if (this.isFramed || Date.now() - (this.asked.value ?? 0) < FETCH_PAUSE) return;
     this.asked.next(Date.now());
-    this.quietly(this.fetch());
+    quietly(this.fetch(), 'The roles');
   }
 
   /** False when the server refused, which the person was told. */
@@ -249,14 +250,5 @@ export class ClubRolesService {
           : [...places, place];
       });
     }
-  }
-
-  /** A refusal, and an answer for a club that was left, leave the roles as they were. */
-  private quietly(work: Promise<unknown>): void {
-    work.catch((error) => {
-      if (!(error instanceof RequestError)) {
-        console.error('The roles failed', error);
-      }
-    });
   }
 }

@@ -3,13 +3,14 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { ClubService } from '@app/session/data/club.service';
+import { quietly } from '@app/session/data/quietly';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { PushToSheetService } from '@app/shared/data/push-to-sheet.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isInCurrentSeason, labelsById } from '@common/members';
@@ -45,20 +46,21 @@ export abstract class ContactLabels {
   );
 
   constructor() {
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => quietly(this.load(), 'The labels'));
     this.basics.retry.subscribe(() => {
       if (!this.labels.list) {
-        this.quietly(this.fetch());
+        quietly(this.fetch(), 'The labels');
       }
     });
-    this.wanted.pipe(debounceTime(500)).subscribe(() => this.quietly(this.fetch()));
+    this.wanted.pipe(debounceTime(500)).subscribe(() => quietly(this.fetch(), 'The labels'));
     this.addressBook.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
-      this.quietly(
+      quietly(
         this.isStale(lastEditedTimestamp).then(async (stale) => {
           if (stale) {
             await this.fetch();
           }
         }),
+        'The labels',
       ),
     );
   }
@@ -225,15 +227,6 @@ export abstract class ContactLabels {
     // The server's clock counts: that of the device may be ahead, and hide the next new team.
     const known = edited > 0 ? Math.min(edited, sent) : sent;
     await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, known);
-  }
-
-  /** Nothing is wrong when a club was left before an answer came, or when the server had none. */
-  private quietly(work: Promise<unknown>): void {
-    work.catch((error) => {
-      if (!(error instanceof RequestError)) {
-        console.error('The labels failed', error);
-      }
-    });
   }
 
   private currentOf(all: ContactLabel[]): ContactLabel[] {

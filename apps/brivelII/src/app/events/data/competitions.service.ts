@@ -5,6 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -222,7 +223,9 @@ export class CompetitionsService {
       return competition;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentRefusal(method, error.message);
+      if (isWorthReporting(error)) {
+        void this.toasts.presentRefusal(method, error.message);
+      }
       return false;
     }
   }

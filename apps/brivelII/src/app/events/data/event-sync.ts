@@ -7,6 +7,7 @@ import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { quietly } from '@app/session/data/quietly';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -107,7 +108,7 @@ export abstract class EventSync {
     this.store.clubIsLoaded.subscribe((isLoaded) => {
       this.loaded.next(false);
       if (isLoaded) {
-        this.quietly(this.load());
+        quietly(this.load(), 'The calendar');
       }
     });
     const isConnected = this.wss.socketConnected.pipe(
@@ -121,23 +122,26 @@ export abstract class EventSync {
     });
     this.wss.reconnected.subscribe(() => {
       if (this.loaded.value) {
-        this.quietly(this.wsEventFixtures());
+        quietly(this.wsEventFixtures(), 'The calendar');
       }
     });
-    this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
-    this.wss.pushes('pushEventUpdate').subscribe((push) => this.quietly(this.hear(push, false)));
+    this.wss.pushes('saveEvent').subscribe((push) => quietly(this.hear(push, true), 'The calendar'));
+    this.wss.pushes('pushEventUpdate').subscribe((push) => quietly(this.hear(push, false), 'The calendar'));
     // Other teams are other events to know, and those of a team that was left are gone.
     const { rightsChanged, teamsChanged } = inject(StoredContactsService);
-    merge(rightsChanged, teamsChanged).subscribe(() => this.quietly(this.reSyncAll()));
+    merge(rightsChanged, teamsChanged).subscribe(() => quietly(this.reSyncAll(), 'The calendar'));
     inject(PassProductUpdateService)
       .passProductPurchase.pipe(skip(1), delay(AFTER_PURCHASE))
-      .subscribe(() => this.quietly(this.wsEventFixtures()));
+      .subscribe(() => quietly(this.wsEventFixtures(), 'The calendar'));
     // They leave the device one after another.
     this.pending.settled.pipe(debounceTime(SETTLED)).subscribe((settled = []) => {
       const ids = new Set(settled.map(({ eventFixtureId }) => eventFixtureId));
       if (!ids.size) return;
       const asked = Promise.all([...ids].map((id) => this.refresh(id)));
-      this.quietly(asked.finally(() => this.pending.forget(settled)));
+      quietly(
+        asked.finally(() => this.pending.forget(settled)),
+        'The calendar',
+      );
     });
   }
 
@@ -269,11 +273,6 @@ export abstract class EventSync {
     return firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
   }
 
-  /** Nothing is wrong when a club was left before an answer came. */
-  protected quietly(work: Promise<unknown>): void {
-    work.catch((error) => this.giveUp(error));
-  }
-
   protected giveUp(error: unknown): false {
     if (!(error instanceof RequestError)) {
       console.error('The calendar failed', error);
@@ -393,7 +392,7 @@ export abstract class EventSync {
     } catch (error) {
       const isRefused = error instanceof RequestError && error.reason === 'refused';
       if (isRefused && !this.stored.isKnown) {
-        this.quietly(this.explainRefusal());
+        quietly(this.explainRefusal(), 'The calendar');
       }
       return this.giveUp(error);
     }

@@ -4,6 +4,7 @@ import type { RegistrationDesk } from '@app/area-slots';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
@@ -117,7 +118,9 @@ export class HomeChecksService {
       await this.wss.request('activateUser', { targetUserAccountId, active: true, notifyAll: true });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      await this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        await this.toasts.presentToast(error.message);
+      }
     }
   }
 

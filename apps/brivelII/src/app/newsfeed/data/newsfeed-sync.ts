@@ -5,11 +5,12 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
+import { quietly } from '@app/session/data/quietly';
 import { RightsService } from '@app/session/data/rights.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { lazyStream } from '@app/shared/data/lazy-stream';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { Environment } from '@common/environment';
@@ -121,7 +122,7 @@ export abstract class NewsfeedSync {
         distinctUntilChanged(),
         filter(Boolean),
       )
-      .subscribe(() => this.quietly(this.getStoredNewsFeed()));
+      .subscribe(() => quietly(this.getStoredNewsFeed(), 'The newsfeed'));
     this.held
       .pipe(
         skip(1),
@@ -142,7 +143,7 @@ export abstract class NewsfeedSync {
         skip(1),
         filter((waits) => !waits),
       )
-      .subscribe(() => this.quietly(this.refreshNewsFeed()));
+      .subscribe(() => quietly(this.refreshNewsFeed(), 'The newsfeed'));
     this.followHandles();
     this.subToCommentUpdated();
     this.subToLost();
@@ -172,7 +173,7 @@ export abstract class NewsfeedSync {
   /** For who has a post open: the server tells by itself only what was taken away. */
   lookForComments(): void {
     if (this.held.value) {
-      this.quietly(this.wsBrivelNewsFeed(false, true));
+      quietly(this.wsBrivelNewsFeed(false, true), 'The newsfeed');
     }
   }
 
@@ -180,7 +181,7 @@ export abstract class NewsfeedSync {
   protected lookForPost(club: string): void {
     this.socialChecks.delete(this.markOf(FeedSourceKind.brivel, club));
     if (club === this.clubs.getCurrentClub().club) {
-      this.quietly(this.doFetchChecks());
+      quietly(this.doFetchChecks(), 'The newsfeed');
     }
   }
 
@@ -243,7 +244,7 @@ export abstract class NewsfeedSync {
     const mine = this.posts.filter(({ userAccountId }) => userAccountId === contact.userAccountId);
     if (!mine.length) return;
     const changed = mine.map((post) => ({ ...post, user: contact }));
-    this.quietly(this.mergeNew(changed, { event: 'profilePictureUpdate', older: true }));
+    quietly(this.mergeNew(changed, { event: 'profilePictureUpdate', older: true }), 'The newsfeed');
   }
 
   /** Cards that are shown again take the height that they had. */
@@ -254,16 +255,7 @@ export abstract class NewsfeedSync {
     if (!changed.length) return;
     const byId = new Map(changed.map((post) => [post.newsfeedPostId, post]));
     this.held.next(this.posts.map((post) => byId.get(post.newsfeedPostId) ?? post));
-    this.quietly(this.write(changed));
-  }
-
-  /** Nothing is wrong when a club was left before an answer came, or when there is no connection. */
-  protected quietly(work: Promise<unknown>): void {
-    work.catch((error) => {
-      if (!(error instanceof RequestError)) {
-        console.error('The newsfeed failed', error);
-      }
-    });
+    quietly(this.write(changed), 'The newsfeed');
   }
 
   private async getStoredNewsFeed(): Promise<void> {
@@ -333,7 +325,7 @@ export abstract class NewsfeedSync {
           this.hasProducts.next(hasProducts);
           this.publish();
         },
-        error: (error) => this.quietly(Promise.reject(error)),
+        error: (error) => quietly(Promise.reject(error), 'The newsfeed'),
       });
   }
 
@@ -417,7 +409,7 @@ export abstract class NewsfeedSync {
       const known = this.posts.find(({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId);
       if (!known) return;
       const changed = { ...known, ...newsfeedPost };
-      this.quietly(this.mergeNew([changed], { event: 'commentUpdate', older: true }));
+      quietly(this.mergeNew([changed], { event: 'commentUpdate', older: true }), 'The newsfeed');
     });
   }
 
@@ -429,7 +421,7 @@ export abstract class NewsfeedSync {
           ({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId,
         );
         if (isKnown) {
-          this.quietly(this.mergeNew([newsfeedPost], { older: true }));
+          quietly(this.mergeNew([newsfeedPost], { older: true }), 'The newsfeed');
         }
       },
     );
@@ -444,14 +436,14 @@ export abstract class NewsfeedSync {
     );
     for (const id of new Set(practices.map(({ customPracticeId }) => customPracticeId))) {
       if (!this.fetchPostSketchIds.has(id)) {
-        this.quietly(this.fetchSketch(id));
+        quietly(this.fetchSketch(id), 'The newsfeed');
       }
     }
     const media = items.flatMap(({ clubMediaId, clubMedia }) =>
       exists(clubMediaId) && !clubMedia ? [clubMediaId] : [],
     );
     if (media.length) {
-      this.quietly(this.sortMissingClubMedia(media));
+      quietly(this.sortMissingClubMedia(media), 'The newsfeed');
     }
   }
 
@@ -569,7 +561,7 @@ export abstract class NewsfeedSync {
         }),
         filter(({ isNew }) => isNew),
       )
-      .subscribe(() => this.quietly(this.forgetSocialPosts()));
+      .subscribe(() => quietly(this.forgetSocialPosts(), 'The newsfeed'));
   }
 
   private async forgetSocialPosts(): Promise<void> {

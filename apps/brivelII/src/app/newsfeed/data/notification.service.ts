@@ -11,10 +11,12 @@ import { ClubRegisterService } from '@app/registration/data/club-register.servic
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { quietly } from '@app/session/data/quietly';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -113,18 +115,20 @@ export class NotificationService {
       this.clubs.clubsSubscriber,
       this.clubs.currentClubChanges,
     ]).subscribe(([rows]) => this.count(rows ?? []));
-    this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.stored.load()));
+    this.store.isLoaded
+      .pipe(filter(Boolean))
+      .subscribe(() => quietly(this.stored.load(), 'The notifications'));
     // Each club has its members first; then the server is asked, again and again.
     this.addressBook.full2022AddressBookReady
       .pipe(switchMap((isReady) => (isReady ? merge(timer(0, BETWEEN_SYNCS), this.state.resumed) : EMPTY)))
-      .subscribe(() => this.quietly(this.wsNotifications()));
+      .subscribe(() => quietly(this.wsNotifications(), 'The notifications'));
     combineLatest([this.store.clubIsLoaded, this.addressBook.fullAddressBookReady])
       .pipe(
         map((both) => both.every(Boolean)),
         distinctUntilChanged(),
         filter(Boolean),
       )
-      .subscribe(() => this.quietly(this.checkMembers()));
+      .subscribe(() => quietly(this.checkMembers(), 'The notifications'));
     this.followPushes();
   }
 
@@ -189,15 +193,10 @@ export class NotificationService {
     const { interactionNotificationId, dravoVoucher } = row;
     if (!isSynthetic(interactionNotificationId) && (await this.offlineCheck.checkNow()).offline) return false;
 
-    try {
-      if (!isSynthetic(interactionNotificationId)) {
-        await this.wss.request('deleteInteractionNotification', { interactionNotificationId });
-        this.deleted.add(interactionNotificationId);
-      }
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast(error.message);
-      return false;
+    if (!isSynthetic(interactionNotificationId)) {
+      const request = this.wss.request('deleteInteractionNotification', { interactionNotificationId });
+      if (!(await toastOnError(this.toasts, request))) return false;
+      this.deleted.add(interactionNotificationId);
     }
     if (isSynthetic(interactionNotificationId) && dravoVoucher) {
       const kept = idOfDeleted(interactionNotificationId, dravoVoucher);
@@ -370,14 +369,14 @@ export class NotificationService {
     this.wss
       .pushes('setViewedNotifications', { everyClub: true })
       .subscribe(({ interactionNotificationIds: ids }) =>
-        this.quietly(this.stored.change(ids, { viewedMillis: String(Date.now()) })),
+        quietly(this.stored.change(ids, { viewedMillis: String(Date.now()) }), 'The notifications'),
       );
     this.wss
       .pushes('deleteInteractionNotification', { everyClub: true })
-      .subscribe(({ interactionNotificationId: id }) => this.quietly(this.stored.remove(id)));
+      .subscribe(({ interactionNotificationId: id }) => quietly(this.stored.remove(id), 'The notifications'));
     this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) {
-        this.quietly(this.welcome(userAccountId, players));
+        quietly(this.welcome(userAccountId, players), 'The notifications');
       }
     });
     this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
@@ -387,13 +386,13 @@ export class NotificationService {
         this.madeElsewhere.push(vimblyPost);
       }
     });
-    this.clubs.currentClubChanges.subscribe((club) => this.quietly(this.showMade(club)));
+    this.clubs.currentClubChanges.subscribe((club) => quietly(this.showMade(club), 'The notifications'));
     merge(this.wss.pushes('vimblyGenerate'), this.progress.missed).subscribe(({ vimblyPost, error }) => {
       const isOpen = !!vimblyPost && this.progress.watched.has(vimblyPost.vimblyPostId);
       // What failed may still have the picture that was made of it before. Who has it open reads there why.
       if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
       if (vimblyPost?.generatedClubMedia) {
-        this.quietly(this.showRendered(vimblyPost));
+        quietly(this.showRendered(vimblyPost), 'The notifications');
       }
     });
   }
@@ -463,14 +462,5 @@ export class NotificationService {
     void this.addressBook.changeSettings((before) => ({ ...before, restartWarning: warning }));
     const look = { backdropDismiss: false, cssClass: 'restartWarningModal' };
     await this.modals.open(restartWarning, { restartWarning: warning }, look);
-  }
-
-  /** Without a connection, or after a switch of the club, the next sync brings what this one didn't. */
-  private quietly(work: Promise<unknown>): void {
-    work.catch((error) => {
-      if (!(error instanceof RequestError)) {
-        console.error('The notifications failed', error);
-      }
-    });
   }
 }

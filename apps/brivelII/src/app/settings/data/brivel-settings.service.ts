@@ -1,8 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BrivelSettings } from '@common/wire/contacts';
 
 const pushed = { visible: true, push: true };
@@ -34,16 +35,12 @@ export class BrivelSettingsService {
   async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
     const own = this.account.getCurrentUser();
     const isMe = targetUserAccountId === own.userAccountId;
-    try {
-      await this.wss.request('updateBrivelSettings', {
-        brivelSettings,
-        ...(!isMe && { targetUserAccountId }),
-      });
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast(error.message);
-      return false;
-    }
+    const request = this.wss.request('updateBrivelSettings', {
+      brivelSettings,
+      ...(!isMe && { targetUserAccountId }),
+    });
+    if (!(await toastOnError(this.toasts, request))) return false;
+
     if (isMe) {
       this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
     }

@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -99,7 +100,9 @@ export class EditMediaService {
       return removedAssets;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      await this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        await this.toasts.presentToast(error.message);
+      }
       return false;
     }
   }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -96,7 +97,9 @@ export class PostListService {
       await this.builder.openBuilder(vimblyPost, undefined, true);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      await this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        await this.toasts.presentToast(error.message);
+      }
     }
   }
 

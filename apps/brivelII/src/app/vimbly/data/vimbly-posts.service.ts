@@ -6,6 +6,7 @@ import { escapeMarkup, markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -120,7 +121,9 @@ export class VimblyPostsService {
       this.hasFailed.set(true);
       // Who waits for the list goes on without it.
       list.next([]);
-      void this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        void this.toasts.presentToast(error.message);
+      }
       return false;
     }
   }
@@ -183,7 +186,9 @@ export class VimblyPostsService {
       if (responseMessage !== DELETED) return false;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        void this.toasts.presentToast(error.message);
+      }
       // It may have been deleted elsewhere before.
       this.refresh();
       return false;

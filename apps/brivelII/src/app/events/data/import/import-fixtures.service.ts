@@ -2,7 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { toastOnError } from '@app/session/data/toast-on-error';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { parseUrl } from '@common/parse-url';
 import type { MatchScrape } from '@common/wire/events';
@@ -32,13 +33,8 @@ export class ImportFixturesService {
       type === 'fa'
         ? { type, website: fullTimePage(teamId), teamId, timeout: PATIENCE }
         : { type, website, teamId, compType };
-    try {
-      return (await this.wss.request('matchScrape', request)).fixtureJSON;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast(error.message);
-      return false;
-    }
+    const answer = await toastOnError(this.toasts, this.wss.request('matchScrape', request));
+    return answer && answer.fixtureJSON;
   }
 
   /** Of one side on Full-Time. */

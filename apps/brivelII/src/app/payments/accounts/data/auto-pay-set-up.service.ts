@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
@@ -76,7 +77,9 @@ export class AutoPaySetUpService {
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        void this.toasts.presentToast(error.message);
+      }
       return false;
     }
     return this.mark('', club);

@@ -9,9 +9,10 @@ import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { quietly } from '@app/session/data/quietly';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
@@ -255,7 +256,7 @@ export class PaymentCenterService {
     this.wss.pushes('activateUser').subscribe(({ contact }) => {
       if (settings().newMembersInactive && here(contact) && isActive(contact)) {
         this.arrive(contact, 'paymentCenter.memberActivated');
-        this.quietly(this.everybody.admit(contact));
+        quietly(this.everybody.admit(contact), 'The payment center');
       }
     });
     this.notifications.registeredUserBehaviour
@@ -264,12 +265,12 @@ export class PaymentCenterService {
         const { newMembersInactive, waitingRoom } = settings();
         if (newMembersInactive || waitingRoom || !here(contact) || !isActive(contact)) return;
         this.arrive(contact, 'paymentCenter.memberRegistered');
-        this.quietly(this.everybody.change(contact));
+        quietly(this.everybody.change(contact), 'The payment center');
       });
     this.wss.pushes('acceptedUser').subscribe(({ contact }) => {
       if (!here(contact) || contact.address.acceptedById <= 0) return;
       this.arrive(contact, 'paymentCenter.memberAccepted', 'paymentCenter.memberAccepted');
-      this.quietly(this.everybody.admit(contact));
+      quietly(this.everybody.admit(contact), 'The payment center');
     });
   }
 
@@ -280,14 +281,5 @@ export class PaymentCenterService {
     if (this.everybody.list) {
       this.newUser.next(contact);
     }
-  }
-
-  /** What was shown and not written comes to the device again when the club is next opened. */
-  private quietly(work: Promise<void>): void {
-    work.catch((error) => {
-      if (!(error instanceof RequestError)) {
-        console.error(error);
-      }
-    });
   }
 }

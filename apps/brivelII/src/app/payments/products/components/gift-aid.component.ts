@@ -4,6 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError } from '@app/session/data/websocket.service';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import '@app/shared/icons';
@@ -107,7 +108,9 @@ export class GiftAidComponent {
       this.charityId.set(number);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast(error.message);
+      if (isWorthReporting(error)) {
+        void this.toasts.presentToast(error.message);
+      }
     }
   }
 

@@ -6,7 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { RequestError } from '@app/session/data/websocket.service';
+import { toastOnError } from '@app/session/data/toast-on-error';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -137,14 +137,11 @@ export class ProductImagesComponent {
 
   private async discard(clubMediaId: number): Promise<boolean> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
-    try {
-      await this.loader.withLoader(() => this.clubMedia.rmClubMedia(clubMediaId));
+    const deletion = this.loader.withLoader(async () => {
+      await this.clubMedia.rmClubMedia(clubMediaId);
       return true;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToast(error.message);
-      return false;
-    }
+    });
+    return toastOnError(this.toasts, deletion);
   }
 
   private tooManyAlert(): Promise<void> {
