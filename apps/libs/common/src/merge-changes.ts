@@ -72,7 +72,7 @@ function sortLike(model: Entry[], entries: Entry[]): Entry[] {
   const isInModel = (entry: Entry) => indexInModel(entry) >= 0;
   const sorted = entries.filter(isInModel).sort((a, b) => indexInModel(a) - indexInModel(b));
   let next = 0;
-  return entries.map((entry) => (isInModel(entry) && sorted[next++]) || entry);
+  return entries.map((entry) => (isInModel(entry) ? sorted[next++]! : entry));
 }
 
 /** Adds the new entries of `theirs`, each in front of the same entry as there. */

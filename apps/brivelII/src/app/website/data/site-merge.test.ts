@@ -120,6 +120,7 @@ it('keeps the order that somebody else gave a list in which only a name was chan
   const added = { uuid: 'x', name: 'x' };
   expect(mergeChanges([a, b, c], [a, added, renamed, c], [c, a, b])).toEqual([c, added, a, renamed]);
   expect(mergeChanges([a, b, c], [c, b, a], [b, a, c])).toEqual([c, b, a]);
+  expect(mergeChanges([0, 5], [0, 5, 9], [5, 0])).toEqual([5, 0, 9]);
   expect(hasConflict([a, b, c], [c, b, a], [b, a, c])).toBe(true);
   expect(hasConflict([a, b, c], [c, b, a], [a, b, c, added])).toBe(false);
   // A heading belongs above those before whom it was put.
