@@ -4,10 +4,10 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import type { Author } from './data/newsfeed.service';
 
-/** What a new post starts with. */
+/** The initial content of a new post. */
 export interface NewPost {
   prefilledText?: string;
-  /** By itself until it is sent. */
+  /** By default, the text can be edited until the post is sent. */
   allowTextEdit?: boolean;
   allowPhotoAdd?: boolean;
   postEventFixtureId?: number;
@@ -15,17 +15,17 @@ export interface NewPost {
   dataUrl?: string;
 }
 
-// What other areas may open here.
+// Modals that other areas can open.
 
-/** The server will be away for a while. */
+/** Announces that the server will be unavailable for a while. */
 export const restartWarning: ModalLoader<{ restartWarning: RestartWarning }, void> = () =>
   import('./components/restart-warning.component').then((m) => m.RestartWarningComponent);
 
-/** Asks whether this device may show notifications. */
+/** Asks for permission to show notifications on this device. */
 export const pushPermission: ModalLoader<{ inApp: boolean }, true> = () =>
   import('./pages/push-permission.page').then((m) => m.PushPermissionPromptComponent);
 
-/** One post from close by. */
+/** Shows one post in full, with its comments. */
 export const postDetail: ModalLoader<
   {
     cardData: NewsfeedPost;
@@ -38,10 +38,10 @@ export const postDetail: ModalLoader<
   void
 > = () => import('./pages/feed-post-detail.component').then((m) => m.FeedPostDetailComponent);
 
-/** Tells the club's officers what is wrong with a post. */
+/** Reports a post to the club's officers. */
 export const reportPost: ModalLoader<{ card: NewsfeedPost }, void> = () =>
   import('./pages/report-post.page').then((m) => m.ReportPostComponent);
 
-/** Writes a post, about an event or a team if one is named. */
+/** Creates a post, optionally about an event or a team. */
 export const newPost: ModalLoader<NewPost, void> = () =>
   import('./pages/new-post.page').then((m) => m.NewPostComponent);

@@ -7,7 +7,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type CommentAction, NewsfeedService } from '../data/newsfeed.service';
 
-/** What a member may do about a comment. */
+/** The menu of a comment: flag it, take a flag back, or delete it. */
 @Component({
   selector: 'app-comment-actions',
   imports: [ionic, TranslatePipe],
@@ -47,7 +47,7 @@ export class CommentActionsComponent {
   protected readonly isFlagged = computed(
     () => !!this.comment().flaggedAdvertisement || !!this.comment().flaggedInappropriate,
   );
-  /** Whoever complains hides the comment; only administrators show it again. */
+  /** Every member can flag a comment, which hides it. Only administrators can take the flag back. */
   protected readonly actions = computed(() => {
     const { flaggedAdvertisement, flaggedInappropriate, creatorId } = this.comment();
     const { userAccountId } = this.currentUser();

@@ -5,7 +5,6 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { asksForTagging } from '../data/tagging';
 
-/** Where a comment is written. */
 @Component({
   selector: 'comment-input-box',
   imports: [ionic, GrowsDirective, TranslatePipe],
@@ -92,7 +91,7 @@ export class CommentInputBoxComponent {
     this.field().nativeElement.focus();
   }
 
-  /** Lets the person choose one more who reads it. */
+  /** Starts the text with an "@", so that the person can choose another reader for the comment. */
   addMore(): void {
     const field = this.field().nativeElement;
     const text = this.commentText();

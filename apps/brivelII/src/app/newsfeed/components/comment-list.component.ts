@@ -14,7 +14,7 @@ import { CommentActionsComponent } from './comment-actions.component';
 
 const TWO_DAYS = 2 * DAY_MS;
 
-/** What members said about a post, or about one of its pictures, with the answers below each. */
+/** The comments on a post or on one of its pictures, with the replies below each. */
 @Component({
   selector: 'comment-list',
   imports: [CommentActionsComponent, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
@@ -115,7 +115,7 @@ export class CommentListComponent {
     }));
   });
   private readonly authors = computed(() => {
-    // Who isn't known yet is fetched, and comes with the list.
+    // Reading `members` runs this again when missing authors have been fetched.
     this.members();
     const me = this.currentUser();
     const ids = this.shown().flatMap(({ userAccountId, answers }) => [

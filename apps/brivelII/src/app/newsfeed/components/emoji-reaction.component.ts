@@ -2,7 +2,7 @@ import { Component, input, output } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ReactionType, reactionTypes } from '../data/reactions';
 
-/** The reactions in a row over the button that asked for them. */
+/** The bar of emoji reactions that opens above a button. */
 @Component({
   selector: 'app-emoji-reaction',
   imports: [TranslatePipe],

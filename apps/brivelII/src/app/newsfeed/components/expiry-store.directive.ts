@@ -3,7 +3,10 @@ import { NetworkService } from '@app/platform/data/network.service';
 import { ClubService } from '@app/session/data/club.service';
 import { Environment } from '@common/environment';
 
-/** Shows the kept copy of a picture or video that its network no longer serves, once it is asked to. */
+/**
+ * Social networks serve their pictures and videos only for some weeks. After `updateDom()`, this shows a stored copy
+ * instead.
+ */
 @Directive({ selector: '[appExpiryStore]', exportAs: 'expiryStore' })
 export class ExpiryStoreDirective {
   private readonly clubs = inject(ClubService);
@@ -16,7 +19,7 @@ export class ExpiryStoreDirective {
   constructor() {
     effect(() => {
       const mediaUrl = untracked(this.mediaUrl);
-      // It may only have been the device's own network.
+      // Loading may have failed only because the device was offline, so try the original again.
       if (!this.network.reconnectCount() || !this.isMissing || !mediaUrl) return;
       this.isMissing = false;
       this.element.setAttribute('src', mediaUrl);
@@ -38,7 +41,7 @@ export class ExpiryStoreDirective {
     }
   }
 
-  /** Has the copy made, and shows it. */
+  /** Asks the server to store a copy of the picture, and shows it. */
   async getImageFromStore(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     const mediaUrl = this.mediaUrl();
@@ -62,7 +65,7 @@ export class ExpiryStoreDirective {
   }
 
   private show(copy: string): void {
-    // The copy itself can't be shown: it would fail without end.
+    // If the copy itself fails to load, setting it again would cause an endless loop.
     if (this.element.getAttribute('src') === copy) return;
     this.isMissing = false;
     if (this.element.hasAttribute('src')) {

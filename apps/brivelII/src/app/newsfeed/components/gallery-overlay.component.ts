@@ -6,7 +6,7 @@ import { Environment } from '@common/environment';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** All pictures of a post in a row, to get to one of them. */
+/** A row of small pictures, to jump to one of a post's pictures. */
 @Component({
   selector: 'app-gallery-overlay',
   imports: [ionic, TranslatePipe],
@@ -58,7 +58,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class GalleryOverlayComponent {
   readonly post = input.required<NewsfeedPost>();
   readonly selectedIndex = input(0);
-  /** The place of the one that was tapped. */
+  /** The index of the picture that was tapped. */
   readonly selectedPostItem = output<number>();
 
   protected readonly pictures = computed(() => this.post().postItems.map(thumbnailOf));

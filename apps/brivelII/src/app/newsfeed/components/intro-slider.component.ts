@@ -7,7 +7,7 @@ import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.ser
 import { onboardingSlides } from '@app/sign-up/sign-up.screens';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** In a feed in which little was written yet: welcomes members, and shows administrators what the app can do. */
+/** Shown in a newsfeed with few posts: it welcomes members, and shows administrators what the app can do. */
 @Component({
   selector: 'app-intro-slider',
   imports: [ionic, TranslatePipe],
@@ -91,10 +91,10 @@ export class IntroSliderComponent {
   private readonly modals = inject(ModalService);
   private readonly tour = inject(OnboardingSlidesService);
 
-  /** What the app does for a club, instead of a welcome. */
+  /** Shows a tour of the app's features instead of the welcome. */
   readonly features = input(false);
   private readonly rights = inject(RightsService).rights;
-  /** Who may not set up the club has no use for it. */
+  /** Only people who can set up the club get the tour. */
   protected readonly showsTour = computed(() => this.features() && this.rights().canSetUpClub);
 
   protected readonly slides = resource({

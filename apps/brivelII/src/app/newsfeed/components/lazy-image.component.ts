@@ -24,14 +24,17 @@ import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VideoUtilsService } from '../data/video-utils.service';
 
-/** So much of a film has to be in sight for it to start, and to go on. */
+/** The share of a video that has to be visible for it to play. */
 const SEEN = 0.5;
-/** Neither the size that fits nor the picture without one could be had. */
+/**
+ * The number of failed attempts after which an error is shown: first the thumbnail of the right size, then the
+ * original.
+ */
 const GIVEN_UP = 2;
 
 /**
- * One photo or film of a post. Nothing is loaded before it comes into sight. A film that is alone in its post starts by
- * itself, without its sound, and rests when it is scrolled away.
+ * One photo or video of a post. It loads only when it scrolls into view. A video that is alone in its post plays by
+ * itself, without sound, and pauses when it is scrolled away.
  */
 @Component({
   selector: 'lazy-image',
@@ -52,20 +55,22 @@ export class LazyImageComponent {
   readonly clubMedia = input<ClubMedia>();
   readonly sketchData = input<SketchData>();
   readonly caption = input('');
-  /** How many photos and films the post has. */
+  /** The number of photos and videos in the post. */
   readonly attachmentLength = input(1);
-  /** The film starts also among others. */
+  /** Plays the video in place, even if the post has several photos or videos. */
   readonly ifVideoLoad = input(false);
-  /** A tap on a photo, or on a film that doesn't start here. */
+  /** Emits when the person taps a photo, or a video that doesn't play in place. */
   readonly tapped = output<void>();
 
   private readonly film = viewChild<ElementRef<HTMLVideoElement>>('film');
   private readonly width = signal(0);
   protected readonly inView = signal(false);
   protected readonly wasInViewport = signal(false);
-  /** How often it came into sight. */
+  /** How often the picture has scrolled into view. */
   private readonly looks = signal(0);
-  /** What a weak network didn't bring is tried again once it is back, and when somebody scrolls here again. */
+  /**
+   * A picture that failed to load gets another try when the device is online again, or when it scrolls into view again.
+   */
   private readonly failures = linkedSignal<string, number>({
     source: () => `${this.looks()} ${this.network.reconnectCount()}`,
     computation: (_, before) => (before && before.value < GIVEN_UP ? before.value : 0),
@@ -84,7 +89,7 @@ export class LazyImageComponent {
   private readonly startsHere = computed(
     () => this.isVideo() && (this.ifVideoLoad() || this.attachmentLength() === 1),
   );
-  /** As large as its place needs it. */
+  /** The address of the thumbnail that fits the width on the screen. */
   protected readonly picture = computed(() => {
     const [club, sketch] = [this.clubMedia(), this.sketchData()];
     if (!this.wasInViewport()) return '';
@@ -93,7 +98,7 @@ export class LazyImageComponent {
       : sketch?.videoThumbnail
         ? `${Environment.mediaHost}/${sketch.videoThumbnail}`
         : toMediaUrl(sketch?.imageSource ?? '');
-    // Older pictures have a single thumbnail.
+    // Older pictures have only one thumbnail, so fall back to it.
     return this.failures() ? stored : thumbnailFor(stored, this.width() * devicePixelRatio);
   });
 
@@ -108,7 +113,7 @@ export class LazyImageComponent {
     });
   }
 
-  /** A film's first picture tells its shape before it plays. */
+  /** The preview picture shows whether the video is in portrait format, before it plays. */
   protected measure({ target }: Event): void {
     const { naturalHeight, naturalWidth } = target as HTMLImageElement;
     this.isPortrait.set(this.startsHere() && naturalHeight > naturalWidth);
@@ -147,7 +152,7 @@ export class LazyImageComponent {
   }
 
   protected rested({ target }: Event): void {
-    // Whoever starts another film gives this one the browser's buttons.
+    // When another video starts, this one loses the browser's controls.
     (target as HTMLVideoElement).controls = false;
     this.paused.set(true);
   }
@@ -180,12 +185,12 @@ export class LazyImageComponent {
         : sketch
           ? await this.videos.sources(sketch)
           : [];
-      // It was scrolled away meanwhile: another film may be in sight.
+      // The person has scrolled on while the addresses were loading, so another video may be in view.
       if (!this.inView()) return;
       this.muted.set(this.videos.getAutoPlayMuted());
       this.sources.set(sources);
     } catch (error) {
-      // Its picture stays.
+      // The request failed, so the preview picture stays.
       if (!(error instanceof RequestError)) throw error;
     }
   }

@@ -8,7 +8,7 @@ import { parseUrl } from '@common/parse-url';
 import type { LinkData } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What a page says of itself to which a post leads. */
+/** The title and picture of the page that a post links to. */
 @Component({
   selector: 'app-link-preview',
   imports: [ionic, TranslatePipe],
@@ -77,7 +77,7 @@ export class LinkPreviewComponent {
   }
 }
 
-/** Only of the service's own addresses: what merely names it may be anything. */
+/** Returns the video's id only for YouTube's own hosts. Other addresses may merely contain the word. */
 export function youtubeId(address: string): string {
   const url = parseUrl(address);
   if (!url) return '';

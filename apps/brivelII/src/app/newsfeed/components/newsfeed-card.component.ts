@@ -29,7 +29,9 @@ import { PostHeadComponent } from './post-head.component';
 
 const watchedReel = 'watchedReel';
 
-/** A post from the club's accounts elsewhere, a card that the app made, or any other post by itself. */
+/**
+ * A post from the club's social media, a card that the app adds itself, or a member's post that is shown on its own.
+ */
 @Component({
   selector: 'app-newsfeed-card',
   imports: [
@@ -71,7 +73,7 @@ export class NewsfeedCardComponent {
   readonly currentUserId = input.required<number>();
   readonly voucherAdmin = input(false);
   readonly index = input(0);
-  /** In a report the post only shows what it is about. */
+  /** False in a report, where the post is only shown for reference. */
   readonly showCardOptions = input(true);
   readonly openCard = output<void>();
   readonly recordReaction = output<{ newsfeedPostId: number; reactionTypeId: number }>();
@@ -82,7 +84,7 @@ export class NewsfeedCardComponent {
     const { calculatedHeight } = this.cardData();
     return calculatedHeight ? calculatedHeight - 20 : undefined;
   });
-  /** Of the club's accounts elsewhere the first one stands for all. */
+  /** Posts from social media show only their first item. */
   protected readonly items = computed(() => {
     const items = this.postItems();
     const several = items.length > 1 && items.slice(0, 2).every((item) => !exists(item.customPracticeId));
@@ -112,7 +114,10 @@ export class NewsfeedCardComponent {
 
   protected readonly opens = computed(() => this.hasHead() && !this.cardData().brivelPost);
 
-  /** Nothing else: a listener that gives false takes the key from the buttons within. */
+  /**
+   * Returns nothing on purpose: if a listener returns false, Angular prevents the default action, and the buttons
+   * inside would ignore the key.
+   */
   protected entered({ target, currentTarget }: Event): void {
     if (target === currentTarget) {
       this.openCardDetail();

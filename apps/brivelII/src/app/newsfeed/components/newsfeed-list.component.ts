@@ -41,13 +41,13 @@ import { NewsfeedCardComponent } from './newsfeed-card.component';
 import { PostViewComponent } from './post-view.component';
 
 const FIRST = 5;
-/** Frames in which a post that came late takes its size. */
+/** How many frames the scroll position is corrected for, while a new post is still growing. */
 const SETTLING = 20;
 const MORE = 10;
-/** The post before which the club's advert stands. */
+/** The index of the post before which the club's advert is shown. */
 const ADVERT = 1;
 
-/** The club's newsfeed on the first page: a few posts, and more as the person scrolls. */
+/** The newsfeed on the home page. It starts with a few posts and adds more as the person scrolls. */
 @Component({
   selector: 'app-newsfeed',
   imports: [
@@ -82,7 +82,7 @@ export class NewsfeedListComponent {
   private readonly localNewsFeed = computed(() =>
     this.view().feedPosts.filter(({ deleted }) => deleted === -1),
   );
-  /** Starts anew in each club. */
+  /** How many posts are shown. The number starts again when the person switches clubs. */
   private readonly window = signal({ club: '', size: FIRST });
   private readonly windowSize = computed(() =>
     this.window().club === this.currentClub().club ? this.window().size : FIRST,
@@ -91,18 +91,18 @@ export class NewsfeedListComponent {
     source: () => ({ posts: this.localNewsFeed(), size: this.windowSize() }),
     computation: (wanted, before) => firstOf(wanted, before?.value),
   });
-  /** A slow phone draws them one after another, so that no tap waits for all of them. */
+  /** Cards are rendered one after another, so that a slow phone can react to taps in between. */
   private readonly drawn = signal(1);
   protected readonly cards = linkedSignal<Wanted, NewsfeedPost[]>({
     source: () => ({ posts: this.brivelNewsFeed(), size: this.drawn() }),
     computation: (wanted, before) => firstOf(wanted, before?.value),
   });
-  /** All that there was is deleted. */
+  /** True if there were posts, but all of them have been deleted. */
   protected readonly doneLoading = computed(
     () => this.view().feedPosts.length > 2 && !this.localNewsFeed().length,
   );
 
-  /** Undefined while the first posts are on their way, false when they can't be had. */
+  /** Undefined while the first posts are loading, false if they couldn't be loaded. */
   protected readonly known = computed(() =>
     this.brivelNewsFeed().length || this.doneLoading() ? true : this.view().failed ? false : undefined,
   );
@@ -126,19 +126,22 @@ export class NewsfeedListComponent {
   );
 
   private readonly clubCode = computed(() => this.currentClub().club);
-  /** Drawn once for each club: where the feed makes room for others. */
+  /**
+   * The positions of the advert, the sponsors and the leaderboard in the feed. They are random, but stay the same while
+   * the club is open.
+   */
   private readonly places = computed(() => ({
     club: this.clubCode(),
     advert: ADVERT,
     sponsors: between(2, 7),
     leaderboard: between(1, 5),
   }));
-  /** Before which posts that is. New ones on top don't move it past what somebody reads. */
+  /** The id of the post before which each block is shown. A block stays with its post when new posts arrive on top. */
   private readonly rooms = linkedSignal<{ places: Places; posts: readonly NewsfeedPost[] }, Rooms>({
     source: () => ({ places: this.places(), posts: this.cards() }),
     computation: ({ places, posts }, before) => {
       const known = before?.source.places === places ? before.value : undefined;
-      // In a young club with a few posts, all blocks stand before the last one at the latest.
+      // If there are only a few posts, all blocks are shown before the last one at the latest.
       const lastPlace = this.localNewsFeed().length - 1;
       const roomOf = (block: Block) =>
         posts.find(({ newsfeedPostId }) => newsfeedPostId === known?.[block])?.newsfeedPostId ??
@@ -174,10 +177,13 @@ export class NewsfeedListComponent {
 
   private scroller?: HTMLElement;
 
-  /** Posts of other networks come late, and take their place among those that somebody reads by then. */
+  /**
+   * Posts from social media arrive late. This corrects the scroll position, so that the post on the screen doesn't
+   * move.
+   */
   private keepInPlace(newest?: NewsfeedPost): void {
     const { scroller } = this;
-    // Who has just posted something wants to see it.
+    // People who have just posted something want to see their own post.
     const isOwn = newest?.userAccountId === this.currentUser().userAccountId;
     if (!scroller?.scrollTop || isOwn) return;
 
@@ -189,7 +195,7 @@ export class NewsfeedListComponent {
     if (!card || top >= innerHeight) return;
 
     let own: number | undefined;
-    // A new post grows for some frames more. Whoever scrolls by then goes on from where they are.
+    // A new post keeps growing for some frames. Stop correcting as soon as the person scrolls.
     const settle = (frames: number) => {
       if (!card.isConnected || (own !== undefined && own !== scroller.scrollTop)) return;
       scroller.scrollTop += card.getBoundingClientRect().top - top;
@@ -201,7 +207,7 @@ export class NewsfeedListComponent {
     afterNextRender(() => settle(SETTLING), { injector: this.injector });
   }
 
-  /** What stands before the post. */
+  /** The blocks that are shown before this post, such as the advert. */
   protected blocksAt({ newsfeedPostId: id }: NewsfeedPost): Type<unknown>[] {
     const { partnerData, sitesData } = this.currentClub();
     const { advert, sponsors, leaderboard } = this.rooms();
@@ -217,7 +223,7 @@ export class NewsfeedListComponent {
     return isMembersPost(post);
   }
 
-  /** Fades out. What only makes room for another post comes by here, too, and stays. */
+  /** Fades out a deleted post. Posts that only move to another position also trigger this, and have to stay. */
   protected leave({ target, animationComplete }: AnimationCallbackEvent): void {
     const id = Number((target as HTMLElement).dataset['post']);
     if (this.cards().some(({ newsfeedPostId }) => newsfeedPostId === id)) return animationComplete();
@@ -244,7 +250,7 @@ export class NewsfeedListComponent {
     await this.modals.open(newPost, {}, { cssClass: 'inset-growing-modal' });
   }
 
-  /** Many photos and videos, with captions and tags of their own. */
+  /** Opens the media library's upload, for many photos and videos with their own captions and tags. */
   protected async startUpload(): Promise<void> {
     const { MediaService } = await import('@app/vimbly/data/media.service');
     await this.injector.get(MediaService).createModal();
@@ -290,7 +296,10 @@ interface Wanted {
   size: number;
 }
 
-/** What comes on top pushes nothing out at the foot: somebody may be looking at it. */
+/**
+ * Returns the first posts. Posts that were already shown stay, even if new ones arrive on top, because somebody may be
+ * reading them.
+ */
 function firstOf({ posts, size }: Wanted, before: readonly NewsfeedPost[] = []): NewsfeedPost[] {
   const shown = new Set(before.map(({ newsfeedPostId }) => newsfeedPostId));
   const places = posts.map(({ newsfeedPostId }, at) => (shown.has(newsfeedPostId) ? at + 1 : 0));

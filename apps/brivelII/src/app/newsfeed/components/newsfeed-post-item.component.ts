@@ -13,7 +13,6 @@ import { isSocial } from '../data/newsfeed-posts';
 import { VideoUtilsService } from '../data/video-utils.service';
 import { ExpiryStoreDirective } from './expiry-store.directive';
 
-/** The picture, video or album of one item of a post. */
 @Component({
   selector: 'app-newsfeed-post-item',
   imports: [ionic, ExpiryStoreDirective, TranslatePipe],
@@ -32,7 +31,7 @@ export class NewsfeedPostItemComponent {
   protected readonly link = computed(
     () => toExternalUrl(this.postItem().link || ' ') && this.postItem().link,
   );
-  /** Of the club's library. */
+  /** The picture or video, if it comes from the club's media library. */
   protected readonly library = computed(() => {
     const { clubMedia } = this.postItem();
     if (!clubMedia) return undefined;
@@ -68,7 +67,7 @@ export class NewsfeedPostItemComponent {
         media_url: toMediaUrl(member.media_url),
       })) ?? [],
   );
-  /** The one of the album that is in sight. */
+  /** The index of the album picture that is currently visible. */
   protected readonly slide = signal(0);
   protected readonly reels = computed(() => {
     const { screenName = '' } = this.cardData().socialUser ?? {};

@@ -2,7 +2,7 @@ import { Component, ElementRef, inject, input, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ReactionType, reactionTypes } from '../data/reactions';
 
-/** Offers the reactions to a post in a popover. It closes with the one that was chosen. */
+/** A popover with the reactions to a post. It closes once the person has chosen one. */
 @Component({
   selector: 'app-newsfeed-reaction',
   imports: [TranslatePipe],
@@ -79,11 +79,14 @@ export class NewsfeedReactionComponent {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly newsfeedPostId = input<number>();
-  /** Hears of the choice at once: a tap beside the popover may close it before it has shown it. */
+  /**
+   * Called as soon as the person chooses a reaction. The popover's own result may never come, if a tap outside closes
+   * it during the animation.
+   */
   readonly react = input<(reaction: ReactionType) => void>();
   protected readonly reactionTypes = reactionTypes;
   protected readonly chosen = signal<ReactionType | undefined>(undefined);
-  /** The others have faded, and the chosen one grows. */
+  /** True once the other reactions have faded out and the chosen one grows. */
   protected readonly isSettled = signal(false);
 
   protected choose(reaction: ReactionType): void {

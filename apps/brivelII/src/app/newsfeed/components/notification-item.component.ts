@@ -20,7 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, first, switchMap } from 'rxjs';
 import { listOf, messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
 
-/** One line of what happened: who or what, a sentence, and when. */
+/** One notification in the list: a picture, a sentence and the time. */
 @Component({
   selector: 'app-notification-item',
   imports: [
@@ -49,7 +49,7 @@ export class NotificationItemComponent {
   readonly currentUser = input<CurrentUser>();
   readonly contactLabels = input<readonly ContactLabel[]>([]);
   readonly currentClub = input.required<ClubRecord>();
-  /** Of teams and children: without them it would say something else. */
+  /** False until the names of teams and children are loaded. The sentence would be wrong without them. */
   readonly hasNames = input(true);
   readonly clicked = output<Notification>();
   readonly deleted = output<Notification>();
@@ -58,7 +58,7 @@ export class NotificationItemComponent {
   protected readonly autoRead = computed(() => !!this.not().autoRead);
   protected readonly time = computed(() => Number(this.not().lastInteractionMillis));
 
-  /** The event that a message leads to. */
+  /** The id of the event that a message links to, or 0. */
   private readonly linkedId = computed(() => {
     const { targetUrl = '' } = this.not().directMessage ?? {};
     return targetUrl.includes('calendar/events/') ? Number(targetUrl.split('/').pop()) || 0 : 0;
@@ -72,7 +72,7 @@ export class NotificationItemComponent {
     { initialValue: undefined },
   );
 
-  /** Of the person's children. */
+  /** The person's children whom the notification is about. */
   protected readonly dependants = computed(() => {
     this.members();
     const ids = [...new Set(this.not().dependants)];
@@ -105,7 +105,7 @@ export class NotificationItemComponent {
     has: (key, values = {}) => this.language.text(key, { ...values }) !== key,
   }));
 
-  /** A team's own picture; else a sign for what it is about. */
+  /** The team, if the notification is about exactly one. Its picture is shown then. */
   protected readonly label = computed(() => {
     const { contactLabel, eventFixtures } = this.not();
     const ids = contactLabel
@@ -141,7 +141,7 @@ export class NotificationItemComponent {
     if (not.stripeInvoice || not.goCardlessMandate) return 'card-outline';
     return not.directMessage ? 'chatbox-ellipses-outline' : 'megaphone-outline';
   });
-  /** What happened on a team. */
+  /** The icon for a notification about a team. */
   protected readonly sign = computed(() => {
     const { contactLabel, interactionType } = this.not();
     if (!contactLabel) return '';

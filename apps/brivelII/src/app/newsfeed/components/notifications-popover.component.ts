@@ -1,7 +1,7 @@
 import { Component } from '@angular/core';
 import { NotificationsPage } from '../pages/notifications.page';
 
-/** What the bell of a wide window opens. */
+/** The list of notifications in a popover, which the bell opens on wide screens. */
 @Component({
   selector: 'app-notifications-popover',
   imports: [NotificationsPage],

@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const LONG = 280;
 
-/** What somebody wrote. A long text opens with a tap. */
+/** The text of a post. A long text is shortened until somebody taps "more". */
 @Component({
   selector: 'app-post-caption',
   imports: [LinkTextPipe, SafePipe, TranslatePipe],

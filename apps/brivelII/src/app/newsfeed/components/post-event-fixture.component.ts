@@ -18,7 +18,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 
-/** The match that a post is about: when, where, who, and the score. */
+/** The match that a post is about, with its date, teams and score. */
 @Component({
   selector: 'app-post-event-fixture',
   imports: [ionic, ClubCrestComponent, DateTimePipe, StoreImageDirective, TranslatePipe, TruncatePipe],
@@ -34,11 +34,11 @@ export class PostEventFixtureComponent {
   readonly eventFixtureId = input.required<number>();
   readonly currentUser = input<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
-  /** Part of a screen on which nobody would leave for the club's cover. */
+  /** Hides the button that changes the club's cover, because it would lead away from an unfinished post. */
   readonly inEditor = input(false, { transform: booleanAttribute });
 
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
-  /** Read anew, since the result may have been corrected. */
+  /** Loaded from the server again, because the result may have been corrected. */
   protected readonly event = toSignal(
     toObservable(this.eventFixtureId).pipe(
       switchMap((id) => {
@@ -55,7 +55,7 @@ export class PostEventFixtureComponent {
     const event = this.event();
     return event ? calcBackgroundImage(event, this.contactLabel(), this.currentClub()) : undefined;
   });
-  /** In a club with many sports that of the team. */
+  /** In a club with several sports, the sport of the team. */
   private readonly theSport = computed(() => {
     const label = this.contactLabel();
     return calcSportCode(this.currentClub(), label && [label]);
@@ -65,7 +65,7 @@ export class PostEventFixtureComponent {
     return event ? outcomeOf(event) : undefined;
   });
 
-  /** The home side first; a match without a side of the club shows none. */
+  /** The two sides, with the home team first. Undefined if none of the club's teams plays. */
   protected readonly sides = computed(() => {
     const [event, label] = [this.event(), this.contactLabel()];
     if (!event || !label) return undefined;
@@ -74,7 +74,7 @@ export class PostEventFixtureComponent {
     const theirs = { name: event.opponent || event.title, isOurs: false };
     const [left, right] = event.homeFixture === 'Home' ? [ours, theirs] : [theirs, ours];
     const { homeFixture, homeScore, awayScore } = event;
-    // While nobody has said where it is played, the club's own score is the first.
+    // If it isn't known whether the match is at home, the club's own score comes first.
     const scores = ['Home', 'Away'].includes(homeFixture) ? [homeScore, awayScore] : [awayScore, homeScore];
     const isCricket = isCricketMatch(event, this.theSport());
     const runs = (score: typeof homeScore) => {

@@ -9,7 +9,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Author } from '../data/newsfeed.service';
 
-/** Who posted, and when. The options of the post stand inside. */
+/** Shows who posted something, and when. The post's menu goes inside this element. */
 @Component({
   selector: 'app-post-head',
   imports: [ionic, DateTimePipe, TranslatePipe, UserImageComponent],

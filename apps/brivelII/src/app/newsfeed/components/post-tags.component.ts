@@ -6,7 +6,7 @@ import { shownTags } from '@app/vimbly/vimbly.screens';
 import type { ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Marks a post, or one of its photos, that names somebody, and says whom. */
+/** Shows how many people are tagged in a post or photo. A tap lists them. */
 @Component({
   selector: 'app-post-tags',
   imports: [ionic, TranslatePipe],

@@ -18,7 +18,7 @@ import { PostHeadComponent } from './post-head.component';
 import { PostTagsComponent } from './post-tags.component';
 import { ReactionDirective } from './reaction.directive';
 
-/** What a member posted, as a card of the feed. */
+/** A member's post in the newsfeed. */
 @Component({
   selector: 'app-newsfeed-card-new',
   imports: [
@@ -53,9 +53,9 @@ export class PostViewComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly recordReaction = output<{ newsfeedPostId: number; reactionTypeId: number }>();
   readonly openCard = output<void>();
-  /** To see one of its pictures. */
+  /** Emits the index of the picture to open. */
   readonly openPicture = output<number>();
-  /** To write one. */
+  /** Opens the post to write a comment. */
   readonly openComments = output<void>();
 
   protected readonly hasFixture = computed(
@@ -63,24 +63,27 @@ export class PostViewComponent {
   );
   protected readonly text = computed(() => textOf(this.post()));
   protected readonly reactions = computed(() => countReactions(this.post().userReactions));
-  /** Also those on one of several pictures. */
+  /** The number of comments on the post and on all of its pictures. */
   protected readonly comments = computed(() => {
     const ofItems = this.postItems().flatMap(({ comments = [] }) => comments);
     return countComments([...(this.post().comments ?? []), ...ofItems], this.rights().clubAdmin);
   });
-  /** Photos and films, of the club's library or uploaded with the post. */
+  /** The photos and videos of the post, from the media library or uploaded with it. */
   protected readonly tiles = computed(() =>
     this.postItems().filter(({ clubMedia, sketchData }) => clubMedia ?? sketchData),
   );
 
-  /** Nothing else: a listener that gives false takes the key from the buttons within. */
+  /**
+   * Returns nothing on purpose: if a listener returns false, Angular prevents the default action, and the buttons
+   * inside would ignore the key.
+   */
   protected entered({ target, currentTarget }: Event): void {
     if (target === currentTarget) {
       this.openCard.emit();
     }
   }
 
-  /** Anywhere but on what has a purpose of its own. */
+  /** Opens the post, unless the tap was on a button, a link or a video. */
   protected tapped({ target }: Event): void {
     if (!(target as Element).closest('button, a, video, ion-button')) {
       this.openCard.emit();

@@ -15,7 +15,7 @@ import { EmojiReactionComponent } from './emoji-reaction.component';
 
 const PATIENCE = 5000;
 
-/** Opens the bar of reactions beside a button, and closes it again. A tap outside it gives an empty text. */
+/** Opens and closes the bar of reactions beside a button. Emits an empty text if the person taps outside the bar. */
 @Directive({
   selector: '[appReaction]',
   host: { '(click)': 'toggle($event)', '(keydown.escape)': 'leave($event)', 'aria-haspopup': 'true' },
@@ -47,7 +47,7 @@ export class ReactionDirective implements OnInit, OnDestroy {
     }
   }
 
-  /** The page behind keeps what it shows. */
+  /** Closes only the bar. Without `stopPropagation()`, the Escape key would also close the page behind it. */
   protected leave(event: Event): void {
     if (!this.picker) return;
     event.stopPropagation();
@@ -69,7 +69,7 @@ export class ReactionDirective implements OnInit, OnDestroy {
   private close(): void {
     clearTimeout(this.timer);
     const bar: HTMLElement | undefined = this.picker?.location.nativeElement;
-    // Who chose with a key goes on from here.
+    // People who chose a reaction with the keyboard continue from this button.
     if (bar?.contains(document.activeElement)) {
       this.button.focus();
     }

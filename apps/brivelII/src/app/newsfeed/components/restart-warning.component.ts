@@ -6,7 +6,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { RestartWarning } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Says when the server will be away, and for how long. */
+/** Announces when the server will be unavailable, and for how long. */
 @Component({
   selector: 'app-restart-warning',
   imports: [ionic, TranslatePipe],

@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const HINT_CLOSED = 'closedDiscussionHint';
 
-/** Above a comment that is written: with whom it begins a discussion, or how to begin one. */
+/** Shown above the comment field: the members of a new private discussion, or a hint how to start one. */
 @Component({
   selector: 'tagged-user',
   imports: [ionic, TranslatePipe],
@@ -97,10 +97,10 @@ export class TaggedUserComponent {
   private readonly userActions = inject(UserActionService);
 
   readonly taggedUserList = input.required<readonly Contact[]>();
-  /** Somebody is being chosen. */
+  /** True while the person is choosing a member. */
   readonly taggingReady = input(false);
   readonly removeTaggedPerson = output<Contact>();
-  /** One more is to be chosen. */
+  /** Emits when the person wants to add another member. */
   readonly addMore = output<void>();
 
   private readonly closed = toSignal(this.userActions.hasAction(HINT_CLOSED));

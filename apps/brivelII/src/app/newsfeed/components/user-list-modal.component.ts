@@ -14,10 +14,10 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { findTagged } from '../data/tagging';
 
-/** More than these nobody reads through: a further letter finds them. */
+/** Nobody reads through a longer list. Typing another letter shortens it. */
 const SHOWN = 30;
 
-/** The members whom a comment that begins with "@" may mean, and whole teams. */
+/** The members and teams that match the name after an "@" in a comment. */
 @Component({
   selector: 'user-list-modal',
   imports: [ionic, ContactRowComponent, TranslatePipe],
@@ -79,7 +79,7 @@ export class UserListModalComponent {
 
   readonly commentText = input.required<string>();
   readonly taggedUserList = input.required<readonly Contact[]>();
-  /** With what stays of the text once they stand above it. */
+  /** The chosen members, and the text that remains once their names are removed from it. */
   readonly userTagged = output<{ members: Contact[]; rest: string }>();
 
   private readonly members = computed(() => {

@@ -2,7 +2,7 @@ import { Component, input, output } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 
-/** Lies over the last picture of several and says how many more there are. */
+/** A button on the last visible picture that says how many more there are. */
 @Component({
   selector: 'app-view-more-button',
   imports: [ionic],
@@ -26,7 +26,7 @@ import { ionic } from '@app/shared/ionic';
       block-size: 100%;
       background: rgb(0 0 0 / 0.5);
       color: white;
-      /* Small tiles hold three figures, too. */
+      /* Small enough for a number with three digits on a small tile. */
       font-size: min(42px, 28cqi);
       font-weight: 700;
     }

@@ -14,7 +14,7 @@ const Badge = registerPlugin<{
   clear(): Promise<void>;
 }>('Badge');
 
-/** The number on the app's icon on an iPhone. It goes when the person comes back to the app. */
+/** The number on the app's icon on an iPhone. It is cleared when the person returns to the app. */
 @Injectable({ providedIn: 'root' })
 export class AppBadgeService {
   private readonly state = inject(AppStateService);
@@ -32,7 +32,7 @@ export class AppBadgeService {
     }
   }
 
-  /** What is unread shows on the icon while the person is elsewhere. */
+  /** Shows the number of unread items on the icon whenever the app goes into the background. */
   countOnPause(unread: () => number): void {
     if (!this.isIos) return;
     this.state.paused.pipe(filter(Boolean)).subscribe(async () => {
@@ -48,7 +48,10 @@ export class AppBadgeService {
     }
   }
 
-  /** Only once the person was asked about notifications: the badge needs the same permission. */
+  /**
+   * Clears the badge only if the person was asked about notifications before, because the badge needs the same
+   * permission.
+   */
   async clearOnBoot(): Promise<void> {
     if (this.isIos && (await this.wasAsked())) {
       await this.resetBadgeCount();

@@ -22,7 +22,7 @@ it.each([
   [{ postItemId: -1, commentId: 1 }, [[1, [2, 9]]], [3], undefined],
   [{ postItemId: 7, commentId: 3 }, [[1, [2]]], [[3, [9]]], undefined],
   [{ postItemId: 8, commentId: -1 }, [[1, [2]]], [3], [9]],
-])('puts what was said to %o in its place', (to, own, first, second) => {
+])('adds a comment on %o to the right list', (to, own, first, second) => {
   const { comments, postItems } = withComment(post, comment(9), to);
   expect([ids(comments), ids(postItems[0]?.comments), ids(postItems[1]?.comments)]).toEqual([
     own,
@@ -31,13 +31,13 @@ it.each([
   ]);
 });
 
-it('shows a comment once that the feed brought before the answer to it came', () => {
+it('shows a comment only once if the feed delivers it before the reply to the request', () => {
   const place = { postItemId: -1, commentId: 1 };
   const twice = withComment(withComment(post, comment(9), place), comment(9), place);
   expect(ids(twice.comments)).toEqual([[1, [2, 9]]]);
 });
 
-it('hides a flagged answer from all but administrators, until that is taken back', () => {
+it('hides a flagged reply from everybody except administrators, until the flag is removed', () => {
   const { changed, before } = changeComment(post, 2, { flaggedInappropriate: '5' });
   expect([countComments(changed.comments, false), countComments(changed.comments, true)]).toEqual([1, 2]);
   expect(countComments(changeComment(changed, 2, before).changed.comments, false)).toBe(2);

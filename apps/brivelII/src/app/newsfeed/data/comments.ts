@@ -2,7 +2,7 @@ import type { Discussion, NewsfeedComment, NewsfeedMethods, NewsfeedPost } from 
 
 export type Change = Partial<NewsfeedComment>;
 
-/** Deleted ones are gone for everybody; flagged ones are only for administrators. */
+/** The comments that the reader may see: no deleted ones, and flagged ones only for administrators. */
 export function seenComments(
   comments: readonly NewsfeedComment[] = [],
   isAdministrator: boolean,
@@ -13,7 +13,7 @@ export function seenComments(
   );
 }
 
-/** With the answers to them. */
+/** Counts the comments and the replies to them. */
 export function countComments(comments: readonly NewsfeedComment[] | undefined, isAdministrator: boolean) {
   return seenComments(comments, isAdministrator).reduce(
     (sum, { replies }) => sum + 1 + seenComments(replies, isAdministrator).length,
@@ -21,13 +21,15 @@ export function countComments(comments: readonly NewsfeedComment[] | undefined, 
   );
 }
 
-/** The post with a new comment at the end of its list: that of an item or of the post, or below what it answers. */
+/**
+ * Returns the post with a new comment at the end of the right list: the post's, an item's, or the replies to a comment.
+ */
 export function withComment(
   post: NewsfeedPost,
   comment: NewsfeedComment,
   { postItemId, commentId }: Pick<NewsfeedComment, 'postItemId' | 'commentId'>,
 ): NewsfeedPost {
-  // The feed may have brought it already.
+  // The feed may already have delivered this comment.
   const behind = (list: readonly NewsfeedComment[] = []) => [
     ...list.filter((known) => known.commentId !== comment.commentId),
     comment,
@@ -45,7 +47,7 @@ export function withComment(
   return { ...post, postItems };
 }
 
-/** The post with what was said just now, where the server put it. */
+/** Returns the post with a comment that was just sent, which the server may have added to a private discussion. */
 export function withAnswer(
   post: NewsfeedPost,
   { comment, discussion }: NewsfeedMethods['postComment']['reply'],
@@ -63,7 +65,7 @@ export function withAnswer(
   return { ...post, postItems };
 }
 
-/** Changes one comment or answer, wherever it stands. `before` says what the changed fields were. */
+/** Changes one comment or reply of a post. `before` contains the previous values of the changed fields. */
 export function changeComment(
   post: NewsfeedPost,
   commentId: number,

@@ -19,7 +19,7 @@ async function open(isDesktop: boolean) {
   return service;
 }
 
-it('draws once after a burst, the sum of chats and notifications', async () => {
+it('draws the sum of chats and notifications once after several quick changes', async () => {
   const service = await open(true);
   service.chatUpdateBadge(2);
   service.notificationBadge(3);
@@ -29,7 +29,7 @@ it('draws once after a burst, the sum of chats and notifications', async () => {
   await vi.advanceTimersByTimeAsync(100);
   expect(drawn.mock.calls).toEqual([[7]]);
 
-  // A number from elsewhere counts until something is counted here.
+  // A number from a push is shown until the next count in the app.
   service.updateBadge(9);
   await vi.advanceTimersByTimeAsync(1500);
   service.updateBadge(0);
@@ -37,7 +37,7 @@ it('draws once after a burst, the sum of chats and notifications', async () => {
   expect(drawn.mock.calls.slice(1)).toEqual([[9], [7]]);
 });
 
-it('leaves the tab of a phone alone', async () => {
+it('does not change the tab icon on a phone', async () => {
   const service = await open(false);
   service.notificationBadge(3);
   await vi.advanceTimersByTimeAsync(1500);

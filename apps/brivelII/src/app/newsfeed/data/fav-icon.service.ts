@@ -5,7 +5,7 @@ import { TabIcon } from './tab-icon';
 
 const PAUSE = 1500;
 
-/** Shows on the browser's tab how much is new: unread chats and notifications together. */
+/** Shows the number of unread chats and notifications on the browser tab's icon. */
 @Injectable({ providedIn: 'root' })
 export class FavIconService {
   private readonly platform = inject(Platform);
@@ -34,7 +34,10 @@ export class FavIconService {
     this.requests.next(this.lastChatCount + this.lastNotification);
   }
 
-  /** For a number that came from elsewhere. Without one, what was counted is shown. */
+  /**
+   * Shows a number that wasn't counted here, such as the one in a push. Without arguments, the counted number is shown
+   * again.
+   */
   updateBadge(first = 0, second = 0): void {
     this.requests.next(first + second);
   }

@@ -6,6 +6,6 @@ it.each([
   ['mail tea@www.example or see www.tea.example!', 'https://www.tea.example'],
   ['HTTP://Tea.example/ and https://late.example', 'HTTP://Tea.example/'],
   ['tea.example, or www. nothing', undefined],
-])('finds the page to which "%s" links', (text, address) => {
+])('finds the address of the page in "%s"', (text, address) => {
   expect(linkIn(text)).toBe(address);
 });

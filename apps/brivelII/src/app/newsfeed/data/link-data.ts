@@ -1,7 +1,7 @@
 import type { LinkPreview } from '@common/wire/chats';
 import type { LinkData } from '@common/wire/newsfeed';
 
-/** The first page to which a text links; what ends the sentence is no part of its address. */
+/** Finds the first web address in a text, without the punctuation that follows it. */
 export function linkIn(text: string): string | undefined {
   const [found] = /(?<![\w.@-])(?:https?:\/\/|www\.)[^\s<>"]+/i.exec(text) ?? [];
   const address = found?.replace(/[).,:;!?’”]+$/, '');

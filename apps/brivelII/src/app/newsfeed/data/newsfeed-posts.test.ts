@@ -16,12 +16,12 @@ it.each([
   [4, { greets: true, hasProducts: false, hasReels: false }, [4, 3, 2, 1]],
   [10, { greets: true, hasProducts: true, hasReels: true }, [10, 9, 4321, 8, 54321, 7, 6, 5, 4, 3, 2, 1]],
   [10, { greets: true, hasProducts: false, hasReels: true }, [10, 9, 8, 7, 54321, 6, 5, 4, 3, 2, 1]],
-])('puts the app’s own cards among %i posts', (count, cards, ids) => {
+])('inserts the app’s own cards among %i posts', (count, cards, ids) => {
   const shown = withCards(feed(count), { clubSince: 1, ...cards });
   expect(shown.map(({ newsfeedPostId }) => newsfeedPostId)).toEqual(ids);
 });
 
-it('keeps one reaction of each member, on the post and on each item', () => {
+it('keeps only the latest reaction of each member, on the post and on each item', () => {
   const reaction = (userAccountId: number, reactionTypeId: number, postItemId = -1): UserReaction => ({
     userAccountId,
     newsfeedPostId: 1,
@@ -40,7 +40,7 @@ it('keeps one reaction of each member, on the post and on each item', () => {
   ]);
 });
 
-it('reads what the networks send', () => {
+it('converts posts from social media', () => {
   const account = { profile_picture_url: 'p', name: 'Otters', username: 'otters' };
   const caption = 'A caption of thirty characters';
   const media = { id: '12', timestamp: '2026-05-02T10:00:00+0000', caption, media_type: 'IMAGE' };

@@ -1,19 +1,19 @@
 import type { NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
 
-/** So many posts stay on the device. */
+/** The number of posts that are stored on the device. */
 export const KEPT = 50;
 
 export const isSocial = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
   !!(isFBFeed || isInstaFeed || isTweet);
 
-/** A member wrote it, and the server knows it by its id. */
+/** True for posts that members wrote in the app. Only these exist on the server. */
 export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocial(post);
 
-/** The last one to which the feed goes back without a gap. */
+/** The oldest post up to which the feed has no gaps. */
 export const oldestOf = (posts: readonly NewsfeedPost[]) =>
   posts.filter((post) => isMembersPost(post) && !post.isApart).at(-1);
 
-/** How a post opens on a wide window: its pictures beside what is said about it, or a text above that. */
+/** The CSS class for an open post on a wide screen: pictures are shown beside the comments, a mere text above them. */
 export function besideComments({ postItems, eventFixtureId }: NewsfeedPost): { cssClass: string } {
   const hasMedia = postItems.some(
     ({ sketchData, customPracticeId, clubMedia, clubMediaId, remoteImage }) =>
@@ -22,17 +22,20 @@ export function besideComments({ postItems, eventFixtureId }: NewsfeedPost): { c
   return { cssClass: `newsfeedCommentsMod${hasMedia || exists(eventFixtureId) ? '' : ' noAttachments'}` };
 }
 
-/** A collection of photos has a text of its own, else it is that of its first item. */
+/** The text of a post. An album has its own; other posts use the caption of their first item. */
 export const textOf = ({ mainMessage, multiPostCaption, postItems }: NewsfeedPost): string =>
   mainMessage || multiPostCaption || postItems[0]?.caption || '';
 
-/** None is -1, 0 or nothing at all. */
+/** The server sends -1, 0 or nothing if there is no id. */
 export const exists = (id: number | undefined): id is number => (id ?? 0) > 0;
 
 export const newestFirst = (posts: readonly NewsfeedPost[]) =>
   [...posts].sort((one, other) => other.posted - one.posted || one.newsfeedPostId - other.newsfeedPostId);
 
-/** Puts new posts in the place of those with the same id, and reactions in the place of the same member's. */
+/**
+ * Merges new posts and reactions into the stored ones. A post replaces the one with the same id, and a reaction
+ * replaces the member's previous one.
+ */
 export function mergePosts(
   stored: readonly NewsfeedPost[],
   incoming: readonly NewsfeedPost[],
@@ -53,14 +56,14 @@ export function mergePosts(
   return { merged, changed: [...changed.values()] };
 }
 
-/** What the server leaves out of a post stays as the device has it. */
+/** Takes fields that the server leaves out of a post from the stored copy. */
 function withKept(post: NewsfeedPost, twin: NewsfeedPost | undefined): NewsfeedPost {
   if (!twin) return post;
   const twins = new Map(twin.postItems.map((item) => [item.postItemId, item]));
   return {
     ...post,
     userReactions: post.userReactions ?? twin.userReactions,
-    // What goes to everybody has none.
+    // A post that the server sends to everybody doesn't contain private discussions.
     discussions: post.discussions ?? twin.discussions,
     calculatedHeight: twin.calculatedHeight,
     isApart: post.isApart ?? twin.isApart,
@@ -94,15 +97,18 @@ function withReactions(post: NewsfeedPost, incoming: UserReaction[]): NewsfeedPo
 }
 
 export interface Cards {
-  /** Since when there is the club. */
+  /** When the club was created. */
   clubSince: number;
-  /** What members wrote is known. */
+  /** True if the introduction may be shown, because the members' posts are loaded. */
   greets: boolean;
   hasProducts: boolean;
   hasReels: boolean;
 }
 
-/** Adds the cards that the app makes itself: an introduction to a short feed, products third, reels fifth. */
+/**
+ * Inserts the app's own cards: an introduction if there are few posts, the club's products in third place, and reels in
+ * fifth.
+ */
 export function withCards(
   posts: readonly NewsfeedPost[],
   { clubSince, greets, hasProducts, hasReels }: Cards,
@@ -126,7 +132,7 @@ export function withCards(
 
 const cardIds = new Set([1234, 4321, 54321]);
 
-/** Earlier versions of the app stored their own cards. */
+/** True for the app's own cards. Earlier versions of the app also stored them on the device. */
 export const isMadeCard = ({ newsfeedPostId, brivelPost }: NewsfeedPost) =>
   brivelPost && cardIds.has(newsfeedPostId);
 
@@ -140,7 +146,7 @@ function card(newsfeedPostId: number, posted: number, kind: Partial<NewsfeedPost
   };
 }
 
-/** A post of nobody, about nothing. */
+/** A post without an author or content. */
 export function emptyPost(postItems: PostItem[]): NewsfeedPost {
   return {
     newsfeedPostId: -1,

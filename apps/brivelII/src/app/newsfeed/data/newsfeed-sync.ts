@@ -46,37 +46,37 @@ import {
 import { convertInstagramPost, convertTwitterPost, instagramName } from './social-posts';
 
 export interface FeedView {
-  /** The newest first, the deleted ones and the app's own cards among them. */
+  /** Sorted from new to old. Includes deleted posts and the app's own cards. */
   feedPosts: NewsfeedPost[];
-  /** Nothing was kept here, and the server could not be asked. */
+  /** True if nothing is stored on the device and the server couldn't be reached. */
   failed?: boolean;
-  /** Why it was published. */
+  /** Why the feed was published again. */
   event: 'init' | 'generic' | 'commentUpdate' | 'profilePictureUpdate';
 }
 
 const SECOND = 1000;
 const FIVE_MINUTES = 5 * MINUTE_MS;
-/** What is needed to show a picture or a video either comes soon or with the next look at the feed. */
+/** How long to wait for the data of a picture or video. If it doesn't arrive, the next refresh asks again. */
 const PATIENCE = 10 * SECOND;
 
-/** Where posts come from: the club's pages elsewhere, and its members. */
+/** Where posts come from: the club's social media accounts, or its members. */
 export enum FeedSourceKind {
   facebookInstagram = 'facebookInstagram',
   twitter = 'twitter',
   brivel = 'brivel',
 }
 
-/** As far as they are known: the person themselves comes before the address book does. */
+/** The author of a post. The signed-in person is known before the address book has loaded. */
 export type Author = Contact | CurrentUser;
 
 interface Merge {
   reactions?: UserReaction[];
-  /** They were asked for just now, so all stay. */
+  /** The person scrolled to these posts, so none are removed to save space. */
   older?: boolean;
   event?: FeedView['event'];
 }
 
-/** The posts of the current club: what the device keeps, and how it learns of more. */
+/** Loads and stores the posts of the current club, and keeps them up to date. */
 export abstract class NewsfeedSync {
   protected readonly wss = inject(WebsocketService);
   private readonly rights = inject(RightsService).rights;
@@ -98,19 +98,19 @@ export abstract class NewsfeedSync {
     items: Promise<ClubMedia[]>;
     lacks: Set<number>;
   }>();
-  /** Whether the club's posts came since it was opened: false when they couldn't be had. */
+  /** True once the club's posts have loaded, false if loading failed, undefined before. */
   private readonly heard = this.clubs.createClubState<boolean>();
   private readonly view = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
   private readonly authors = new BehaviorSubject<ReadonlyMap<number, Author>>(new Map());
 
-  /** Until when what was fetched counts as fresh, by club and kind. */
+  /** For each club and source, the time until which its posts needn't be fetched again. */
   private readonly socialChecks = new Map<string, number>();
   private readonly lastSend = new Map<string, { at: number; done: Promise<void> }>();
   private readonly fetchPostSketchIds = new Set<number>();
   private lastCleared = 0;
 
   readonly viewNewsfeed: Observable<FeedView> = this.view;
-  /** Who wrote the posts, by their ids. */
+  /** The authors of the posts, by their ids. */
   readonly userMap: Observable<ReadonlyMap<number, Author>> = this.authors;
 
   constructor() {
@@ -135,7 +135,7 @@ export abstract class NewsfeedSync {
         distinctUntilChanged(),
       )
       .subscribe(() => this.publish());
-    // What was refused in the waiting room is open now.
+    // The server refuses the posts to people in the waiting room. Fetch them once the club has accepted the person.
     this.account.currentUser
       .pipe(
         map(isWaiting),
@@ -147,7 +147,7 @@ export abstract class NewsfeedSync {
     this.followHandles();
     this.subToCommentUpdated();
     this.subToLost();
-    // It waited on the device while the app was closed.
+    // A post may have been sent in the background, while the app was closed.
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'createNewsfeedPost'))
       .subscribe(({ club }) => this.lookForPost(club));
@@ -160,24 +160,24 @@ export abstract class NewsfeedSync {
     return this.viewNewsfeed;
   }
 
-  /** The club's posts as the device has them, those of blocked members and from long ago included. */
+  /** All posts on the device, including old ones and those of blocked members. */
   get posts(): readonly NewsfeedPost[] {
     return this.held.value ?? [];
   }
 
-  /** Fetches what is new everywhere, however short ago that was done. */
+  /** Fetches new posts from all sources, even if that was done a moment ago. */
   refreshNewsFeed(): Promise<void> {
     return this.doFetchChecks(true);
   }
 
-  /** For who has a post open: the server tells by itself only what was taken away. */
+  /** Fetches new comments for an open post, because the server doesn't push them. */
   lookForComments(): void {
     if (this.held.value) {
       quietly(this.wsBrivelNewsFeed(false, true), 'The newsfeed');
     }
   }
 
-  /** The person has posted something in that club, whose feed here lacks it. */
+  /** Fetches a post that the person has just written in that club, if the club is open. */
   protected lookForPost(club: string): void {
     this.socialChecks.delete(this.markOf(FeedSourceKind.brivel, club));
     if (club === this.clubs.getCurrentClub().club) {
@@ -185,7 +185,7 @@ export abstract class NewsfeedSync {
     }
   }
 
-  /** Fetches what was not fetched for a while. */
+  /** Fetches new posts from each source that hasn't been asked for a while. */
   async doFetchChecks(clear = false): Promise<void> {
     if (!this.held.value) return this.getStoredNewsFeed();
 
@@ -205,7 +205,7 @@ export abstract class NewsfeedSync {
     ]);
   }
 
-  /** Asks for posts before this one, else before all that are here, those of blocked members too. False when there are none. */
+  /** Loads posts older than the given one, or older than everything on the device. Returns false if there are none. */
   async getOlder(newsfeedPostId = oldestOf(this.posts)?.newsfeedPostId): Promise<boolean> {
     if (!newsfeedPostId) return false;
     const { newsfeedPosts = [], userReactions: reactions } = await this.wss.request(
@@ -220,7 +220,7 @@ export abstract class NewsfeedSync {
     return newsfeedPosts.length > 0;
   }
 
-  /** The only way for posts into the feed. Resolves once they are stored. */
+  /** Adds posts to the feed and stores them. All posts have to go through this method. */
   async mergeNew(incoming: NewsfeedPost[], { reactions, older = false, event }: Merge = {}) {
     const now = Date.now();
     const { merged, changed } = mergePosts(this.posts, incoming, reactions);
@@ -239,7 +239,7 @@ export abstract class NewsfeedSync {
     return kept;
   }
 
-  /** The member has another portrait. */
+  /** Shows a member's new profile picture on their posts. */
   profilePictureUpdate(contact: Contact): void {
     const mine = this.posts.filter(({ userAccountId }) => userAccountId === contact.userAccountId);
     if (!mine.length) return;
@@ -247,7 +247,7 @@ export abstract class NewsfeedSync {
     quietly(this.mergeNew(changed, { event: 'profilePictureUpdate', older: true }), 'The newsfeed');
   }
 
-  /** Cards that are shown again take the height that they had. */
+  /** Remembers the heights of cards, so that they don't jump when they are shown again. */
   updateCalculatedHeights(heights: ReadonlyMap<number, number>): void {
     const changed = this.posts
       .filter((post) => (heights.get(post.newsfeedPostId) ?? post.calculatedHeight) !== post.calculatedHeight)
@@ -304,13 +304,13 @@ export abstract class NewsfeedSync {
     );
     const cards = {
       clubSince: this.clubs.getCurrentClub().createdDateTimestamp,
-      // Nobody is greeted as the first one while the posts are on their way.
+      // The introduction must not appear while the posts are still loading.
       greets: !!this.heard.value || !!shown?.some(isMembersPost),
       hasProducts: !!this.hasProducts.value,
       hasReels: !!user.addressLabels,
     };
     const isKnown = !!shown?.length || this.heard.value;
-    // Between two clubs there are no posts, and what failed was the one before.
+    // While the person switches clubs there are no posts, and `heard` still belongs to the previous club.
     const failed = !!posts && !isKnown && this.heard.value === false;
     this.view.next({ feedPosts: shown && isKnown ? withCards(shown, cards) : [], failed, event });
   }
@@ -344,18 +344,18 @@ export abstract class NewsfeedSync {
     }
   }
 
-  // What members post
+  // Posts of members
 
-  /** `older` leaves those in place that the person scrolled to. */
+  /** If `older` is true, no posts are removed, so that the person can stay where they scrolled to. */
   private wsBrivelNewsFeed(everything = false, older = false): Promise<void> {
     return this.once(FeedSourceKind.brivel, async () => {
-      // Who waits to be let in has none.
+      // People in the waiting room can't see any posts.
       if (isWaiting(this.account.getCurrentUser())) return this.heard.next(true);
 
       const asked = Date.now();
       const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
       const { newsfeedPostId: lastNewsfeedPostId, posted = 0 } = this.posts.find(isMembersPost) ?? {};
-      // The clock of the device may be ahead.
+      // The clock of the device may be ahead of the server's.
       const since = last && posted > 0 ? Math.min(last, posted) : last;
       const { newsfeedPosts, userReactions: reactions } = await this.wss.request(
         'syncNewsfeed',
@@ -366,7 +366,8 @@ export abstract class NewsfeedSync {
       this.heard.next(true);
       if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
 
-      // A comment brings a post from long ago. In the feed it would hide that others are missing before it.
+      // A new comment can bring back a very old post. Mark it, so that the posts between it and the others aren't
+      // skipped.
       const { posted: oldest = 0 } = oldestOf(this.posts) ?? {};
       const news = newsfeedPosts?.map((post) => (post.posted < oldest ? { ...post, isApart: true } : post));
       await this.mergeNew(news ?? [], { reactions, older });
@@ -374,7 +375,7 @@ export abstract class NewsfeedSync {
     });
   }
 
-  /** A second request within a second would bring nothing new: it shares the first one's end. */
+  /** Sends a request at most once a second. A second caller gets the result of the first request. */
   private once(kind: FeedSourceKind, send: () => Promise<void>): Promise<void> {
     const key = this.markOf(kind);
     const last = this.lastSend.get(key);
@@ -397,7 +398,7 @@ export abstract class NewsfeedSync {
     return `${club} ${kind}`;
   }
 
-  /** Whoever moderates a comment changes the whole post. */
+  /** Updates a post when somebody flags or deletes one of its comments. */
   private subToCommentUpdated(): void {
     merge(
       this.wss.pushes('flagCommentAdvertisement'),
@@ -413,7 +414,7 @@ export abstract class NewsfeedSync {
     });
   }
 
-  /** A post was deleted, or a picture in it. */
+  /** Updates a post when it or one of its pictures was deleted. */
   private subToLost(): void {
     merge(this.wss.pushes('deleteNewsfeedPost'), this.wss.pushes('savePostItem')).subscribe(
       ({ newsfeedPost }) => {
@@ -427,7 +428,7 @@ export abstract class NewsfeedSync {
     );
   }
 
-  // What is needed to show a post
+  // Data of pictures and videos
 
   private fetchPostItemsData(posts: NewsfeedPost[]): void {
     const items = posts.flatMap(({ postItems }) => postItems);
@@ -452,7 +453,7 @@ export abstract class NewsfeedSync {
     try {
       const asked = { customPracticeId, objectData: {} };
       const { sketch } = await this.wss.request('getCustomPracticeJson', asked, { timeLimit: PATIENCE });
-      // Without it nothing changes, and a merge would ask for it again.
+      // Merging a post without the data would request it again, and so on.
       if (!sketch) return;
       await this.changeItems((item) =>
         item.customPracticeId === customPracticeId ? { ...item, sketchData: sketch } : item,
@@ -462,7 +463,7 @@ export abstract class NewsfeedSync {
     }
   }
 
-  /** The server sends the items along; what it left out may be among those that the person sees. */
+  /** The server usually sends media with a post. If some are missing, look for them in the media library. */
   private async sortMissingClubMedia(ids: number[]): Promise<void> {
     const { value } = this.library;
     if (value && ids.every((id) => value.lacks.has(id))) return;
@@ -486,7 +487,7 @@ export abstract class NewsfeedSync {
     }
   }
 
-  // What the club shows elsewhere
+  // Posts from social media
 
   wsFacebookNewsFeed(): Promise<void> {
     return this.once(FeedSourceKind.facebookInstagram, async () => {
@@ -511,7 +512,10 @@ export abstract class NewsfeedSync {
     });
   }
 
-  /** An administrator who entered the address of the account gets it put right for everybody. */
+  /**
+   * The name of the club's Instagram account. If an administrator entered the address of its page, the setting is
+   * corrected for the whole club.
+   */
   private instagramHandle(): string | undefined {
     const { club, socialHandles } = this.clubs.getCurrentClub();
     const instagram = socialHandles?.instagram;
@@ -549,7 +553,7 @@ export abstract class NewsfeedSync {
     });
   }
 
-  /** With another account of the club, the posts of the one before go. */
+  /** When the club changes one of its social media accounts, the posts of the old account are removed. */
   private followHandles(): void {
     this.clubs.currentClub
       .pipe(

@@ -24,7 +24,7 @@ async function open(device: Device, club = 'saltmarsh') {
 
 const stored = ({ store }: Device) => store.getCollectionData(StoreCollection.NEWSFEED);
 
-it('fetches all at first, shows it at once after a restart, and then only asks for news', async () => {
+it('loads everything at first, shows it immediately after a restart, and then only requests new posts', async () => {
   const first = await signIn('Noor Haddad');
   const { shown } = await open(first);
   expect(first.asked('syncNewsfeed').map(({ fields }) => fields['syncTimestamp'])).toEqual([-1]);
@@ -48,7 +48,7 @@ it('fetches all at first, shows it at once after a restart, and then only asks f
   expect(second.asked('syncNewsfeed')).toHaveLength(1);
 });
 
-it('hears of new posts though the clock of the device is ahead', async () => {
+it('finds new posts even if the clock of the device is ahead', async () => {
   const device = await signIn('Noor Haddad');
   const { service, shown } = await open(device);
   const feed = feedOf(device.world);
@@ -61,7 +61,7 @@ it('hears of new posts though the clock of the device is ahead', async () => {
   expect(shown().some(({ newsfeedPostId }) => newsfeedPostId === post.newsfeedPostId)).toBe(true);
 });
 
-it('shows nothing of another club, and no news that arrive after a switch', async () => {
+it('shows no posts of another club, even if they arrive after a switch', async () => {
   const device = await signIn('Noor Haddad');
   const { service, shown } = await open(device);
   device.trouble('syncNewsfeed', { delay: 2000 });
@@ -76,7 +76,7 @@ it('shows nothing of another club, and no news that arrive after a switch', asyn
   expect((await stored(device)).every(({ addressBookId }) => clubs.has(addressBookId))).toBe(true);
 });
 
-it('takes a post away that was deleted while the device slept, once somebody comments on it', async () => {
+it('removes a post that was deleted while the device was asleep, once somebody comments on it', async () => {
   const device = await signIn('Noor Haddad');
   const { service, shown } = await open(device);
   const { newsfeedPostId } = shown().find(({ userAccountId }) => userAccountId > 0)!;
@@ -90,7 +90,7 @@ it('takes a post away that was deleted while the device slept, once somebody com
   expect(left).toEqual([]);
 });
 
-it('does not go on asking for a picture that the server answers without', async () => {
+it('does not keep requesting a picture that the server does not have', async () => {
   const { service, shown } = await open(await signIn('Noor Haddad'));
   const post = shown().find(({ userAccountId }) => userAccountId > 0)!;
   const request = vi.spyOn(TestBed.inject(WebsocketService), 'request');
@@ -104,7 +104,7 @@ it('does not go on asking for a picture that the server answers without', async 
   expect(request.mock.calls.filter(([method]) => method === 'getCustomPracticeJson')).toHaveLength(1);
 });
 
-it('hides blocked members, also in what others moderate, and shows them again', async () => {
+it('hides the posts of blocked members, even after their comments are moderated, and shows them again later', async () => {
   const device = await signIn('Noor Haddad');
   const { shown, views } = await open(device);
   const [post] = shown().filter(({ comments }) => comments?.length);
@@ -126,7 +126,7 @@ it('hides blocked members, also in what others moderate, and shows them again', 
   expect(shown().find(({ newsfeedPostId }) => newsfeedPostId === post?.newsfeedPostId)?.comments).toEqual([]);
 });
 
-it('keeps fifty posts, but all that were scrolled for', async () => {
+it('keeps fifty posts, and all posts that the person scrolled to', async () => {
   const device = await signIn('Noor Haddad');
   const { service, shown } = await open(device);
   const [template] = shown().filter(({ userAccountId }) => userAccountId > 0);
@@ -147,7 +147,7 @@ it('keeps fifty posts, but all that were scrolled for', async () => {
   expect(members().length).toBeLessThanOrEqual(50);
 });
 
-it('leaves no gap when somebody comments on a post from long ago, and opens it all the same', async () => {
+it('leaves no gap after a comment on a very old post, and can still open that post', async () => {
   const device = await signIn('Noor Haddad');
   const feed = feedOf(device.world);
   const [template] = [...feed.values()].filter(({ post }) => post.posted > 0);
@@ -168,7 +168,7 @@ it('leaves no gap when somebody comments on a post from long ago, and opens it a
   expect(ids().filter((id) => id >= 1000 && id < 1050)).toHaveLength(50);
 });
 
-it('goes back beyond all that a hidden member wrote', async () => {
+it('loads older posts even if a whole page of them is by a blocked member', async () => {
   const device = await signIn('Noor Haddad');
   const feed = feedOf(device.world);
   const [template] = [...feed.values()].filter(({ post }) => post.posted > 0);
@@ -192,7 +192,7 @@ it('goes back beyond all that a hidden member wrote', async () => {
   ).toEqual([1000]);
 });
 
-it('posts in the club for which it was written, wherever the person is by then', async () => {
+it('publishes a post in the club it was written for, even if the person has switched clubs', async () => {
   const device = await signIn('Noor Haddad');
   const { service, shown } = await open(device);
   const has = () => shown().some(({ postItems }) => postItems[0]?.caption === 'Bring a mug');
@@ -211,7 +211,7 @@ it('posts in the club for which it was written, wherever the person is by then',
   expect(has()).toBe(true);
 });
 
-it('keeps the draft of a post over a reload, until its writer signs out', async () => {
+it('keeps the draft of a post after a reload, until its author signs out', async () => {
   const device = await signIn('Noor Haddad');
   const { service } = await open(device);
   const draft = () => service.getSavedPost(1).postItems[0]?.caption;
@@ -219,7 +219,7 @@ it('keeps the draft of a post over a reload, until its writer signs out', async 
     const post = service.emptyPost(1);
     service.setSavedPost({ ...post, postItems: [{ ...post.postItems[0]!, caption }] });
     service.keepText('event 7', 1, `${caption}!`);
-    // Another club leaves only what the tab keeps.
+    // Switching clubs clears the memory, so only the tab's session storage remains.
     device.enter('tern');
     device.enter('saltmarsh');
   };
@@ -232,7 +232,7 @@ it('keeps the draft of a post over a reload, until its writer signs out', async 
   expect([draft(), service.textAt('event 7', 1)]).toEqual(['', '']);
 });
 
-it('greets nobody before the posts came, and says when they can’t be had', async () => {
+it('shows no introduction before the posts are loaded, and reports if loading fails', async () => {
   const device = await signIn('Noor Haddad');
   feedOf(device.world).clear();
   device.trouble('syncNewsfeed', { refuse: 'The server is tired' });

@@ -30,18 +30,21 @@ export type { Author, FeedView } from './newsfeed-sync';
 interface Draft {
   posterId: number;
   caption: string;
-  /** How many belong to it. The page has them, and loses them when it is loaded again. */
+  /** The number of photos. They are only in the page's memory, so a reload loses them. */
   photos?: number;
 }
 
-/** What somebody writes beside the post for their whole club, of which there is one. */
+/** A draft that belongs to an event or a post. Each club has one more draft, for a general post. */
 type Place = `event ${number}` | `comment ${number}`;
 
-/** By club, and by place. */
+/** The drafts by club or place. */
 const drafts = () =>
   JSON.parse(sessionStorage.getItem(draftStorageKeys.news) ?? '{}') as Partial<Record<string, Draft>>;
 
-/** Phones drop the page while somebody takes a photo for a post. */
+/**
+ * Finds the person's draft. Phones may close the page while somebody takes a photo, so drafts are kept in the session
+ * storage.
+ */
 function draftOf(userAccountId: number, place: string): Draft {
   const draft = drafts()[place];
   return draft?.posterId === userAccountId ? draft : { posterId: userAccountId, caption: '' };
@@ -52,17 +55,16 @@ function keepDraft(place: string, posterId = 0, caption = '', photos = 0): void 
   try {
     sessionStorage.setItem(draftStorageKeys.news, JSON.stringify({ ...drafts(), [place]: draft }));
   } catch {
-    // On a full device it lasts as long as the page.
+    // The storage is full, so the draft only lasts until the page is closed.
   }
 }
 
-/** A page that says nothing of itself by then is only named. */
+/** If a linked page doesn't answer within this time, the post contains only its address. */
 const PATIENCE = 4000;
 const postRefusal = 'post-refused';
-/** So far back a post is looked for. */
+/** How many pages of older posts are searched for a linked post. */
 const OLDER_PAGES = 10;
 
-/** What members do about a comment. */
 export type CommentAction =
   | 'flagCommentAdvertisement'
   | 'flagCommentInappropriate'
@@ -78,7 +80,7 @@ const moderations: Record<CommentAction, (now: string) => Change> = {
   deleteComment: (now) => ({ deletorDate: now }),
 };
 
-/** The newsfeed of the current club, and what members do in it. */
+/** The newsfeed of the current club, and everything that members can do in it. */
 @Injectable({ providedIn: 'root' })
 export class NewsfeedService extends NewsfeedSync {
   private readonly userActions = inject(UserActionService);
@@ -94,7 +96,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly toasts = inject(ToastService);
   private readonly saved = this.clubs.createClubState<NewsfeedPost>();
 
-  /** To a post, or to one of its items. Nothing when it could not be recorded, which the person was told. */
+  /** Reacts to a post or one of its items. Returns undefined if this failed; the person has seen an error then. */
   async recordReaction(
     newsfeedPostId: number,
     reactionTypeId: number,
@@ -111,8 +113,8 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /**
-   * Says something about a post, or about one of its items. With a `commentId` it answers that comment; with tagged
-   * members, or in a discussion, only they read it. False when the server refused, which the person was told.
+   * Comments on a post or one of its items. With a `commentId`, this is a reply to that comment. With tagged members or
+   * in a discussion, only they can read it. Returns false if the server refused; the person has seen an error then.
    */
   async postComment(
     comment: Omit<NewsfeedMethods['postComment']['request'], 'newsfeedPostId'>,
@@ -128,7 +130,7 @@ export class NewsfeedService extends NewsfeedSync {
     });
   }
 
-  /** A post of a club, once the person is there again. */
+  /** Waits until the person is in that club and the post is loaded. */
   private inClub(club: string, newsfeedPostId: number): Promise<NewsfeedPost> {
     const post = () =>
       this.clubs.getCurrentClub().club === club &&
@@ -141,7 +143,7 @@ export class NewsfeedService extends NewsfeedSync {
     );
   }
 
-  /** Shows at once, and is taken back when the server refuses. */
+  /** Flags or deletes a comment. The change is shown immediately, and undone if the server refuses. */
   async moderate(action: CommentAction, commentId: number, newsfeedPostId: number): Promise<boolean> {
     const change = async (fields: Change) => {
       const post = this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
@@ -156,17 +158,20 @@ export class NewsfeedService extends NewsfeedSync {
     return false;
   }
 
-  /** The answer. False when the server refused, which the person is told until they do something else. */
+  /**
+   * Returns the server's reply, or false if it refused. The error stays on the screen until the person does something
+   * else.
+   */
   private async orRefused<Answer>(ask: () => Promise<Answer>): Promise<Answer | false> {
     const answer = await stickyToastOnError(this.toasts, 'feed-refused', ask());
-    // The post may be gone while this device slept.
+    // The post may have been deleted while this device was asleep.
     if (answer === false) {
       this.lookForComments();
     }
     return answer;
   }
 
-  /** False when the server refused, which the person was told. */
+  /** Returns false if the server refused; the person has seen an error then. */
   async deletePost(newsfeedPostId: number): Promise<'success' | false> {
     return this.orRefused(async () => {
       const { newsfeedPost } = await this.wss.request('deleteNewsfeedPost', { newsfeedPostId });
@@ -186,7 +191,7 @@ export class NewsfeedService extends NewsfeedSync {
     await this.loader.withLoader(() => this.deletePost(newsfeedPostId));
   }
 
-  /** What a member may do about a post. Answers "blocked" when they see no more of its author. */
+  /** Opens the menu of a post. Returns "blocked" if the person has blocked its author. */
   async cardOptions(
     post: NewsfeedPost,
     currentUserId: number,
@@ -208,7 +213,9 @@ export class NewsfeedService extends NewsfeedSync {
     return way === 'block' && (await this.blockUser(post)) ? 'blocked' : undefined;
   }
 
-  /** As a link names it, which may be older than what the device keeps, or newer. */
+  /**
+   * Opens the post from a link. It may have to be loaded first, because it is older or newer than those on the device.
+   */
   async openPost(newsfeedPostId: number, discussionsFirst = false): Promise<void> {
     const find = () => this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
     try {
@@ -235,7 +242,7 @@ export class NewsfeedService extends NewsfeedSync {
     }
   }
 
-  /** What the person began to write for the whole club. */
+  /** The person's draft of a post for the whole club. */
   getSavedPost(userAccountId: number): NewsfeedPost {
     if (!this.saved.value) {
       const post = this.emptyPost(userAccountId);
@@ -245,7 +252,7 @@ export class NewsfeedService extends NewsfeedSync {
     return this.saved.value as NewsfeedPost;
   }
 
-  /** Without a post, the next one starts empty. */
+  /** Saves the draft, or deletes it if there is no post. */
   setSavedPost(post?: NewsfeedPost, club = this.clubs.getCurrentClub().club, photos = 0): void {
     if (club === this.clubs.getCurrentClub().club) {
       this.saved.next(post);
@@ -253,17 +260,17 @@ export class NewsfeedService extends NewsfeedSync {
     keepDraft(club, post?.posterId, post?.postItems[0]?.caption, photos);
   }
 
-  /** How many photos belong to what the person was writing there, or for the whole club. */
+  /** How many photos the draft had. */
   photosAt(userAccountId: number, place: Place | '' = ''): number {
     return draftOf(userAccountId, place || this.clubs.getCurrentClub().club).photos ?? 0;
   }
 
-  /** What the person was writing there when the phone dropped the page. */
+  /** The text of the person's draft, which survives if the phone closes the page. */
   textAt(place: Place, userAccountId: number): string {
     return draftOf(userAccountId, place).caption;
   }
 
-  /** Without a text and photos, nothing is kept of that place. */
+  /** Saves a draft, or deletes it if it has neither text nor photos. */
   keepText(place: Place, userAccountId: number, text?: string, photos = 0): void {
     keepDraft(place, userAccountId, text, photos);
   }
@@ -288,8 +295,9 @@ export class NewsfeedService extends NewsfeedSync {
   }
 
   /**
-   * Sends a post with the files that wait for it. False when something didn't arrive, which the person was told.
-   * `uploaded` gets the post as soon as the files have arrived: they need no second upload. `place` is where they wait.
+   * Sends a post with its selected files. Returns false if something failed; the person has seen an error then.
+   * `uploaded` receives the post once the files are uploaded, so that another attempt needn't upload them again.
+   * `place` is the key under which the files were selected.
    */
   async doPost(
     club: ClubRecord,
@@ -312,14 +320,14 @@ export class NewsfeedService extends NewsfeedSync {
     }
   }
 
-  /** Posts whose photos were on their way when the phone dropped the page. */
+  /** Sends posts whose photos were still uploading when the phone closed the page. */
   async goOnPosting(): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     await this.onTheWay.takeUp(async ({ uuid, club: code, post, photos }) => {
       const club = this.clubs.getClubs().find((known) => known.club === code);
       if (!club || post.posterId !== userAccountId) return true;
 
-      // It was kept as a draft as well.
+      // The post was also saved as a draft, which is no longer needed.
       const { caption } = post.postItems[0] ?? {};
       if (draftOf(userAccountId, code).caption === caption) {
         this.setSavedPost(undefined, code);
@@ -334,7 +342,7 @@ export class NewsfeedService extends NewsfeedSync {
       if (await this.send(club, post, uploaded, { uuid, place: uuid, count: photos.length })) return true;
 
       this.picker.removeFilesFor({ currentClubName: uuid });
-      // The writer finds all of it where they would write the next one.
+      // Sending failed, so the post and its photos become the draft of the next one.
       if (!ready) {
         this.picker.fileSelected({ currentClubName: code }, photos);
       }
@@ -358,7 +366,7 @@ export class NewsfeedService extends NewsfeedSync {
       ]);
       const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
       const [text, ...others] = post.postItems;
-      // The first picture carries the text.
+      // The first picture carries the text of the post.
       const items = [...(text && exists(text.customPracticeId) ? [text] : []), ...others, ...added];
       const postItems = items.length
         ? items.map((item, at) => (at ? item : { ...item, caption: text?.caption ?? '' }))
@@ -366,9 +374,9 @@ export class NewsfeedService extends NewsfeedSync {
       const ready = { ...post, postItems, linkData, sentLocal };
       delete ready.user;
       uploaded(ready);
-      // Who takes a film out on its way has more to say first.
+      // The person removed a file during the upload, so they want to change the post first.
       if (files.length < count) return false;
-      // It goes out though the person turns to another club meanwhile, or closes the app.
+      // The post is sent even if the person switches clubs or closes the app.
       const options = { club: club.club, persisted: true, uuid };
       const sending = this.wss.request('createNewsfeedPost', ready, options);
       if (count) {
@@ -390,7 +398,7 @@ export class NewsfeedService extends NewsfeedSync {
     return 'success';
   }
 
-  /** What the first page to which a text links says of itself. No post waits long for it. */
+  /** Loads the title and picture of the first page that a text links to. Gives up after a few seconds. */
   async linkDataOf(text: string): Promise<LinkData | undefined> {
     const address = linkIn(text);
     if (!address) return undefined;
@@ -401,12 +409,12 @@ export class NewsfeedService extends NewsfeedSync {
     return found ? linkDataFrom(found) : undefined;
   }
 
-  /** Tells the club's officers what is wrong with a post. */
+  /** Opens the form to report a post to the club's officers. */
   async reportPost(card: NewsfeedPost): Promise<void> {
     await this.modals.open(reportPost, { card }, sidePanel);
   }
 
-  /** As from a chat, and so for chats, too: their posts go with them. */
+  /** Blocks the author of a post, after a confirmation. This also applies to chats. */
   async blockUser({ userAccountId }: NewsfeedPost): Promise<boolean> {
     const name = this.addressBook.getContactSync(userAccountId)?.firstName ?? '';
     const text = (key: string) => this.language.text(`home.newsfeed.${key}`, { name });

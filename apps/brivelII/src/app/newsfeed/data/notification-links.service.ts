@@ -26,7 +26,7 @@ import { NewsfeedService } from './newsfeed.service';
 import { NotificationService } from './notification.service';
 import { pushTarget } from './push-target';
 
-/** Where a notification leads. */
+/** Opens the page that a notification is about. */
 @Injectable({ providedIn: 'root' })
 export class NotificationLinksService {
   private readonly alerts = inject(AlertsService);
@@ -48,10 +48,10 @@ export class NotificationLinksService {
   private readonly roles = inject(ClubRolesService);
   private readonly slots = inject(AREA_SLOTS);
 
-  /** The last one that was opened led to another club. */
+  /** True if the last opened notification switched to another club. */
   private isElsewhere = false;
 
-  /** What concerns another club opens there. */
+  /** Opens the notification's page, in the club that it belongs to. */
   async open(not: Notification): Promise<void> {
     const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = not;
     const { club } = this.clubs.getCurrentClub();
@@ -70,7 +70,7 @@ export class NotificationLinksService {
 
     const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
     if (event) {
-      // On a phone the arrow leads back to this list.
+      // On a phone, this address makes the back button return to the list of notifications.
       const page = this.resolution.isMobileResolution ? '/app/notifications/s/events/open' : openEvent;
       return this.go(`${page}/${event}`);
     }
@@ -87,7 +87,7 @@ export class NotificationLinksService {
     }
 
     const target = pushTarget(directMessage?.targetUrl?.replace(/^#?(app\/)?(?=[\w-]+(\/|$))/, '#'));
-    // This list is where the person is already.
+    // The person is already looking at the notifications.
     if (target) return target === 'notifications' ? undefined : this.go(target);
     if (not.comment) return this.newsfeed.openPost(not.comment.newsfeedPostId, !!not.comment.discussionId);
     if (not.forwardedEmail && this.rights().clubAdmin) return this.go('/app/manage/emailReports');
@@ -97,7 +97,7 @@ export class NotificationLinksService {
     if (not.websiteFeature) return this.go('/app/website/reels');
   }
 
-  /** Where whoever would like to join a team is put on it. */
+  /** Opens the form that puts the person who asked to join a team on it. */
   private async openPlaces({ interactionUsers: [asking] }: Notification): Promise<void> {
     if (!asking || !('userAccount' in asking)) return;
     const { userAccountId = 0 } = asking.userAccount;
@@ -105,7 +105,7 @@ export class NotificationLinksService {
     if (this.addressBook.getContactSync(userAccountId)) {
       await this.modals.open(allocateUser, { userAccountId }, sidePanel);
     }
-    // They may have left, or there is no connection: their page says so.
+    // The person may have left the club, or the device is offline. The contact page explains it.
     else {
       await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
     }
@@ -131,7 +131,7 @@ export class NotificationLinksService {
     await this.modals.open(teamPage as never, inputs, { ...sidePanel, stack: true });
   }
 
-  /** A link to a team was opened outside the app. */
+  /** Handles a link to a team that was opened outside the app. */
   async awkwardLink(link: string, member: Contact, labels: readonly ContactLabel[]): Promise<void> {
     const id = Number(/(\d+)\D*$/.exec(link)?.[1]);
     const label = labels.find(({ contactLabelId }) => contactLabelId === id);
@@ -145,7 +145,7 @@ export class NotificationLinksService {
     }
   }
 
-  /** Asks whether a member joins a team or group, and then shows what is to pay. */
+  /** Asks for a confirmation, adds a member to a team or group, and then shows what they have to pay. */
   async joinLabel(member: Contact, label: ContactLabel | undefined, message: string): Promise<void> {
     if (!label) return;
     const { name, displayTeam } = label;
@@ -157,7 +157,7 @@ export class NotificationLinksService {
 
   private async go(appPath: string): Promise<void> {
     if (!this.pageOpener.leads({ appPath })) return;
-    // No way back to what was open of the club before.
+    // After a switch of clubs, the back button must not lead to a page of the previous club.
     if (this.isElsewhere) {
       await this.navigation.navigateRoot(appPath, { animationDirection: 'forward' });
     } else {

@@ -1,12 +1,18 @@
 import type { Notification } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 
-/** Rows that only this device knows: members without a team, and members in the waiting room. */
+/**
+ * The ids of two notifications that the device creates itself: about members without a team, and about members in the
+ * waiting room.
+ */
 export const UNALLOCATED = 999;
 export const WAITING_ROOM = 9999;
 export const isSynthetic = (id: number) => id === UNALLOCATED || id === WAITING_ROOM || id < 0;
 
-/** Under this id the device keeps one of them that the person deleted, to know whom it was about. */
+/**
+ * If the person deletes one of these two notifications, it is stored under this id, to remember which members it was
+ * about.
+ */
 export const idOfDeleted = (id: number, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>) =>
   -(dravoVoucherId * 10_000 + id);
 export const isKeptDeleted = ({ interactionNotificationId: id }: Notification) => id < 0;
@@ -16,11 +22,14 @@ const IN_ALL = 300;
 
 export const isUnread = ({ viewedMillis }: Pick<Notification, 'viewedMillis'>) => !viewedMillis;
 
-/** Whether it is shown in a club: its own, those of no club, and invitations into others. */
+/**
+ * Whether a notification is shown in this club. Notifications without a club and invitations to other clubs are shown
+ * everywhere.
+ */
 export const isShownIn = ({ dravoVoucher, contentType }: Notification, club: string) =>
   !dravoVoucher || dravoVoucher.club === club || contentType === 'DravoVoucher';
 
-/** What is marked comes before the rest, the important first; then the latest. */
+/** Sorts by status, so that important notifications come first, and then from new to old. */
 export function sortNots(one: Notification, other: Notification): number {
   return (
     (one.status ?? Infinity) - (other.status ?? Infinity) ||
@@ -28,7 +37,7 @@ export function sortNots(one: Notification, other: Notification): number {
   );
 }
 
-/** The given rows, then the stored ones without a twin among them. What was read here stays read. */
+/** Merges new notifications into the stored ones. A notification that was read on this device stays read. */
 export function mergeRows(stored: readonly Notification[], incoming: readonly Notification[]) {
   const known = new Map(stored.map((row) => [row.interactionNotificationId, row]));
   const arriving = new Map(
@@ -41,7 +50,7 @@ export function mergeRows(stored: readonly Notification[], incoming: readonly No
   return [...arriving.values(), ...stored.filter(({ interactionNotificationId: id }) => !arriving.has(id))];
 }
 
-/** The latest of each club and of all. */
+/** Keeps the latest notifications of each club, up to a total limit. */
 export function trim(rows: readonly Notification[]): { kept: Notification[]; dropped: number[] } {
   const counts = new Map<number | undefined, number>();
   const kept: Notification[] = [];
@@ -59,7 +68,7 @@ export function trim(rows: readonly Notification[]): { kept: Notification[]; dro
   return { kept, dropped };
 }
 
-/** A notification that no server sent. */
+/** Creates a notification on the device, without the server. */
 export function buildFakeNotification(
   fields: Partial<Notification> &
     Pick<Notification, 'interactionNotificationId' | 'interactionType' | 'dravoVoucher'>,
@@ -87,7 +96,7 @@ export function buildFakeNotification(
   };
 }
 
-/** Unread, these stay until somebody opens them. */
+/** Unread notifications of these types are listed as important until somebody opens them. */
 const importantTypes = [
   'gocardlessmandate',
   'pushcampaign',
@@ -97,7 +106,7 @@ const importantTypes = [
   'reported',
 ];
 
-/** Finds the record that a notification is about, and says whether it still needs the person. */
+/** Adds the record that the notification is about, and a status: 1 if it is important and unread, otherwise 2. */
 export function typedNotification(row: Notification): Notification {
   const { contentType, interactionType, viewedMillis, eventFixtures } = row;
   if (!contentType) return row;

@@ -32,7 +32,7 @@ const about = (name: string, fields: Partial<Notification>) =>
     wording,
   );
 
-it('has words for whatever happens to an event', () => {
+it('has a sentence for everything that can happen to an event', () => {
   const names =
     'responded cancelled dropped selected reported posted edited firstPrompt finalPrompt firstPromptManager finalPromptManager';
   for (const eventType of ['Fixture', 'Training', 'Social'] as const) {
@@ -53,7 +53,7 @@ it('has words for whatever happens to an event', () => {
   }
 });
 
-it('says which training was moved, and of how many it speaks', () => {
+it('names the training session that was moved, and counts them if there are several', () => {
   const event = {
     eventFixtureId: 1,
     title: 'Training',
@@ -103,11 +103,11 @@ it.each<[string, Partial<Notification>, object]>([
     { waitingRoomUsers: true },
     { key: 'notifications.sentences.waitingRoom', values: { people: 'Ann Lee', count: 1 } },
   ],
-])('words %s of %o', (name, fields, sentence) => {
+])('describes %s with %o', (name, fields, sentence) => {
   expect(about(name, fields)).toMatchObject(sentence);
 });
 
-it('names people and merges their names', () => {
+it('shortens lists of people and joins their names', () => {
   const people = ['Ann', 'Ben', 'Cat', 'Dan', 'Eve'].map((firstName) => ({
     firstName,
     fullName: `${firstName} X`,

@@ -3,25 +3,25 @@ import { fullName } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
 
-/** A key of the dictionary with its values, or a text that people wrote. */
+/** A translation key with its values, or a text that somebody wrote. */
 export interface Sentence {
   key?: string;
   values?: Record<string, unknown>;
   text?: string;
 }
 
-/** What the sentence needs of the app: texts of dates and amounts, and whether the dictionary has a key. */
+/** What `sentenceOf()` needs from the app to word a notification. */
 export interface Wording {
   labels: readonly Pick<ContactLabel, 'contactLabelId' | 'name'>[];
   club: { title: string; currency: string };
   money: (amount: number, currency: string) => string;
-  /** " at 14:05 on Mar 3rd" */
+  /** For example " at 14:05 on Mar 3rd" */
   date: (event: NotificationEvent) => string;
-  /** "3 others" */
+  /** For example "3 others" */
   others: (count: number) => string;
-  /** " and 3 more", of events */
+  /** For example " and 3 more", for events */
   more: (count: number) => string;
-  /** "Ann, Ben & Cat" */
+  /** For example "Ann, Ben & Cat" */
   list: (names: string[]) => string;
   has: (key: string, values?: object) => boolean;
 }
@@ -34,7 +34,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
   const people = peopleOf(not);
   const [first] = people;
   const who = { name: first?.fullName ?? '', count: people.length };
-  /** The server may name interactions that came after this version. */
+  /** The server may send interactions that this version of the app has no text for. */
   const known = (key: string, values: object, other: string): Sentence => ({
     key: wording.has(key, values) ? key : other,
     values: { ...values },
@@ -88,7 +88,7 @@ export function sentenceOf(not: Notification, wording: Wording): Sentence {
     return !sentence.key || wording.has(sentence.key, sentence.values) ? sentence : something;
   }
   if (not.forwardedEmail) {
-    // Strangers write to a club, too, and not every mail has a subject.
+    // An email to the club may come from an unknown sender, or have no subject.
     const kind = interaction === 'reported' ? 'reported' : who.name ? 'received' : 'unnamed';
     return { key: `${S}forwardedEmail.${kind}`, values: who, text: not.forwardedEmail.subject };
   }
@@ -114,7 +114,7 @@ function eventSentence(
 ): Sentence {
   const { eventType, notificationText, contactLabelIds, movedFrom } = event;
   const isMatch = eventType === 'Fixture';
-  // The first of several groups may be one to which the reader doesn't belong.
+  // If the event is for several groups, leave out the group's name, because the reader may not belong to the first one.
   const isForSeveral = !isMatch && contactLabelIds.length > 1;
   const title = isForSeveral
     ? event.title
@@ -137,12 +137,12 @@ function eventSentence(
   return { key: `${S}${interaction}${eventType}`, values };
 }
 
-/** A blank when the team is not known here. */
+/** Returns a space if the team is unknown. */
 export function getFirstNamedTeam(id: number | undefined, labels: Wording['labels']): string {
   return labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? ' ';
 }
 
-/** The first occurrence only. */
+/** Replaces only the first placeholder. */
 export const messageMerge = (message: string, firstName: string) =>
   message.replace('|!firstName!|', () => firstName);
 
@@ -157,13 +157,13 @@ export function peopleOf({ interactionUsers = [] }: Pick<Notification, 'interact
   );
 }
 
-/** English joins the last one with "&". Others have a word for it, which may follow the name: "Ana e Iker". */
+/** English lists end with "&". Other languages use their own rules: Spanish writes "Ana e Iker" instead of "y". */
 export function listOf(names: string[], locale: string): string {
   if (!locale.startsWith('en')) return new Intl.ListFormat(locale).format(names);
   return [names.slice(0, -1).join(', '), ...names.slice(-1)].filter(Boolean).join(' & ');
 }
 
-/** "Ann, Ben & 3 others" */
+/** For example "Ann, Ben & 3 others" */
 export function peopleText(
   people: readonly Named[],
   { others, list }: Pick<Wording, 'others' | 'list'>,
@@ -174,7 +174,7 @@ export function peopleText(
   return list([one.firstName, two.firstName, ...(rest ? [rest] : [])]);
 }
 
-/** The bank's own words, which may be a key; none when they can't be read. */
+/** The bank's description of a payment, which may be a translation key. Undefined if the details can't be parsed. */
 function description(details: string): string | undefined {
   try {
     const { description: text } = JSON.parse(details) as { description?: unknown };

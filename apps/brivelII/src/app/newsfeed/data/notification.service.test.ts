@@ -30,7 +30,7 @@ const clubCount = (code: string) =>
     .getClubs()
     .find(({ club }) => club === code)?.unreadNotificationCount;
 
-it('counts what is new in each club, and follows what is read here and elsewhere', async () => {
+it('counts the unread notifications of each club, and updates the count when they are read on any device', async () => {
   const device = await signIn('Noor Haddad');
   const { service, rows, unread } = await open(device);
   const before = unread();
@@ -40,7 +40,7 @@ it('counts what is new in each club, and follows what is read here and elsewhere
 
   const [here, elsewhere] = rows().filter(({ dravoVoucher }) => dravoVoucher?.club === 'saltmarsh');
   const { interactionNotificationId } = here!;
-  // The other device reads the first one a moment before.
+  // The other device marks the first notification as read a moment earlier.
   const interactionNotificationIds = [interactionNotificationId];
   device.world.push('setViewedNotifications', 'tern', { interactionNotificationIds }, [device.userAccountId]);
   await vi.advanceTimersByTimeAsync(100);
@@ -70,14 +70,14 @@ it('counts what is new in each club, and follows what is read here and elsewhere
   const again = await open(await signIn('Noor Haddad', { world, store }));
   expect(again.rows()).toHaveLength(own.length - 1);
   expect(again.unread()).toBe(before - 2);
-  // The next one is deleted on another device.
+  // Another device deletes the next notification.
   const [next] = again.rows();
   notificationsOf(world).remove(device.userAccountId, next!.interactionNotificationId as never);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(again.rows()).toHaveLength(own.length - 2);
 });
 
-it('asks for them once there is a club, though its members can’t be had', async () => {
+it('loads the notifications once a club is open, even if its members cannot be loaded', async () => {
   const device = await signIn('Noor Haddad');
   for (let time = 0; time < 9; time++) {
     device.trouble('syncAddressBook', { refuse: 'Not today' });
@@ -85,14 +85,14 @@ it('asks for them once there is a club, though its members can’t be had', asyn
   const service = TestBed.inject(NotificationService);
   let rows: Notification[] | undefined;
   service.watchNotifications().subscribe((all) => (rows = all));
-  // A link can open their page before the club is known.
+  // A link can open the list of notifications before the club is known.
   void service.wsNotifications();
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(3000);
   expect(rows?.length).toBeGreaterThan(0);
 });
 
-it('keeps a notification away that was deleted while the list was on its way', async () => {
+it('does not bring back a notification that was deleted while the list was loading', async () => {
   const device = await signIn('Noor Haddad');
   const { service, rows } = await open(device);
   const deleted = rows().find(isUnread)!;
@@ -100,7 +100,7 @@ it('keeps a notification away that was deleted while the list was on its way', a
   const syncing = service.wsNotifications();
   await vi.advanceTimersByTimeAsync(100);
   await service.deleteNot(deleted);
-  // The server had made up its list before.
+  // The server had put the list together before the deletion.
   notificationsOf(device.world).of(device.userAccountId).push(deleted);
   await vi.advanceTimersByTimeAsync(5000);
   await syncing;
@@ -111,7 +111,7 @@ it('keeps a notification away that was deleted while the list was on its way', a
   );
 });
 
-it('tells administrators who waits, again when somebody joins them, and not for ever', async () => {
+it('tells administrators about the waiting room, again when somebody new joins it, and no longer when it is empty', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const { service, rows } = await open(device);
   const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
@@ -142,7 +142,7 @@ it('tells administrators who waits, again when somebody joins them, and not for 
   expect(item()).toBeUndefined();
 });
 
-it('brings back who was deleted from the list only with somebody who didn’t wait before', async () => {
+it('shows a deleted waiting room notification again only when somebody new is waiting', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const { service, rows } = await open(device);
   const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
@@ -151,7 +151,7 @@ it('brings back who was deleted from the list only with somebody who didn’t wa
   await service.waitingRoomCheck();
   expect(rows()).toHaveLength(length - 1);
 
-  // As many as before, and somebody else.
+  // The number of waiting members stays the same, but one of them is new.
   const { world } = device;
   const [first] = world.members('saltmarsh').filter(({ waiting }) => waiting);
   const joins = world.join('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
@@ -163,7 +163,7 @@ it('brings back who was deleted from the list only with somebody who didn’t wa
   expect(isUnread(item()!)).toBe(true);
 });
 
-it('tells who waits for a club, though the person has read of as many who wait for another', async () => {
+it('reports the waiting room of a club, even if the person has read about as many people in another club', async () => {
   const world = new World({ alwaysThursday: true });
   const { userAccountId: me } = world.personNamed('Gwenllian Prys-Abercrombie');
   world.join('tern', me, { administrator: true });
@@ -187,7 +187,7 @@ it('tells who waits for a club, though the person has read of as many who wait f
   expect(isUnread(item()!)).toBe(true);
 });
 
-it('announces an outage once, and none that is over', async () => {
+it('announces a server restart once, and never after it is over', async () => {
   const device = await signIn('Noor Haddad');
   const opened = vi.mocked(TestBed.inject(ModalService).open);
   const { service } = await open(device);
@@ -212,7 +212,7 @@ it('announces an outage once, and none that is over', async () => {
   expect(TestBed.inject(ModalService).open).not.toHaveBeenCalled();
 });
 
-it('keeps the latest hundred of each club, and three hundred in all', () => {
+it('keeps the latest hundred notifications of each club, and three hundred in all', () => {
   const row = (id: number, club: number): Notification => ({
     ...buildFakeNotification({
       interactionNotificationId: id,

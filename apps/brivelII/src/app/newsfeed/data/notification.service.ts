@@ -56,10 +56,10 @@ import {
 import { StoredNotificationsService } from './stored-notifications.service';
 
 const BETWEEN_SYNCS = 120_000;
-/** A second request within this time would bring nothing. */
+/** The server is asked at most once within this time. */
 const PAUSE = 2000;
 
-/** What the person is told of, in all their clubs. */
+/** Loads the notifications of all the person's clubs, and keeps them up to date. */
 @Injectable({ providedIn: 'root' })
 export class NotificationService {
   private readonly wss = inject(WebsocketService);
@@ -87,22 +87,24 @@ export class NotificationService {
   private readonly unread = new BehaviorSubject(0);
   private readonly registered = this.clubs.createClubState<Contact>();
   private readonly ready = new BehaviorSubject(false);
-  /** A list that was asked for before may still bring them. */
+  /**
+   * Notifications that were deleted since the app started. A list that was requested earlier may still contain them.
+   */
   private readonly deleted = new Set<number>();
-  /** What was made for a club while the person was in another one. */
+  /** Vimbly graphics and videos that were finished while the person was in another club. */
   private madeElsewhere: VimblyPost[] = [];
   private lastSend = 0;
   private shownRestartToday = false;
 
-  /** Of all clubs, in no order; undefined until they are known. */
+  /** The notifications of all clubs, unsorted. Undefined until they are loaded. */
   readonly viewNotifications: Observable<Notification[] | undefined> = this.stored.notifications;
-  /** How many are new in the current club. */
+  /** The number of unread notifications in the current club. */
   readonly currentClubUnread = this.unread.pipe(distinctUntilChanged());
-  /** Who joined the current club last, while the app runs. */
+  /** The member who joined the current club most recently since the app started. */
   readonly registeredUserBehaviour: Observable<Contact | undefined> = this.registered;
-  /** True once the server was heard. */
+  /** True once the server has sent the notifications. */
   readonly notificationsReady = this.ready.pipe(distinctUntilChanged());
-  /** It refused when it was asked last. */
+  /** True if the last request failed. */
   readonly notificationsFailed = new BehaviorSubject(false);
 
   readonly sortNots = sortNots;
@@ -118,7 +120,7 @@ export class NotificationService {
     this.store.isLoaded
       .pipe(filter(Boolean))
       .subscribe(() => quietly(this.stored.load(), 'The notifications'));
-    // Each club has its members first; then the server is asked, again and again.
+    // Wait until the members are loaded, then ask the server at regular intervals and whenever the app is opened again.
     this.addressBook.full2022AddressBookReady
       .pipe(switchMap((isReady) => (isReady ? merge(timer(0, BETWEEN_SYNCS), this.state.resumed) : EMPTY)))
       .subscribe(() => quietly(this.wsNotifications(), 'The notifications'));
@@ -132,7 +134,7 @@ export class NotificationService {
     this.followPushes();
   }
 
-  /** Those that concern the current club, or of all clubs. */
+  /** The notifications of the current club, or of all clubs. */
   watchNotifications(ofCurrentClub = true): Observable<Notification[] | undefined> {
     if (!ofCurrentClub) return this.viewNotifications;
     return combineLatest([this.viewNotifications, this.clubs.currentClub]).pipe(
@@ -140,11 +142,12 @@ export class NotificationService {
     );
   }
 
-  /** Asks for what is unread, unless that was done just now. */
+  /** Requests the unread notifications, unless that was done a moment ago. */
   async wsNotifications(): Promise<void> {
     if (this.isIdle || this.register.isRegForm()) return;
 
-    // Their page can open before the club is known, and nobody may ask again for long.
+    // The list can open before the club is known. Without waiting for the club, it would stay empty until the next
+    // interval.
     const { club } = await firstValueFrom(this.clubs.currentClub.pipe(filter((record) => !!record.club)));
     if (Date.now() - this.lastSend < PAUSE && club !== SUPPORT_CLUB) return;
 
@@ -157,7 +160,7 @@ export class NotificationService {
       await this.stored.remove(id);
     }
     if (rows) {
-      // What is not among them any more was read on another device.
+      // Notifications that the server no longer lists as unread were read on another device.
       const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
       const readElsewhere = known.filter((id) => !unread.has(id) && !isSynthetic(id));
       await this.stored.change(readElsewhere, { viewedMillis: String(asked) });
@@ -171,7 +174,7 @@ export class NotificationService {
     await this.store.setGlobalSyncTime(SyncTimeKey.notificationsSyncTime);
   }
 
-  /** Marks them as read, here at once; when the server refuses, they are unread again. */
+  /** Marks notifications as read. If the server refuses, they become unread again. */
   async recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
     if (!ids.length || this.account.adminLogin || this.account.getCurrentUser().adminQr) return;
     await this.stored.change(ids, { viewedMillis: String(Date.now()), autoRead });
@@ -188,7 +191,7 @@ export class NotificationService {
     }
   }
 
-  /** False when the server refused, which the person was told. */
+  /** Returns false if the notification couldn't be deleted; the person has seen an error then. */
   async deleteNot(row: Notification): Promise<boolean> {
     const { interactionNotificationId, dravoVoucher } = row;
     if (!isSynthetic(interactionNotificationId) && (await this.offlineCheck.checkNow()).offline) return false;
@@ -208,7 +211,6 @@ export class NotificationService {
     return true;
   }
 
-  /** Whoever opens an event needs no more telling of it. */
   async markEventNotificationAsRead(eventFixtureId: number): Promise<void> {
     await this.stored.load();
     const about = this.stored.unread.filter(
@@ -218,7 +220,6 @@ export class NotificationService {
     await this.recordViewed(about.map(({ interactionNotificationId }) => interactionNotificationId));
   }
 
-  /** Whoever reads what is said between them and others needs no more telling of it. */
   async markDiscussionsAsRead(newsfeedPostId: number): Promise<void> {
     const about = this.stored.unread.filter(
       ({ comment, interactionType }) =>
@@ -227,7 +228,7 @@ export class NotificationService {
     await this.recordViewed(about.map(({ interactionNotificationId }) => interactionNotificationId));
   }
 
-  /** Tells administrators of members who are on no team yet. */
+  /** Creates a notification for administrators about members without a team. */
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();
     const members = await firstValueFrom(this.cls.getUnAllocated(club));
@@ -248,7 +249,7 @@ export class NotificationService {
     ]);
   }
 
-  /** Tells administrators who waits to be let into the club, after a change there. */
+  /** Updates the administrators' notification about the waiting room, after somebody joined or left it. */
   waitingRoomCheck(): Promise<true | undefined> {
     this.cls.forgetWaiting();
     return this.checkWaitingRoom();
@@ -286,7 +287,10 @@ export class NotificationService {
     return true;
   }
 
-  /** Until it is about somebody who wasn't among them, which their number wouldn't tell. */
+  /**
+   * Whether the person has deleted this notification. It comes back when it is about somebody new, even if the number
+   * of members is the same.
+   */
   private async wasDeleted(id: number, club: ClubRecord, members: readonly Contact[]): Promise<boolean> {
     const kept = idOfDeleted(id, club);
     const before = this.stored.get(kept)?.interactionUsers;
@@ -297,14 +301,14 @@ export class NotificationService {
     if (isOver) {
       await this.stored.remove(kept);
     }
-    // Who comes back is somebody new.
+    // Forget members who are no longer in the list, so that they count as new if they return.
     else if (members.length < known.size) {
       await this.stored.change([kept], { interactionUsers: [...members] });
     }
     return !isOver;
   }
 
-  /** Who read it about another club hasn't read it about this one. */
+  /** Removes the notification if it is about another club. Otherwise the new one would count as read, too. */
   private async forgetElsewhere(id: number): Promise<void> {
     const known = this.stored.get(id)?.dravoVoucher;
     if (known && !this.isCurrent(known)) {
@@ -319,13 +323,13 @@ export class NotificationService {
   private async checkMembers(): Promise<void> {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) {
       await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
-      // What somebody was told who looked after members until now.
+      // The person no longer manages members, so remove the notifications about them.
       for (const id of [UNALLOCATED, WAITING_ROOM]) {
         await this.stored.remove(id);
       }
       return;
     }
-    // The first one has nothing to say, nor an end, as long as the founder is alone in the club.
+    // Run both at once: the first never finishes while the founder is the only member of the club.
     await Promise.all([this.checkForUnAllocated(), this.checkWaitingRoom()]);
   }
 
@@ -333,7 +337,10 @@ export class NotificationService {
     return club === this.clubs.getCurrentClub().club;
   }
 
-  /** For the tab of the current club, the list of clubs, and the browser's tab. */
+  /**
+   * Updates the numbers of unread notifications on the tab of the current club, in the list of clubs and on the
+   * browser's tab.
+   */
   private count(rows: Notification[]): void {
     const unread = rows.filter(isUnread);
     const { club } = this.clubs.getCurrentClub();
@@ -365,7 +372,7 @@ export class NotificationService {
   }
 
   private followPushes(): void {
-    // The person reads on another device.
+    // The person has read notifications on another device.
     this.wss
       .pushes('setViewedNotifications', { everyClub: true })
       .subscribe(({ interactionNotificationIds: ids }) =>
@@ -389,7 +396,8 @@ export class NotificationService {
     this.clubs.currentClubChanges.subscribe((club) => quietly(this.showMade(club), 'The notifications'));
     merge(this.wss.pushes('vimblyGenerate'), this.progress.missed).subscribe(({ vimblyPost, error }) => {
       const isOpen = !!vimblyPost && this.progress.watched.has(vimblyPost.vimblyPostId);
-      // What failed may still have the picture that was made of it before. Who has it open reads there why.
+      // Check for an error first, because a failed post may still have its previous picture. If the post is open, its
+      // page already shows the error.
       if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
       if (vimblyPost?.generatedClubMedia) {
         quietly(this.showRendered(vimblyPost), 'The notifications');
@@ -397,7 +405,7 @@ export class NotificationService {
     });
   }
 
-  /** Somebody joined the club. */
+  /** Publishes new members of the club, and tells the people who manage members about the waiting room. */
   private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
     if (!(await this.rights.hasAnyRight('canManageMembers'))) return;
 
@@ -417,7 +425,7 @@ export class NotificationService {
     }
   }
 
-  /** The person is back in the club. */
+  /** Announces the graphics and videos that were finished while the person was in another club. */
   private async showMade({ dravoVoucherId }: ClubRecord): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const made = this.madeElsewhere.filter(
@@ -429,12 +437,12 @@ export class NotificationService {
     }
   }
 
-  /** A graphic or a video that the person asked for is there. */
+  /** Announces that a graphic or video is finished, and offers to open it. */
   private async showRendered(vimblyPost: VimblyPost): Promise<void> {
     const { mimeType = '', caption = '' } = vimblyPost.generatedClubMedia ?? {};
     const isOld = vimblyPost.status === 'Draft';
     const open = await this.alerts.getTop();
-    // What somebody types in it would be lost.
+    // Don't close an alert in which the person may be typing.
     if (open?.inputs.length) {
       await open.onDidDismiss();
     } else {
@@ -451,7 +459,7 @@ export class NotificationService {
     await actionOf(this.slots, 'openVimblyPreview')?.(this.injector, vimblyPost);
   }
 
-  /** Once in a run, and never the same announcement twice. */
+  /** Shows the warning at most once per start of the app, and never the same one twice. */
   private async showRestartWarning(warning: RestartWarning): Promise<void> {
     const { userAccountId, brivelSettings } = this.account.getCurrentUser();
     const hasEnded = warning.startTime + warning.duration * MINUTE_MS < Date.now();

@@ -2,7 +2,10 @@ import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
-/** Who decides about a reported post: those for safeguarding, else all administrators, but never its author. */
+/**
+ * The officers who decide about a reported post: those responsible for safeguarding, or else all administrators. The
+ * post's author is never among them.
+ */
 export function officersFor(
   post: Pick<NewsfeedPost, 'userAccountId'>,
   members: readonly Contact[],

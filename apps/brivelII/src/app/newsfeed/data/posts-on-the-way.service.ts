@@ -3,11 +3,11 @@ import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { unsentPosts as folder } from '@app/session/data/written-here';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
-/** Written last: without it some of the photos may be missing. */
+/** This file is written last. If it exists, all photos of the post are stored, too. */
 const record = 'post.json';
 
 export interface PostOnTheWay {
-  /** Under which the server gets it, once. */
+  /** Identifies the request, so that the server creates the post only once. */
   uuid: string;
   club: string;
   post: NewsfeedPost;
@@ -18,11 +18,11 @@ interface Kept extends Omit<PostOnTheWay, 'uuid' | 'photos'> {
   files: { name: string; type: string }[];
 }
 
-/** Posts whose photos are on their way. Phones drop the page meanwhile: the device has a copy until all is up. */
+/** Stores posts on the device while their photos are uploading, because phones may close the page in the meantime. */
 @Injectable({ providedIn: 'root' })
 export class PostsOnTheWayService {
   private readonly files = inject(DeviceFilesService);
-  /** Those of this window, which no other one takes up. */
+  /** Posts that this window is sending. A lock keeps other windows from sending them, too. */
   private readonly own = new Map<string, { written: Promise<void>; letGo: () => void }>();
 
   keep(post: PostOnTheWay): void {
@@ -32,7 +32,7 @@ export class PostsOnTheWayService {
     void navigator.locks?.request(post.uuid, () => gone);
   }
 
-  /** It has arrived, or its writer knows that it hasn't. */
+  /** Deletes the stored copy, once the post has arrived or its author has seen that it failed. */
   async forget(uuid: string): Promise<void> {
     const own = this.own.get(uuid);
     await own?.written;
@@ -42,8 +42,8 @@ export class PostsOnTheWayService {
   }
 
   /**
-   * Hands out what an earlier start of the app left, or another window once it is closed. Of what didn't get through,
-   * the photos stay until the next start: they are shown from there.
+   * Continues with posts that were left by an earlier start of the app, or by a window that has been closed. If a post
+   * fails again, its photos stay until the next start, because the draft shows them from there.
    */
   async takeUp(goOn: (post: PostOnTheWay) => Promise<boolean>): Promise<void> {
     const found = await this.files.list('data', folder).catch(() => []);

@@ -14,7 +14,7 @@ import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { PostsOnTheWayService } from './posts-on-the-way.service';
 
-it('asks who logs out while the photos of a post are on their way', async () => {
+it('asks for confirmation before logging out while the photos of a post are uploading', async () => {
   const confirm = vi.fn(async () => false);
   const logout = vi.fn();
   TestBed.configureTestingModule({

@@ -21,7 +21,7 @@ import { payloadOf, type PushNotificationData, pushTarget } from './push-target'
 import { WebPushService } from './web-push.service';
 
 const asked = 'lastAskForPermission';
-/** Browsers were asked in another way before. */
+/** The time of an update that changed how browsers ask for permission. People who were asked before are asked again. */
 const ASKED_ANEW = 1_704_798_674_839;
 const COUNT_LATER = 2000;
 
@@ -29,7 +29,7 @@ const DeviceSettings = registerPlugin<{ open(options: { setting: string }): Prom
   'DeviceSettings',
 );
 
-/** Makes a signed-in device reachable by push notifications, and opens what they are about. */
+/** Registers the device for push notifications, and opens the page that a tapped notification is about. */
 @Injectable({ providedIn: 'root' })
 export class PushNotificationService {
   private readonly account = inject(UserAccountService);
@@ -48,10 +48,10 @@ export class PushNotificationService {
   private readonly wss = inject(WebsocketService);
 
   private readonly permission = new BehaviorSubject(true);
-  /** Whether the person lets this device show notifications. */
+  /** Whether this device may show notifications. */
   readonly notificationPermission: Observable<boolean> = this.permission.pipe(distinctUntilChanged());
 
-  /** Those that the server holds. */
+  /** The tokens that the server already has. */
   private userExistingPushTokens: PushToken[] = [];
   private listens = false;
 
@@ -72,7 +72,7 @@ export class PushNotificationService {
     return this.platform.isNative || (this.web.isOffered && !this.platform.isSafari);
   }
 
-  /** Explains once what notifications are good for, and lets the device ask then. */
+  /** Explains the notifications once, and then lets the device ask for permission. */
   async askForPermission(): Promise<void> {
     const { isNative } = this.platform;
     const last = Number(await this.storage.get(asked));
@@ -87,14 +87,14 @@ export class PushNotificationService {
   }
 
   async setupPush(): Promise<void> {
-    // The phone keeps the push that started the app until somebody listens: that can't wait for a connection.
+    // The phone keeps the push that started the app until somebody listens, so listen before the connection is ready.
     if (this.platform.isNative) {
       await this.listen();
     }
     try {
       this.userExistingPushTokens = (await this.wss.request('findUsersTokens', {})).tokens;
     } catch (error) {
-      // Another sign-in tries again.
+      // The next sign-in tries again.
       if (error instanceof RequestError) return;
       throw error;
     }
@@ -127,7 +127,7 @@ export class PushNotificationService {
     await this.permissionChecker();
   }
 
-  /** Once while the app runs. */
+  /** Adds the listeners, only once per start of the app. */
   private async listen(): Promise<void> {
     if (this.listens) return;
     this.listens = true;
@@ -160,7 +160,7 @@ export class PushNotificationService {
     }
   }
 
-  /** Tells the server, unless it knows. */
+  /** Sends the device's token to the server, unless it already has it. */
   async pushTokenHandler(token: string): Promise<void> {
     const [, { model, osVersion, platform }, { identifier }] = await this.device.getInfo();
     this.account.osVersionMajor = parseInt(osVersion, 10) || 0;
@@ -197,7 +197,7 @@ export class PushNotificationService {
     return known ?? 'WEB';
   }
 
-  /** One that arrived is felt and counted; one that was tapped leads to what it is about. */
+  /** A received push makes the phone vibrate and updates the badge. A tapped one also opens its page. */
   async processGotNotification(data: PushNotificationData | undefined, tapped: boolean): Promise<void> {
     if (this.platform.isNative) {
       void import('@capacitor/haptics').then(({ Haptics }) => Haptics.vibrate());
@@ -212,11 +212,11 @@ export class PushNotificationService {
     if (ct) {
       setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
     }
-    // A form that lies over the page belongs to the club that this may leave.
+    // Switching clubs would lose an open form, so stop if the person doesn't want to close it.
     if (!(await this.modals.dismissAll())) return;
 
     const isOther = !!club && club !== this.account.clubService.getCurrentClub().club;
-    // They may have left it since, and the club that is open has no such page.
+    // The person may have left the club in the meantime. Don't open the page in the wrong club.
     if (isOther && !(await this.account.setCurrentClubByCode(club))) {
       return this.toasts.presentToast('changeClub.failed');
     }
@@ -225,7 +225,7 @@ export class PushNotificationService {
     if (target === 'notifications') {
       await this.notifications.wsNotifications();
     }
-    // No way back to what was open of the club before.
+    // After a switch of clubs, the back button must not lead to a page of the previous club.
     else if (target && isOther) {
       await this.navigation.navigateRoot(target, { animationDirection: 'forward' });
     } else if (target) {
@@ -233,7 +233,7 @@ export class PushNotificationService {
     }
   }
 
-  /** Asks the phone, whose settings may have changed meanwhile. */
+  /** Checks the permission again, because the person may have changed it in the phone's settings. */
   async permissionChecker(): Promise<void> {
     if (!this.platform.isNative) return;
     const { PushNotifications } = await import('@capacitor/push-notifications');

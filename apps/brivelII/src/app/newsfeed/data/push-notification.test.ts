@@ -43,11 +43,11 @@ it.each([
   ['https://evil.example', undefined],
   ['javascript:alert(1)', undefined],
   ['', undefined],
-])('leads from a push about %s to the same page, whether the app is open or not', (ch, page) => {
+])('opens the same page for a push about %s, whether the app is running or not', (ch, page) => {
   expect([pushTarget(ch), pathOf(ch)]).toEqual([page, page]);
 });
 
-it('leads to the list of notifications from one that asks for something', () => {
+it('opens the list of notifications for a push that is not about a page', () => {
   expect([pushTarget('join:team:5'), pathOf('join:team:5')]).toEqual(['notifications', '/app/notifications']);
 });
 
@@ -111,14 +111,14 @@ function start({
   return { push, trigger, methods, open, storage, switched, navigateForward, navigateRoot, presentToast };
 }
 
-it('registers a browser once the person wants notifications', async () => {
+it('registers a browser once the person allows notifications', async () => {
   const { trigger, methods, storage } = start();
   trigger.next(true);
   await vi.waitFor(() => expect(methods()).toEqual(['findUsersTokens', 'saveNotificationToken']));
   expect(Number(storage.get('lastAskForPermission'))).toBeGreaterThan(0);
 });
 
-it('leaves alone who went on without, asks nobody twice, and sends no token that is known', async () => {
+it('does not register a browser without permission, asks only once, and does not send a known token again', async () => {
   const first = start({ isWanted: false });
   await first.push.askForPermission();
   expect(first.methods()).toEqual([]);
@@ -130,7 +130,7 @@ it('leaves alone who went on without, asks nobody twice, and sends no token that
   expect(again.methods()).toEqual(['findUsersTokens']);
 });
 
-it('opens what a tapped push is about, in its club', async () => {
+it('opens the page of a tapped push, in its club', async () => {
   const { push, switched, navigateForward, navigateRoot } = start();
   await push.processGotNotification({ badge: '3', ch: '#chats/open/7' }, false);
   expect(navigateForward).not.toHaveBeenCalled();
@@ -139,20 +139,20 @@ it('opens what a tapped push is about, in its club', async () => {
   expect(navigateRoot).toHaveBeenCalledWith('/app/chats/open/7', expect.anything());
 });
 
-it('opens nothing of a club that the person has left, and says so', async () => {
+it('shows an error instead of a page if the person has left the club', async () => {
   const { push, navigateForward, navigateRoot, presentToast } = start({ isIn: false });
   await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
   expect([navigateForward.mock.calls, navigateRoot.mock.calls]).toEqual([[], []]);
   expect(presentToast).toHaveBeenCalledOnce();
 });
 
-it('leaves who goes on with a form in its club', async () => {
+it('does not switch clubs if the person wants to keep editing a form', async () => {
   const { push, switched, navigateForward } = start({ isWriting: true });
   await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
   expect([switched, navigateForward.mock.calls]).toEqual([[], []]);
 });
 
-it('opens the push that started a phone’s app also without a connection', async () => {
+it('opens the push that started the app on a phone, even without a connection', async () => {
   const { push, navigateForward } = start({ isNative: true, last: '1', isOnline: false });
   await vi.dynamicImportSettled();
   void push.askForPermission();

@@ -1,13 +1,13 @@
 import { openEvent } from '@app/events/events.screens';
 import { inAppPath } from '@app/platform/data/urls';
 
-/** What a push notification says about itself. */
+/** The content of a push notification. */
 export interface PushPayload {
-  /** The campaign that it belongs to. */
+  /** The id of its campaign. */
   ct?: string;
-  /** The code of the club that it is about. */
+  /** The code of its club. */
   club?: string;
-  /** The screen that it leads to. */
+  /** The page to open. */
   ch?: string;
 }
 
@@ -17,15 +17,15 @@ export interface PushNotificationData extends PushPayload {
   gcm?: PushPayload;
 }
 
-/** Each platform wraps it in its own way. */
+/** Each platform puts the content in a different field. */
 export function payloadOf(data: PushNotificationData): PushPayload {
   return data.aps ?? data.gcm ?? data;
 }
 
-/** The page of the app that a push names: "notifications" for their list, nothing for what is no page. */
+/** The route that a push leads to: "notifications" for the list, or undefined if there is no such page. */
 export function pushTarget(ch = ''): string | undefined {
   if (!ch) return undefined;
-  // What is no page opens from their list.
+  // These values aren't pages. They are opened from the list of notifications.
   if (ch.includes('noti') || /^(contact|email|join|login|settings):/.test(ch)) return 'notifications';
 
   const last = ch.split(/[/:]/).at(-1);

@@ -3,14 +3,14 @@ import type { UserReaction } from '@common/wire/newsfeed';
 export interface ReactionType {
   reactionTypeId: number;
   name: string;
-  /** Its picture. */
+  /** The address of its image. */
   source: string;
   isLive: 'true';
 }
 
 const picture = (name: string) => `assets/gfx/reactions/${name}.png`;
 
-/** What members can say to a post with one tap, in the order in which they are offered. */
+/** The reactions that members can choose from, in this order. */
 export const reactionTypes: readonly ReactionType[] = [
   ['Like', 'thumbs-up'],
   ['Win', 'trophy'],
@@ -26,11 +26,11 @@ export const reactionTypes: readonly ReactionType[] = [
   isLive: 'true',
 }));
 
-/** Nothing for one that came after this version. */
+/** Undefined for reactions that were added after this version of the app. */
 export const reactionOf = ({ reactionTypeId }: Pick<UserReaction, 'reactionTypeId'>) =>
   reactionTypes.find((type) => type.reactionTypeId === reactionTypeId);
 
-/** Each kind once, the most frequent first. */
+/** Counts how often each reaction was chosen, the most frequent first. */
 export function countReactions(reactions: readonly UserReaction[] = []) {
   return reactionTypes
     .map((type) => ({

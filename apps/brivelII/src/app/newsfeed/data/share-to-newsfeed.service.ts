@@ -10,10 +10,10 @@ import { MINUTE_MS } from '@common/time';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { NewsfeedService } from './newsfeed.service';
 
-/** As long a person waits for a post. */
+/** After this time, the person gets an error. */
 const LIMIT = MINUTE_MS;
 
-/** Posts what the app made to be shared, or what another app shared into this one. */
+/** Creates a post from something that was shared within the app, or from another app. */
 @Injectable({ providedIn: 'root' })
 export class ShareToNewsfeedService {
   private readonly account = inject(UserAccountService);
@@ -23,7 +23,7 @@ export class ShareToNewsfeedService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** False when nothing was posted, which the person was told. */
+  /** Returns false if nothing was posted; the person has seen an error then. */
   async share(item: SharedItem): Promise<boolean> {
     try {
       const newsfeedPost = await this.loader.withLoader(() => this.post(item), LIMIT);
@@ -46,7 +46,7 @@ export class ShareToNewsfeedService {
     const asked = Date.now();
     const upload = await this.clubMedia.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
     if (!upload || !(await this.clubMedia.untilArrived(upload))) throw new Error(upload?.error());
-    // The person was told to try again, and would find it twice.
+    // The person has already been told to try again. Posting now would create the post twice.
     if (Date.now() - asked > LIMIT) throw new Error('Nobody waits for it any more');
 
     const { newsfeedPostId } = await this.clubMedia.createNewsfeedPost([upload.clubMediaId], text);

@@ -4,7 +4,7 @@ import { emptyPost } from './newsfeed-posts';
 
 const CONTENT = { customPracticeId: -1, contentType: 'CustomPractice', contentId: -1 } as const;
 
-/** What a club shows on Instagram, as a post of its feed. */
+/** Converts a post from the club's Instagram account into a post of the newsfeed. */
 export function convertInstagramPost(media: InstagramMedia, account: InstagramAccount): NewsfeedPost {
   const { caption = '', media_url: remoteImage = '', media_type: mediaType, children } = media;
   const id = parseInt(media.id, 10);
@@ -48,7 +48,7 @@ export function convertTwitterPost(status: TwitterStatus): NewsfeedPost {
 
 const text = (mainMessage: string) => ({ mainMessage, captionFirst100: mainMessage.slice(0, 24) });
 
-/** The name of an account, also where somebody gave the address of its page. */
+/** Returns the account's name, even if somebody entered the address of its page. */
 export function instagramName(handle: string): string {
   const [, path] = /^https?:\/\/[^/]*\/([^/?#]*)/i.exec(handle.trim()) ?? [];
   return path ?? handle;

@@ -10,7 +10,7 @@ import { isKeptDeleted, isUnread, mergeRows, trim } from './notification-list';
 const MANY = 100;
 const BETWEEN_CLEARINGS = 120_000;
 
-/** The person's notifications of all clubs, as the device keeps them. */
+/** Stores the notifications of all the person's clubs on the device. */
 @Injectable({ providedIn: 'root' })
 export class StoredNotificationsService {
   private readonly store = inject(StoreWorkerAdapterService);
@@ -20,7 +20,7 @@ export class StoredNotificationsService {
   private reading?: Promise<void>;
   private lastCleared = 0;
 
-  /** Undefined until they were read from the device. */
+  /** Undefined until the notifications have been read from the device. */
   readonly notifications: Observable<Notification[] | undefined> = this.held.pipe(
     map((rows) => rows?.filter((row) => !isKeptDeleted(row))),
   );
@@ -45,7 +45,7 @@ export class StoredNotificationsService {
     return this.reading;
   }
 
-  /** Answers the ids of those that had to go because there are too many. */
+  /** Adds notifications, and removes old ones if there are too many. Returns the ids of the removed ones. */
   async merge(incoming: readonly Notification[]): Promise<number[]> {
     const merged = mergeRows(this.list, incoming);
     const isDue = merged.length > MANY && Date.now() - this.lastCleared > BETWEEN_CLEARINGS;
@@ -65,7 +65,7 @@ export class StoredNotificationsService {
     return dropped;
   }
 
-  /** Puts marks on rows that are there. */
+  /** Changes fields of stored notifications. */
   async change(ids: readonly number[], fields: Partial<Notification>): Promise<void> {
     const asked = new Set(ids);
     const changed: Notification[] = [];

@@ -1,6 +1,6 @@
 const SIZE = 64;
 
-/** Draws on the small icon that the browser shows on the page's tab. */
+/** Draws on the icon of the browser tab. */
 export class TabIcon {
   private readonly link: HTMLLinkElement;
   private readonly original: string;
@@ -18,7 +18,7 @@ export class TabIcon {
     this.original = this.link.href;
   }
 
-  /** Shows a number over the icon, or none for 0. */
+  /** Shows a number on the icon. 0 removes it. */
   async badge(count: number): Promise<void> {
     this.count = count;
     if (!count && !this.base) {
@@ -32,14 +32,14 @@ export class TabIcon {
     return this.badge(0);
   }
 
-  /** Puts a picture in the place of the icon. */
+  /** Replaces the icon with a picture. */
   async image(picture: HTMLImageElement): Promise<void> {
     clearInterval(this.film);
     this.base = picture;
     await this.draw();
   }
 
-  /** Shows a film there, as well as a tab can. */
+  /** Replaces the icon with a video, at two frames a second. */
   video(film: HTMLVideoElement): void {
     clearInterval(this.film);
     this.base = film;
@@ -83,7 +83,7 @@ function drawCount(pen: CanvasRenderingContext2D, count: number): void {
   pen.fillText(text, SIZE - width / 2, SIZE - 19, width - 8);
 }
 
-/** Nothing for a page without an icon of its own. */
+/** Returns undefined if the image can't be loaded, for example because the page has no icon. */
 function load(address: string): Promise<HTMLImageElement | undefined> {
   const picture = new Image();
   return new Promise((resolve) => {

@@ -17,7 +17,7 @@ it.each([
   ['@womens 2', [noor, mae], 1, ''],
   ['@friends', [mae], 0, ''],
   ['@7pm', [], 0, ''],
-])('finds whom "%s" means', (text, found, teams, rest) => {
+])('finds the members named in "%s"', (text, found, teams, rest) => {
   const tagging = findTagged(text, [bo, noor, mae], [team]);
   expect(tagging).toEqual({ found, teams: teams ? [team] : [], rest });
 });

@@ -5,23 +5,23 @@ import type { Contact } from '@common/wire/contacts';
 
 export interface Tagging {
   found: Contact[];
-  /** The teams that the words name, with their members. */
+  /** The matching teams, with their members. */
   teams: { name: string; members: Contact[] }[];
-  /** What was written behind the name already. */
+  /** The text after the name. */
   rest: string;
 }
 
-/** A comment that begins with "@" is for some members only. */
+/** A comment that begins with "@" is only for certain members. */
 export const asksForTagging = (text: string) => text.trimStart().startsWith('@');
 
-/** Whom the first words after the "@" name. As many words as fit belong to the name: "@Bo Li see you there". */
+/** Finds the members whose names follow the "@". The name can have several words, as in "@Bo Li see you there". */
 export function findTagged(
   text: string,
   members: readonly Contact[],
   teams: readonly { name: string; members: Contact[] }[],
 ): Tagging {
   const words = text.trimStart().slice(1).split(/ +/);
-  // Right after the "@" stands the cursor: the rest was written before.
+  // If nothing follows the "@" directly, the person is about to type a name there. The rest is the comment itself.
   for (let count = words[0] ? words.length : 1; count > 0; count--) {
     const named = normaliseForSearch(words.slice(0, count).join(' ')).trim();
     const begins = (name: string) => ` ${normaliseForSearch(name)}`.includes(` ${named}`);

@@ -5,7 +5,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import type { SketchData } from '@common/wire/chats';
 
-/** Which film of the feed plays, and whether films start with their sound. */
+/** Plays one video of the newsfeed at a time, and remembers whether videos start with sound. */
 @Injectable({ providedIn: 'root' })
 export class VideoUtilsService {
   private readonly isNative = inject(PlatformService).isNative;
@@ -19,7 +19,7 @@ export class VideoUtilsService {
     this.lastVideo?.pause();
   }
 
-  /** A phone in a pocket makes no noise by itself. */
+  /** On a phone, videos always start without sound. */
   getAutoPlayMuted(): boolean {
     if (this.isNative) {
       this.muted = true;
@@ -34,7 +34,7 @@ export class VideoUtilsService {
     }
   }
 
-  /** Only one plays at a time, here and elsewhere in the app. */
+  /** Pauses the previous video, so that only one plays at a time in the whole app. */
   started(video: HTMLVideoElement): void {
     if (this.lastVideo !== video) {
       this.pause();
@@ -43,7 +43,7 @@ export class VideoUtilsService {
     this.playing.setLastPlaying(video);
   }
 
-  /** Where a film can be played for a while, the best first. */
+  /** Requests temporary addresses of a video, sorted by quality. */
   async sources({ customPracticeId }: Pick<SketchData, 'customPracticeId'>): Promise<string[]> {
     const asked = {
       customPracticeId,

@@ -2,14 +2,16 @@ import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { Messaging } from '@firebase/messaging';
 
-/** Reaches a browser also while no page of the app is open. Without a key of the messaging service it is off. */
+/**
+ * Push notifications for browsers, which arrive even if the app isn't open. They need the key of the messaging service.
+ */
 @Injectable({ providedIn: 'root' })
 export class WebPushService {
   private messaging?: Messaging;
 
   readonly isOffered = 'Notification' in globalThis && !!Environment.pushMessagingConfig.vapidKey;
 
-  /** Asks the person, and answers with the browser's token once they allow it. */
+  /** Asks for permission, and returns the browser's token if the person agrees. */
   async getToken(): Promise<string | undefined> {
     if (!this.isOffered || (await Notification.requestPermission()) !== 'granted') return undefined;
 
@@ -21,7 +23,7 @@ export class WebPushService {
     return getToken(this.messaging, { vapidKey, serviceWorkerRegistration });
   }
 
-  /** Whoever uses the browser next gets none of the person's notifications. */
+  /** Removes the token after signing out, so that the next person on this browser doesn't get these notifications. */
   async deleteToken(): Promise<void> {
     if (!this.messaging) return;
     const { deleteToken } = await import('@firebase/messaging');

@@ -57,22 +57,22 @@ import { NotificationService } from '../data/notification.service';
 import { countReactions, reactionOf, type ReactionType } from '../data/reactions';
 import { asksForTagging } from '../data/tagging';
 
-/** What the next comment is about, unless it is the whole post. */
+/** What the next comment is about, if it isn't about the whole post. */
 interface Target {
   postItemId: number;
-  /** Of the picture or video among the others. */
+  /** The position of the picture or video in the post. */
   place?: number;
   answered?: NewsfeedComment;
   discussion?: Discussion;
 }
 
-/** For everybody, or between some members. */
+/** Comments can be read by everybody, discussions only by some members. */
 type CommentsSegment = 'COMMENTS' | 'DISCUSSIONS';
 
-/** Others may be writing, too. */
+/** How often the open post looks for new comments. */
 const BETWEEN_LOOKS = 10_000;
 
-/** One post from close by: all of its text and pictures, who reacted, and what members say about it. */
+/** Shows one post in full: its text, its pictures, its reactions and its comments. */
 @Component({
   selector: 'app-feed-post-detail',
   imports: [
@@ -109,26 +109,29 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   readonly cardData = input.required<NewsfeedPost>();
   readonly userFromMap = input<Author>();
   readonly currentClub = input.required<ClubRecord>();
-  /** Opened to write a comment. */
+  /** True if the person opened the post to write a comment. */
   readonly commentsFocused = input<boolean>();
-  /** Opened for one of its pictures. */
+  /** The picture to scroll to. */
   readonly itemIndex = input<number>();
-  /** Opened for what is said between the person and others. */
+  /** True if the post should open with its private discussions. */
   readonly discussionsFirst = input<boolean>();
 
   private readonly writes = inject(WaitingWritesService);
   private readonly section = viewChild<ElementRef<HTMLElement>>('comments');
   protected readonly box = viewChild(CommentInputBoxComponent);
-  /** Refused while the person wrote the next one: it comes back once that is on its way. */
+  /**
+   * Restores comments that the server refused while the person was already writing the next one. Each comes back once
+   * the field is free.
+   */
   private refused: (() => void)[] = [];
   protected readonly hasChanges = () => !!this.box()?.commentText().trim() || this.refused.length > 0;
   protected readonly countReactions = countReactions;
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   private readonly feed = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
-  /** Of a post that the feed doesn't hold. */
+  /** A copy of the post with the person's new comments, for posts that aren't in the feed. */
   private readonly said = signal<NewsfeedPost | undefined>(undefined);
-  /** As it is now: others write, too. */
+  /** The latest version of the post, with new comments of other members. */
   protected readonly post = computed(() => {
     const { newsfeedPostId } = this.cardData();
     this.feed();
@@ -136,7 +139,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     return known ?? this.said() ?? this.cardData();
   });
 
-  /** Who opens a post right after the start sees its author as soon as the members are there. */
+  /** The author's name appears as soon as the address book is loaded. */
   protected readonly author = computed(() => {
     this.members();
     return this.userFromMap() ?? this.addressBook.getContactSync(this.post().userAccountId);
@@ -157,7 +160,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   private readonly items = viewChildren(NewsfeedPostItemComponent, { read: ElementRef<HTMLElement> });
   private readonly ofItems = viewChildren<string, ElementRef<HTMLElement>>('ofItem', { read: ElementRef });
   protected readonly selectedIndex = signal(0);
-  /** Who reacted to it is shown: an item, or -1 for the post. */
+  /** The item whose reactions are listed, or -1 for the post itself. */
   protected readonly reactedTo = signal<number | undefined>(undefined);
 
   protected readonly target = signal<Target | undefined>(undefined);
@@ -166,7 +169,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const { answered } = this.target() ?? {};
     return answered && this.addressBook.getContactSync(answered.userAccountId);
   });
-  /** Somebody deleted the comment, or complained of it, while the person writes an answer. */
+  /** True if the comment that the person is replying to has been deleted or flagged. */
   private readonly answersNothing = computed(() => {
     const { answered } = this.target() ?? {};
     const { comments = [], postItems } = this.post();
@@ -174,7 +177,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const seen = seenComments(all, this.rights().clubAdmin);
     return !!answered && !seen.some(({ commentId }) => commentId === answered.commentId);
   });
-  /** Comments on their way stand below the others, so the person can go on writing. */
+  /** Comments that are still being sent. They are shown below the others. */
   private readonly unsent = computed(() =>
     this.writes.of('postComment').filter((one) => one.newsfeedPostId === this.post().newsfeedPostId),
   );
@@ -182,12 +185,13 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.unsent().filter((one) => isPrivate(one) === (this.selectedSegment() === 'DISCUSSIONS')),
   );
 
-  /** Of the post and of its items, without those in which the person has blocked all others. */
+  /** The discussions about the post and its items, except those in which the person has blocked everybody else. */
   protected readonly discussions = computed(() => {
     this.members();
     const { userAccountId: me, brivelSettings } = this.currentUser();
     const blocked = brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
-    // Guardians only read along with a child who has blocked somebody.
+    // A child's guardians can read its discussions. They don't count as other participants, even if the child hasn't
+    // blocked them.
     const ownGuardians = guardianIdsOf(this.currentUser(), this.currentUser().addressBookId ?? 0);
     const isReadable = ({ userAccountIds }: Discussion) => {
       const others = userAccountIds.filter((id) => id !== me);
@@ -217,7 +221,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     () => this.discussions().length > 0 || this.unsent().some(isPrivate),
   );
 
-  /** What to do about the post. */
+  /** True while the menu of the post is open. */
   private isChoosing = false;
 
   protected readonly inputFocused = signal(false);
@@ -227,8 +231,8 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   );
 
   /**
-   * The comment goes to the whole club, but its author may think that only some members will read it: it begins with "@",
-   * or it was written below the private discussions.
+   * True if the comment will be public, although its author may expect it to be private: it begins with "@", or it was
+   * written below the private discussions.
    */
   private readonly mayBeMeantForSome = computed(() => {
     if (this.taggedUserList().length) return false;
@@ -251,7 +255,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     };
     const box = this.box();
     box?.commentText.set('');
-    // The next message goes to the same discussion.
+    // In a discussion, the next message goes to the same discussion.
     this.target.set(discussion && target);
     this.taggedUserList.set([]);
     this.chosenSegment.set(isPrivate(among) ? 'DISCUSSIONS' : 'COMMENTS');
@@ -272,7 +276,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       return;
     }
 
-    // It can be sent once more.
+    // The server refused the comment, so restore it for another attempt.
     const bringBack = () => {
       box?.commentText.set(comment);
       this.target.set(target);
@@ -293,7 +297,10 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     }));
   }
 
-  /** The last picture of several that there were keeps what was said to it. */
+  /**
+   * Whether an item shows its own comments and reactions. If an album has shrunk to one picture, that picture keeps
+   * them.
+   */
   protected hasOwn({ comments, userReactions }: PostItem): boolean {
     return this.isCollection() || (this.isMembers() && !!(comments?.length || userReactions?.length));
   }
@@ -312,7 +319,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     return this.namesOf(found?.people ?? []);
   }
 
-  /** A comment on one of many pictures stands with it, further up. */
+  /** Scrolls to the latest comment. A comment on one of several pictures is listed below that picture. */
   private showLast(postItemId: number): void {
     const place = this.post().postItems.findIndex((item) => item.postItemId === postItemId);
     const list = this.ofItems()[place] ?? this.section();
@@ -334,7 +341,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 
   protected removeTaggedPerson({ userAccountId }: Contact): void {
     this.taggedUserList.update((list) => list.filter((member) => member.userAccountId !== userAccountId));
-    // What was written for somebody doesn't become public by itself.
+    // Add an "@" again, so that a text for certain members doesn't become public by accident.
     if (!this.taggedUserList().length && this.box()?.commentText()) {
       this.addMore();
     }
@@ -360,13 +367,13 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       if (begun) {
         this.box()?.commentText.set(begun);
       }
-      // The keyboard of a phone would cover what others have said.
+      // On a phone, the keyboard would cover the existing comments, so open it only if there are none.
       const isToWrite = this.commentsFocused() && (hasPhysicalKeyboard() || !this.count());
       const focus = () => isToWrite && this.box()?.focus();
-      // Before that it is hidden, and takes no focus.
+      // The field can't receive focus before the modal is visible.
       element.closest('ion-modal')?.addEventListener('didPresent', focus, { once: true });
       const index = this.itemIndex();
-      // The pictures above it take their place first.
+      // Wait until the pictures above have their final size.
       if (index !== undefined && this.isCollection()) {
         setTimeout(() => this.setSelectedIndex(index), 300);
       }
@@ -415,7 +422,10 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.newsfeed.keepText(this.place(), this.currentUser().userAccountId);
   }
 
-  /** A phone may drop the page. What was meant for some would come back as a comment for everybody. */
+  /**
+   * Saves the comment in case the phone closes the page. Private comments aren't saved, because they would be restored
+   * as public ones.
+   */
   protected keepComment(): void {
     const isForAll = !this.target()?.discussion && !this.taggedUserList().length && !this.mayBeMeantForSome();
     const text = isForAll && !mustDiscardDrafts() ? this.box()?.commentText() : '';
@@ -436,7 +446,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     this.isChoosing = true;
     try {
       const done = await this.newsfeed.cardOptions(this.post(), userAccountId, this.rights().clubAdmin);
-      // The feed behind it doesn't show the post any more.
+      // The post is no longer in the feed either.
       if (done === 'blocked') {
         await this.goBackOrClose();
       }
@@ -445,7 +455,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     }
   }
 
-  /** Who deletes it knows; others may be reading. */
+  /** Closes the page when the post is deleted, and explains why, unless the person has just deleted it themselves. */
   private async leaveDeleted(): Promise<void> {
     if (!this.isChoosing) {
       void this.toasts.presentToast('home.newsfeed.gone');

@@ -22,7 +22,6 @@ import { PostEventFixtureComponent } from '../components/post-event-fixture.comp
 import { exists } from '../data/newsfeed-posts';
 import { NewsfeedService } from '../data/newsfeed.service';
 
-/** Writes a post for the club's newsfeed. */
 @Component({
   selector: 'app-new-post',
   imports: [
@@ -163,7 +162,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   private readonly sheet = inject(AttachmentSheetService);
 
   readonly prefilledText = input<string>();
-  /** By itself until it is sent. */
+  /** By default, the text can be edited until the post is sent. */
   readonly allowTextEdit = input<boolean>();
   readonly allowPhotoAdd = input<boolean>();
   readonly postEventFixtureId = input<number>();
@@ -179,11 +178,11 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     () => this.currentClub().newsfeedSettings?.postPermission ?? 0,
   );
   protected readonly hasFixture = computed(() => exists(this.post()?.eventFixtureId));
-  /** Files that arrived before the post was refused. */
+  /** The number of files that were uploaded before the server refused the post. */
   protected readonly uploaded = computed(
     () => this.post()?.postItems.filter(({ customPracticeId }) => exists(customPracticeId)).length ?? 0,
   );
-  /** Photos that went when the page was loaded again. */
+  /** The number of photos that were lost when the page was reloaded. */
   protected readonly lost = signal(0);
   protected readonly isOffline = computed(() => this.connection() !== 'isOpenWs');
   protected readonly isEditable = computed(() => this.allowTextEdit() ?? !this.posting.running());
@@ -191,17 +190,17 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     () => !this.caption().trim() && !this.attachmentCount() && !this.uploaded() && !this.hasFixture(),
   );
   private readonly photos = computed(() => this.attachmentCount() + this.uploaded() || this.lost());
-  /** About something given: it leaves the draft of another post alone. */
+  /** True if the post is about something specific, such as an event. It then doesn't use the club's general draft. */
   private isApart = false;
   private readonly own = crypto.randomUUID();
-  /** A draft waits for its writer. */
+  /** A general post is saved as a draft, so closing the page loses nothing. */
   protected readonly hasChanges = () => {
     const isWritten = this.caption().trim() !== (this.prefilledText() ?? '').trim();
     const hasPhotos = this.attachmentCount() > (this.dataUrl() ? 1 : 0);
     return this.isApart && !this.posting.running() && (isWritten || hasPhotos);
   };
   private isPosted = false;
-  /** Its files are there, and the device sends it, also after a restart. */
+  /** True once the files are uploaded. From then on the post is sent automatically, even after a restart. */
   private isSent = false;
   private isLeft = false;
 
@@ -260,7 +259,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   ngOnDestroy(): void {
     this.isLeft = true;
     const isUnderWay = this.posting.running();
-    // What was sent goes its way, also once there is a connection again.
+    // The post is already being sent, so it needn't be kept as a draft.
     if (!this.isApart && isUnderWay) {
       this.newsfeed.setSavedPost();
     } else if (!this.isApart) {
@@ -281,7 +280,10 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     }
   }
 
-  /** Only a page that was dropped, or a post that failed, leaves a text about an event. */
+  /**
+   * Saves the text of a post about an event, or deletes it if no post is given. It is only needed if the page was
+   * closed by the phone or sending failed.
+   */
   private keepTextAbout(post?: NewsfeedPost): void {
     const eventFixtureId = this.postEventFixtureId();
     const text = post?.postItems[0]?.caption;
@@ -306,7 +308,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     this.picker.fileSelected(this.ids(), event);
   }
 
-  /** The files that are uploaded already. */
+  /** Removes the files that were already uploaded. */
   protected leaveOut(): void {
     this.post.update((post) => post && { ...post, postItems: [] });
   }
@@ -316,7 +318,10 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     await this.sheet.openActionSheet({ kind: 'Add to Post', ids: this.ids(), fileInput, currentClub, event });
   }
 
-  /** The files of a draft stay with it, whatever else is posted meanwhile. */
+  /**
+   * The key under which the selected files are stored. Each specific post has its own, so that its files don't mix with
+   * the draft's.
+   */
   protected ids() {
     return { currentClubName: this.isApart ? this.own : this.currentClub().club };
   }

@@ -36,12 +36,12 @@ import { typedNotification } from '../data/notification-list';
 import { NotificationService } from '../data/notification.service';
 
 const TWO_WEEKS = 1_210_000_000;
-/** The notice for managers was new until then. */
+/** Until this time, the notice for managers is marked as new. */
 const NEW_UNTIL = 1_738_407_420_000;
 const PAGE = 30;
 const KEPT_UNREAD = 9;
 
-/** What happened around the person in the current club, what needs them first. */
+/** The list of notifications in the current club, with the important ones first. */
 @Component({
   selector: 'app-notifications',
   imports: [ionic, NotificationItemComponent, NotLoadedComponent, TranslatePipe],
@@ -65,28 +65,28 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
 
-  /** It hangs from the bell of a wide window. */
+  /** True if the list is shown in a popover, on wide screens. */
   readonly inPop = input(false);
 
   protected readonly mobile = inject(ResolutionService).isMobileResolution;
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly contactLabels = toSignal(this.cls.allContactLabels);
-  /** Undefined until the first list has arrived. */
+  /** Undefined until the notifications are loaded. */
   protected readonly notifications = toSignal(
     this.ns.watchNotifications().pipe(map((rows) => rows?.map(typedNotification).sort(this.ns.sortNots))),
   );
   protected readonly heard = toSignal(this.ns.notificationsReady, { initialValue: false });
   protected readonly failed = toSignal(this.ns.notificationsFailed, { requireSync: true });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** When the app starts, what the device kept of the list is there a moment before them. */
+  /** When the app starts, stored notifications are there before the names of teams and members. */
   protected readonly hasNames = computed(() => this.heard() || (!!this.contactLabels() && !!this.members()));
   protected readonly unreadCount = computed(() => this.unread().length);
   private readonly unread = computed(() => this.notifications()?.filter(isNew) ?? []);
   private readonly limit = signal(PAGE);
   protected readonly hasMore = computed(() => (this.notifications()?.length ?? 0) > this.limit());
 
-  /** Important ones and the rest, each under a title when there are both. */
+  /** Important notifications and the others. A group without notifications is left out. */
   protected readonly groups = computed(() => {
     const shown = this.notifications()?.slice(0, this.limit()) ?? [];
     return [
@@ -95,7 +95,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     ].filter(({ rows }) => rows.length);
   });
 
-  /** Which notice leads to the settings, if one does. */
+  /** Which of the two notices about reducing notifications is shown, if any. */
   protected readonly notice = toSignal(
     combineLatest([
       this.addressBook.getCurrentUserAddressLabels(),
@@ -119,7 +119,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly showNew = Date.now() < NEW_UNTIL;
 
   constructor() {
-    // Once for each club, when its list is there.
+    // Once for each club, as soon as its notifications are loaded.
     combineLatest([this.account.clubService.currentClub, this.ns.watchNotifications()])
       .pipe(
         filter(([{ club }, rows]) => !!club && !!rows?.length),
@@ -150,7 +150,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   ngOnInit(): void {
     if (!this.inPop()) return;
-    // A popover has no moment at which its page is entered, and no tab that brings it up to date.
+    // In a popover, Ionic doesn't call `ionViewDidEnter()`, and no tab refreshes the list.
     this.ionViewDidEnter();
     void this.sync();
   }
@@ -218,7 +218,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     void this.tutorials.openTutorial('notifications', '');
   }
 
-  /** Without a connection it shows what it has. */
+  /** Loads new notifications. Without a connection, the list stays as it is. */
   protected async sync(): Promise<void> {
     try {
       await this.ns.wsNotifications();
@@ -249,7 +249,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     });
   }
 
-  /** What was on the screen counts as read, unless it matters. */
+  /** Marks the notifications as read, except important ones. */
   private async readSeen(): Promise<void> {
     if (this.isSeen()) {
       await this.ns.recordViewed(idsOf(this.unread().filter(({ status }) => status === 2)), true);

@@ -9,7 +9,9 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Why notifications are worth it, before the device asks. Answers true when the person wants them. */
+/**
+ * Explains why notifications are useful, before the device asks for permission. Returns true if the person wants them.
+ */
 @Component({
   selector: 'app-push-permission-prompt',
   imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe],

@@ -23,7 +23,7 @@ import { NewsfeedCardComponent } from '../components/newsfeed-card.component';
 import { NewsfeedService } from '../data/newsfeed.service';
 import { officersFor } from '../data/officers';
 
-/** Tells the club's officers what is wrong with a post. */
+/** The form to report a post to the club's officers. */
 @Component({
   selector: 'app-report-post',
   imports: [
@@ -128,7 +128,7 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly feed = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
-  /** As it is now, with the reader's own reaction. */
+  /** The latest version of the post, with the reader's own reaction. */
   protected readonly post = computed(() => {
     const { newsfeedPostId } = this.card();
     return this.feed().feedPosts.find((post) => post.newsfeedPostId === newsfeedPostId) ?? this.card();
@@ -139,21 +139,21 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     ),
   );
   protected readonly loadingWelfareUser = signal(true);
-  /** Undefined until they are known. */
+  /** Undefined until the members are loaded. */
   protected readonly everybody = signal<Contact[] | undefined>(undefined);
-  /** With what they are in the club, in place of their teams. */
+  /** The officers to choose from. Their roles are shown in place of their teams. */
   protected readonly clubOfficers = computed(() =>
     officersFor(this.card(), this.everybody() ?? []).map((officer) => {
       const { title = '', roleRef } = officer.address.clubAccesses ?? {};
       const role = roleRef && this.language.text(`clubTools.roles.refs.${roleRef}.title`);
-      // Who founds a club gets this title by itself, whatever their language.
+      // The founder of a club gets this English title automatically, so it isn't shown.
       const given = title && !(title === 'Treasurer' && roleRef === 'treasurer');
       const about = [given && `<strong>${escapeMarkup(title)}</strong>`, role].filter(Boolean);
       return { ...officer, teams: about.join(' · '), body2: '' };
     }),
   );
   private readonly ticked = signal<ReadonlySet<number>>(new Set());
-  /** The only officer gets it in any case. */
+  /** If there is only one officer, they are always selected. */
   protected readonly chosen = computed(() => {
     const [only, another] = this.clubOfficers();
     return only && !another ? new Set([only.userAccountId]) : this.ticked();
