@@ -43,7 +43,7 @@ import { SelectTextDirective } from './select-text.directive';
 
 type Price = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 
-/** The same product for less: for students, for children, for goalkeepers. */
+/** The list in which an administrator edits the concessions of a product, such as a lower price for students. */
 @Component({
   selector: 'app-concession-rows',
   imports: [ionic, ExplainComponent, InvalidDirective, SelectTextDirective, TranslatePipe],
@@ -61,15 +61,15 @@ export class ConcessionRowsComponent implements OnInit {
   readonly currentClub = input.required<ClubRecord>();
   readonly productType = input.required<string>();
   protected readonly words = computed(() => concessionWords(this.productType()));
-  /** A product whose price is still being changed. */
+  /** The product with the price that is being edited on the same page. Without it, the stored price is used. */
   readonly pricedLike = input<Product>();
-  /** The last one is gone. */
+  /** Emitted when the last concession has been removed. */
   readonly allGone = output();
-  /** Begins with a new one of this name. */
+  /** If given, the list opens with a new concession of this name. */
   readonly selectedConcession = input<string>();
 
   protected readonly localProduct = { ...this.forms.fullProduct.value } as Product;
-  /** With its price as it stands now. */
+  /** The product whose price the concessions are compared with. */
   private readonly base = computed(() => this.pricedLike() ?? this.localProduct);
   protected readonly hasInstalments = computed(() => this.base().instalmentCount > 1);
   private readonly hasCashPrices = computed(() =>
@@ -95,7 +95,7 @@ export class ConcessionRowsComponent implements OnInit {
   protected readonly isRowValid = isRowValid;
   protected readonly isAmount = isAmount;
 
-  /** As the product had them, until somebody gives them other prices. */
+  /** The concessions as they were in the product, until somebody edits their prices. */
   private readonly untouched = new Map(this.rows().map(({ key, entry }) => [key, entry]));
 
   constructor() {
@@ -112,7 +112,10 @@ export class ConcessionRowsComponent implements OnInit {
     }
   }
 
-  /** In another number of parts it costs what it did before. What somebody has typed stays, and comes to another total. */
+  /**
+   * Adapts a concession to a new number of instalments. It still costs the same in total, unless somebody has typed its
+   * prices.
+   */
   private inPlan(row: ConcessionRow, product: Product): ConcessionRow {
     const before = this.untouched.get(row.key);
     const next = { ...row };
@@ -145,7 +148,7 @@ export class ConcessionRowsComponent implements OnInit {
     this.rows.update((rows) => rows.map((one) => (one.key === row.key ? { ...one, ...changes } : one)));
   }
 
-  /** The later payments alone are more than the total. */
+  /** Whether the later instalments alone cost more than the total, so that the first one would be negative. */
   protected isBelowZero(row: ConcessionRow, field: Price): boolean {
     return field === 'cost' && this.hasInstalments() && typedNumber(row.cost) < 0;
   }
@@ -179,7 +182,7 @@ export class ConcessionRowsComponent implements OnInit {
     this.change(row, { saved: false });
   }
 
-  /** As it was; a new one goes. */
+  /** Restores the row as it was last saved. A new row is removed. */
   protected async cancel(row: ConcessionRow): Promise<void> {
     if (row.entry) return this.change(row, { ...rowOf(row.entry, this.base()), key: row.key });
     await this.without(row);
@@ -205,17 +208,17 @@ export class ConcessionRowsComponent implements OnInit {
     return this.mpus.getTeamNames(boughtContactLabelIds, this.allContactLabels()).join(', ');
   }
 
-  /** One of them is being changed. */
+  /** Whether any row is being edited. */
   readonly isOpen = computed(() => this.rows().some(({ saved }) => !saved));
-  /** An open row has something that the product hasn't. */
+  /** Whether any open row has changes that aren't in the product yet. */
   hasChanges(): boolean {
     return this.rows().some((row) => !row.saved && isChanged(row, this.base()));
   }
 
-  /** Those that are locked. */
+  /** The concessions of all rows that have been saved. */
   readonly entries = computed(() => this.rows().flatMap(({ entry }) => entry ?? []));
 
-  /** False when two can't be told apart, which the person is told. */
+  /** Saves all rows. Returns false and shows an alert if two concessions have the same name. */
   async saveAllConcessions(): Promise<boolean> {
     if (await this.refuseTwins()) return false;
     this.lock(this.rows());
@@ -257,7 +260,7 @@ export class ConcessionRowsComponent implements OnInit {
     }
   }
 
-  /** What stands in an open row isn't decided yet. */
+  /** Updates the shared product. Rows that are still being edited are left out. */
   private publish(): void {
     const concessionaryProducts = this.rows().flatMap(({ entry }) => entry ?? []);
     const product = this.forms.fullProduct.value ?? this.localProduct;

@@ -1,6 +1,6 @@
 import { Component, input } from '@angular/core';
 
-/** What happens with a payment that is put off, drawn in the club's colours. */
+/** An illustration for the explanation of deferred payments, in the club's colours. */
 @Component({
   selector: 'app-deferred-drawing',
   template: `

@@ -31,10 +31,10 @@ import { SeasonSettingsService } from '../data/season-settings.service';
 import { ExplainComponent } from './explain.component';
 import { ProductImagesComponent } from './product-images.component';
 
-/** From here on the person sees how much is left. */
+/** From this length on, the description shows how many characters are used. */
 const NEARLY_FULL = 250;
 
-/** What a product is: its kind first, then its name, pictures and season. It begins with the product of the form service. */
+/** The form for a product's type, name, pictures and season. It begins with the product in `ProductFormService`. */
 @Component({
   selector: 'app-detail-fields',
   imports: [ionic, ExplainComponent, ProductImagesComponent, ReactiveFormsModule, TranslatePipe],
@@ -50,13 +50,13 @@ export class DetailFieldsComponent implements OnInit {
 
   readonly currentSeason = input<ClubSeason>();
   readonly productTypes = input.required<ProductTypeRecord[]>();
-  /** For whom the product is made, and for a match fee also from where. */
+  /** The event for which the product is created, if there is one. */
   readonly event = input<Partial<EventFixture>>();
   readonly fromFixture = input(false);
-  /** What was asked for; the person may still want another. */
+  /** The type that is selected at first. The person can still choose another one. */
   readonly wanted = input<ProductKey>();
 
-  /** For a button elsewhere on the page. */
+  /** The id of the form, so that a button elsewhere on the page can submit it. */
   readonly formId = input('details');
   readonly submitted = output();
 
@@ -78,7 +78,7 @@ export class DetailFieldsComponent implements OnInit {
   readonly uploading = signal(false);
   private readonly editedSeason = signal<ClubSeason | undefined>(undefined);
 
-  /** Where the club's books can take what the product brings. */
+  /** The club's Xero account, which can record the income from the product. */
   protected readonly xeroConnectedAccount = resource({
     loader: () => this.xeroApiService.getXeroConnectedAccount(true, false),
   });
@@ -102,7 +102,7 @@ export class DetailFieldsComponent implements OnInit {
       this.fromFixture() ||
       ['Fixture', 'Training', 'Social'].includes(this.event()?.eventType ?? ''),
   );
-  /** Match fees and tickets are sold as long as their events are, and have no pictures. */
+  /** Match fees and tickets have no pictures, and no period of sale of their own. */
   protected readonly isForEvents = computed(() => this.key() === 'matchfee' || this.key() === 'ticket');
   protected readonly counter = computed(() => {
     const { length } = this.values().description;
@@ -113,7 +113,7 @@ export class DetailFieldsComponent implements OnInit {
     () => this.values().isValid && !!this.key() && !this.uploading() && !!this.clubCurrency(),
   );
 
-  /** Members see it by its name. */
+  /** Whether the name is long enough. */
   hasTitle(): boolean {
     const { title, isTitleShort } = this.values();
     return !!title.trim() && !isTitleShort;
@@ -174,7 +174,7 @@ export class DetailFieldsComponent implements OnInit {
     this.forgetHidden();
   }
 
-  /** A month from today on, unless there were days before. */
+  /** Suggests a period of one month from today, unless the product already has one. */
   protected setDateValues(isOn: boolean): void {
     const { availableFromTimestamp: from, availableUntilTimestamp: until } = this.productDetailForm.controls;
     if (!isOn || this.localProduct.availableFromTimestamp > -1 || from.value) return;
@@ -190,7 +190,7 @@ export class DetailFieldsComponent implements OnInit {
     this.forms.deleteProductIds.next([...queued, clubMediaId]);
   }
 
-  /** Nothing can be sold before the club has said in which money. */
+  /** Asks for the club's currency, because nothing can be sold without one. */
   protected async noCurrency(): Promise<void> {
     await this.currencies.ensure();
   }
@@ -203,7 +203,7 @@ export class DetailFieldsComponent implements OnInit {
     }
   }
 
-  /** The given product with all that stands here. */
+  /** Returns the given product with the values of this form. */
   described(before: Product): Product {
     const key = this.key();
     const type = this.productTypes().find((record) => record.key === key);
@@ -240,7 +240,7 @@ export class DetailFieldsComponent implements OnInit {
     }
   }
 
-  /** Nothing counts that the person can't see any more. */
+  /** Resets the fields that are hidden for this type of product. */
   private forgetHidden(): void {
     const { isLimitedPeriod, minAgeToggled, treasurerProduct } = this.productDetailForm.controls;
     if (this.isForEvents()) {

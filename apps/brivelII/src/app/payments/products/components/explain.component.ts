@@ -5,7 +5,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Explains a field beside it: `productEditor.explain.<about>` has a heading and a message. */
+/** A button that explains the field beside it. The texts are `productEditor.explain.<about>.heading` and `.message`. */
 @Component({
   selector: 'app-explain',
   imports: [ionic, TranslatePipe],

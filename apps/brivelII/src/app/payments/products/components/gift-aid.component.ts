@@ -12,7 +12,7 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Connects a British club with the agency that claims the tax on donations. */
+/** Connects a British club with the agency that claims tax back on donations. */
 @Component({
   selector: 'app-gift-aid',
   imports: [ionic, LoadingStateComponent, TranslatePipe],

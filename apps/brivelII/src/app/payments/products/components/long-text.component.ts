@@ -13,7 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The first lines of a description, and the rest of it for who wants to read on. */
+/** A description that is cut after a few lines, with a button to read the rest. */
 @Component({
   selector: 'app-long-text',
   imports: [ionic, SafePipe, TranslatePipe],

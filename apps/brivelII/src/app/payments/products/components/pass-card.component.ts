@@ -40,12 +40,12 @@ import { PassService } from '../data/pass.service';
 import { productPicture } from '../data/product-picture';
 import { ProductTeamsService } from '../data/product-teams.service';
 
-/** So many days stand in the strip; the others are counted. */
+/** The card lists this many events, and only counts the others. */
 const SHOWN = 4;
 
 const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => spacesTaken >= spacesAvailable;
 
-/** A pass: which days it opens, who has it, and for whom it can be bought. */
+/** Shows a pass: its events, the family members who have it, and a button to buy it for somebody in the family. */
 @Component({
   selector: 'app-pass-card',
   imports: [
@@ -74,16 +74,16 @@ export class PassCardComponent {
 
   readonly pass = model.required<Product>();
   readonly passEvents = input<EventFixture[]>([]);
-  /** On the page of an event the card leads to the whole pass. */
+  /** Whether the card is on the page of an event. There, it links to the page of the pass. */
   readonly inEvent = input(false);
   readonly previewFromProducts = input(false);
-  /** Of an event's page: nobody else needs the pass for it. */
+  /** On the page of an event: the members who haven't paid for it. The pass is only offered to them. */
   readonly eventUsersNotPaid = input<readonly number[]>();
   readonly passComplete = output();
 
   protected readonly optionName = optionName;
   protected readonly buyers = resource({
-    // At another price it is for the same people.
+    // Only another product needs another list of buyers, and not a changed price.
     params: () => this.pass().stripeProductId,
     loader: () => this.buyersOf.find(this.pass()),
   });
@@ -94,7 +94,10 @@ export class PassCardComponent {
     const needing = this.eventUsersNotPaid();
     return this.known().usersCanBuy.filter(({ userAccountId }) => needing?.includes(userAccountId) ?? true);
   });
-  /** Who is a parent seldom buys it for themselves, and easily overlooks whose name stands there. */
+  /**
+   * With several family members nobody is selected at first, so that a parent doesn't buy the pass for the wrong
+   * person.
+   */
   protected readonly selectedUser = linkedSignal({
     source: computed(() =>
       this.usersCanBuy()
@@ -106,7 +109,7 @@ export class PassCardComponent {
       return members.length > 1 ? undefined : members[0];
     },
   });
-  /** Where there is no choice, a parent still has to know that it is for the child. */
+  /** The only person who can get the pass, if it isn't the user. The card then names them, such as the user's child. */
   protected readonly onlyRelative = computed(() => {
     const [member, another] = this.usersCanBuy();
     const { userAccountId } = this.account.getCurrentUser();
@@ -123,7 +126,7 @@ export class PassCardComponent {
     this.passEvents().filter(({ spacesAvailable = 0 }) => spacesAvailable > 0),
   );
   protected readonly full = computed(() => this.withPlaces().filter(isFull).length);
-  /** They have places for some only, and a few are left. */
+  /** How many events have a limited number of places, and some left. */
   protected readonly limited = computed(() => this.withPlaces().length - this.full());
   protected readonly picture = computed(() => productPicture(this.pass().clubMedias));
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
@@ -151,7 +154,7 @@ export class PassCardComponent {
       description,
       paymentDueDate: -1,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId: memberId, notes: description }],
-      // What is free, or paid to the club directly, never comes to the till.
+      // The order already names the teams, because free passes and those paid directly to the club skip the checkout.
       ...joined,
     };
     const takesPayments = this.pus.takesPayments(this.pass());
@@ -171,13 +174,15 @@ export class PassCardComponent {
     }
   });
 
-  /** The teams that somebody joins with the pass. Nothing when the person turned back. */
+  /** Lets the person choose the teams that come with the pass. Returns undefined if they cancel. */
   private async chooseTeams({ stripeProductId }: Price): Promise<number[] | undefined> {
     const chosen = optionsOf(this.pass(), true).find((option) => option.stripeProductId === stripeProductId);
     return chosen ? this.joined.chooseTeams(chosen) : [];
   }
 
-  /** The other parent may have bought it since the card was opened. */
+  /**
+   * Checks that the member doesn't have the pass yet. The other parent may have bought it since the card was opened.
+   */
   private async isNeeded({ userAccountId, firstName: name }: Contact): Promise<boolean> {
     const ids = this.options().map(({ stripeProductId }) => stripeProductId);
     const held = await this.pus.userHasProduct(userAccountId, ids);

@@ -9,7 +9,6 @@ import { LongTextComponent } from './long-text.component';
 import { PassCardComponent } from './pass-card.component';
 import { ProductGalleryComponent } from './product-gallery.component';
 
-/** What a pass is, which events it opens, and how to get it. */
 @Component({
   selector: 'app-pass-details',
   imports: [

@@ -46,7 +46,10 @@ import { SelectTextDirective } from './select-text.directive';
 
 type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 
-/** What a product costs, in how many parts, and where the money goes. It begins with the product of the form service. */
+/**
+ * The form for a product's price, its instalments and the account that receives the money. It begins with the product
+ * in `ProductFormService`.
+ */
 @Component({
   selector: 'app-payment-fields',
   imports: [
@@ -72,9 +75,9 @@ export class PaymentFieldsComponent {
   private readonly modals = inject(ModalService);
   private readonly tutorials = inject(TutorialOpenerService);
 
-  /** For a button elsewhere on the page. */
+  /** The id of the form, so that a button elsewhere on the page can submit it. */
   readonly formId = input('payment');
-  /** Also other products than memberships can be paid in instalments. */
+  /** Offers instalments for all types of products, and not only for memberships. */
   readonly allowPlan = input(false);
   readonly submitted = output();
 
@@ -85,7 +88,7 @@ export class PaymentFieldsComponent {
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly symbol = computed(() => currencySymbol(this.club().currency || 'gbp'));
 
-  /** 1 for all at once; with more there are instalments. */
+  /** The number of payments: 1, or more if the product is paid in instalments. */
   protected readonly selectedPayment = signal(1);
   protected readonly paymentDetailForm = signal<PaymentForm>(undefined as never);
   private readonly formState = toObservable(this.paymentDetailForm).pipe(
@@ -100,7 +103,7 @@ export class PaymentFieldsComponent {
   readonly isValid = computed(() => this.values().isValid);
   protected readonly values = computed(() => this.changed() ?? stateOf(this.paymentDetailForm()));
 
-  /** One for each payment, where they are on set days. */
+  /** The due date of each instalment, if the club has set fixed dates. */
   protected readonly fixedInstalmentDates = signal<number[] | undefined>(undefined);
   protected readonly days = computed(() =>
     this.fixedInstalmentDates()?.map((time) => this.dates.toFormat(time, 'yyyy-MM-dd')),
@@ -112,7 +115,7 @@ export class PaymentFieldsComponent {
   protected readonly autoPayEnabled = computed(
     () => this.autoPayKnown.hasValue() && this.autoPayKnown.value(),
   );
-  /** False when they couldn't be read; undefined while they load. */
+  /** The club's accounts for card payments: undefined while they load, and false if that failed. */
   private readonly cardAccounts = resource({
     loader: async () => {
       const accounts = await this.cards.getClubConnectedAccounts();
@@ -134,13 +137,13 @@ export class PaymentFieldsComponent {
   protected readonly goCardlessConnectedAccounts = computed(() =>
     this.debitAccounts.hasValue() ? this.debitAccounts.value() : undefined,
   );
-  /** The one from before, which may be out of use. */
+  /** The account that the product already uses, even if the club no longer offers it. */
   protected readonly selectedGoCardless = computed(() => {
     const accounts = this.goCardlessConnectedAccounts();
     const id = this.localProduct.goCardlessAccountId;
     return (accounts || []).find(({ goCardlessAccountId }) => goCardlessAccountId === id);
   });
-  /** What was sold goes on where it went; only who works on the app can turn it elsewhere. */
+  /** Once a product is saved, its account for card payments can't be changed, except in the developers' app. */
   protected readonly isCardFixed = computed(
     () => this.isSaved && (this.localProduct.stripeConnectedAccountId ?? 0) > 0 && !Environment.devApp,
   );
@@ -161,14 +164,14 @@ export class PaymentFieldsComponent {
     await this.tutorials.openTutorial('collectingPaymentswithPaymentAccounts', 'faq');
   }
 
-  /** Over the form, which keeps what was typed. */
+  /** Opens the payment accounts in a modal, so that the form keeps what was typed. */
   protected async openAccounts(): Promise<void> {
     await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
     const accounts = await this.cards.getClubConnectedAccounts();
     this.cardAccounts.set(accounts);
     const [connected] = accounts || [];
     const { stripeConnectedAccountId: chosen } = this.paymentDetailForm().controls;
-    // It was connected for this.
+    // The person has just connected an account, so it is selected for this product.
     if (connected && !Number(chosen.value)) {
       chosen.setValue(connected.stripeConnectedAccountId);
     }
@@ -190,7 +193,7 @@ export class PaymentFieldsComponent {
     this.configurePaymentForm(product.instalmentCount, product);
   }
 
-  /** Somebody may have connected it since the club's record was read. What was chosen stays. */
+  /** Selects the account that has been loaded, unless the product has one or the person has chosen one. */
   private preset(kind: keyof ReceivingAccounts, account: number | false | undefined): void {
     const control = this.paymentDetailForm().controls[kind];
     const isOpen = this.localProduct[kind] === undefined && control.pristine && !Number(control.value);
@@ -199,7 +202,7 @@ export class PaymentFieldsComponent {
     }
   }
 
-  /** A select that belongs to a form asks its control whether it is disabled. */
+  /** Disables the selects of accounts that can't be changed. Selects in a form take this from their control. */
   private readonly lockAccounts = effect(() => {
     const { stripeConnectedAccountId, goCardlessAccountId } = this.paymentDetailForm().controls;
     const locks = [
@@ -220,7 +223,7 @@ export class PaymentFieldsComponent {
     const { stripeConnectedAccountId, goCardlessAccountId } = this.club();
     const known = {
       ...product,
-      // 0 stands for none, which is a choice as well.
+      // 0 means that the product can't be paid in this way, so it must not be replaced.
       stripeConnectedAccountId: product.stripeConnectedAccountId ?? stripeConnectedAccountId,
       goCardlessAccountId: product.goCardlessAccountId ?? goCardlessAccountId,
     };
@@ -232,7 +235,10 @@ export class PaymentFieldsComponent {
     this.paymentDetailForm.set(form);
   }
 
-  /** Until somebody types another price for cash, it is the card's: a field that was overlooked gives nothing away. */
+  /**
+   * Copies the card price to the cash price until somebody changes the cash price. Otherwise an overlooked cash price
+   * could be too low.
+   */
   private sameInCash({ controls }: PaymentForm): void {
     for (const [card, cash] of [
       [controls.cost, controls.costCash],
@@ -245,13 +251,13 @@ export class PaymentFieldsComponent {
     }
   }
 
-  /** What was typed or chosen already stays. */
+  /** Switches between one payment and instalments, and keeps what was entered. */
   protected getSelectedPaymentType(isPlan: boolean): void {
     if (isPlan === this.selectedPayment() > 1) return;
 
     const before = this.paymentDetailForm();
     const { cost, costCash, cardCharges, isVatApplicable, vat, ...values } = before.getRawValue();
-    // In cash it costs the same, unless somebody sees and fills in that field.
+    // Without a separate price for cash, the cash price is the same as the card price.
     const inCash = this.toAmount(cardCharges ? costCash : cost);
     const instalmentCount = isPlan ? Math.max(this.localProduct.instalmentCount, 2) : 1;
     if (!isPlan) {
@@ -286,11 +292,11 @@ export class PaymentFieldsComponent {
     );
   }
 
-  /** The total and the first payment follow each other. */
+  /** Updates the total when an instalment changes, and the first instalment when the total changes. */
   protected updateTotals(changed: keyof PlanPrices | 'count'): void {
     const form = this.paymentDetailForm();
     form.patchValue(balanced(form.getRawValue(), this.count(), changed, this.localProduct.currency));
-    // A field that nobody has touched says nothing about what is wrong.
+    // Fields show their errors only after they were touched.
     if (this.isBelowZero()) {
       form.controls.cost.markAsTouched();
     }
@@ -326,7 +332,7 @@ export class PaymentFieldsComponent {
     return this.paymentDetailForm().dirty || days.join() !== fixedInstalmentDates.join();
   }
 
-  /** The later payments alone are more than the total. */
+  /** Whether the later instalments alone cost more than the total, so that the first one would be negative. */
   protected isBelowZero(): boolean {
     return this.selectedPayment() > 1 && typedNumber(this.values().cost) < 0;
   }
@@ -335,7 +341,10 @@ export class PaymentFieldsComponent {
     return typedNumber(this.values().instalmentCount) > MAX_INSTALMENTS;
   }
 
-  /** Whoever pays all with the first instalment is rarely meant to. */
+  /**
+   * Asks for confirmation if the first instalment is the full price and all others are free, because that is probably a
+   * mistake.
+   */
   async agreesToFreeRest(): Promise<boolean> {
     const { cost, instalmentCost } = this.values();
     if (this.selectedPayment() < 2 || !(this.toAmount(cost) > 0) || this.toAmount(instalmentCost) > 0)
@@ -347,7 +356,7 @@ export class PaymentFieldsComponent {
     );
   }
 
-  /** The given product with all that stands here. */
+  /** Returns the given product with the values of this form. */
   priced(product: Product): Product {
     const values = this.values();
     const isPlan = this.selectedPayment() > 1;
@@ -376,7 +385,7 @@ export class PaymentFieldsComponent {
       instalmentCostCash:
         values.cardCharges && isPlan ? this.toAmount(values.instalmentCostCash) : instalmentCost,
       vat: values.isVatApplicable ? Number((typedNumber(values.vat) / 100).toFixed(4)) : 0,
-      // A club that gave up its account has none for the product, either.
+      // If the club has no account left, the product can't keep one either.
       stripeConnectedAccountId:
         cards && !cards.length ? 0 : this.account('stripeConnectedAccountId', product),
       goCardlessAccountId: debits && !debits.length ? 0 : this.account('goCardlessAccountId', product),
@@ -384,7 +393,10 @@ export class PaymentFieldsComponent {
     };
   }
 
-  /** What is sold goes to the club's account as long as nobody chose another. */
+  /**
+   * The account to save. It stays undefined, which stands for the club's own account, until somebody chooses another
+   * one.
+   */
   private account(kind: keyof ReceivingAccounts, product: Product) {
     const chosen = Number(this.values()[kind]);
     const isLeft = this.isSaved && product[kind] === undefined && chosen === (this.club()[kind] ?? 0);

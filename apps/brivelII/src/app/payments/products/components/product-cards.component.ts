@@ -45,7 +45,7 @@ const kinds: Record<number, { tag: string; icon: keyof typeof kindIcons }> = {
 };
 const goods = { tag: 'merchandise', icon: 'shirt-outline' } as const;
 
-/** What the club sells, on cards side by side, where people read news or pay. */
+/** The club's products as a row of cards, for example in the newsfeed and on the page of payments. */
 @Component({
   selector: 'app-product-cards',
   imports: [ionic, MoneyPipe, NgTemplateOutlet, TranslatePipe],
@@ -68,22 +68,22 @@ export class ProductCardsComponent {
   private readonly openClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  /** The newsfeed gives it. */
+  /** The newsfeed passes its club. Elsewhere, it is the current club. */
   readonly currentClub = input<ClubRecord>();
   private readonly club = computed(() => this.currentClub() ?? this.openClub());
-  /** Where they stand. */
+  /** The place in which the cards are shown. Clubs choose the places for each product. */
   readonly promotionType = input<ProductPlace>('newsfeed');
-  /** In place of what is offered there. */
+  /** Shows these products instead of those that the club offers in this place. */
   readonly gotProductsToShow = input<Product[]>();
-  /** Somebody paid: the page shows the payments of before. */
+  /** Called after a purchase, to show the payment history. */
   readonly navToHistory = input<() => void>();
-  /** For who sells them to others. */
+  /** Whether the user sells the products to other members. */
   readonly toSell = input(false);
-  /** At the checkout: what is in the basket, by product. */
+  /** At the checkout: what is in the basket, by the id of the product. */
   readonly basket = input<ReadonlyMap<number, BasketLine>>();
-  /** Something was put into the basket, or taken out of it. */
+  /** Called when a product is put into the basket, changed or removed. */
   readonly updateBasket = input<(product: Product, line?: BasketLine) => void>();
-  /** Nothing can be changed while it is paid. */
+  /** Disables the cards while the basket is being paid. */
   readonly isBusy = input(false);
 
   private readonly list = resource({
@@ -109,7 +109,7 @@ export class ProductCardsComponent {
 
   constructor() {
     addIcons(kindIcons);
-    // The newsfeed may stay open for days.
+    // The newsfeed can stay open for days, and the products may change meanwhile.
     this.cps.changed.pipe(takeUntilDestroyed()).subscribe(() => this.list.reload());
     effect((onCleanup) => {
       const strip = this.strip()?.nativeElement;
@@ -120,7 +120,7 @@ export class ProductCardsComponent {
     });
   }
 
-  /** Which way there is more than fits. */
+  /** Checks whether the row can be scrolled back or on. */
   protected measure(): void {
     const strip = this.strip()?.nativeElement;
     if (!strip) return;
@@ -129,7 +129,7 @@ export class ProductCardsComponent {
     this.canGoOn.set(scrollLeft + clientWidth < scrollWidth - 1);
   }
 
-  /** By as many cards as can be seen whole. */
+  /** Scrolls by as many cards as fit on the screen. */
   protected slide(way: 1 | -1): void {
     const strip = this.strip()?.nativeElement;
     const card = strip?.querySelector<HTMLElement>('.product')?.offsetWidth;
@@ -206,7 +206,7 @@ export class ProductCardsComponent {
     if (place !== 'newsfeed') return plainCards(products);
 
     const season = await this.cps.getLatestClubSeason();
-    // Without its groups the club still sells the same.
+    // If the groups can't be loaded, the products are shown without them.
     const answer = season && (await this.pgs.getClubProductGroups(season.clubSeasonId));
     return newsfeedCards(products, answer ? answer.productGroups : []);
   }
@@ -219,7 +219,7 @@ export class ProductCardsComponent {
       currentClub: this.club(),
       fromNewsfeed: isFromNewsfeed,
     });
-    // From the newsfeed the checkout itself leads there.
+    // In the newsfeed, the checkout already opens the payment history.
     if (isPaid && !isFromNewsfeed) {
       this.navToHistory()?.();
     }

@@ -6,7 +6,7 @@ import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { inOrder } from '../data/product-picture';
 
-/** The pictures of a product, one after the other. */
+/** The pictures of a product, to swipe through. */
 @Component({
   selector: 'app-product-gallery',
   imports: [ionic, TranslatePipe],
@@ -55,7 +55,7 @@ import { inOrder } from '../data/product-picture';
       flex: none;
       inline-size: 100%;
       aspect-ratio: 3 / 2;
-      /* What can be chosen below it stays in sight. */
+      /* Leaves room for the options below the picture. */
       max-block-size: 32dvh;
       object-fit: cover;
       scroll-snap-align: start;

@@ -14,10 +14,9 @@ import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** More than that nobody looks at. */
 const MOST = 5;
 
-/** The pictures of a product, the first of which stands for it. They can be dragged into another order. */
+/** Lets the user add, remove and reorder the pictures of a product. Lists show only the first one. */
 @Component({
   selector: 'app-product-images',
   imports: [ionic, CdkDrag, CdkDropList, TranslatePipe],
@@ -34,10 +33,10 @@ export class ProductImagesComponent {
   private readonly destroyRef = inject(DestroyRef);
 
   readonly clubMedias = model.required<ClubMedia[]>();
-  /** There is room for one only. */
+  /** Allows only one picture. */
   readonly single = input(false);
   readonly uploading = output<boolean>();
-  /** A stored picture was taken off; it goes once the product is saved. */
+  /** Emits the id of a stored picture that was removed. It is only deleted when the product is saved. */
   readonly removed = output<number>();
 
   protected readonly progress = signal<number | undefined>(undefined);
@@ -80,7 +79,7 @@ export class ProductImagesComponent {
     }
   }
 
-  /** Without a connection it may take long, and the product can be saved without it. */
+  /** Cancels the upload, which can take long on a bad connection. */
   protected giveUp(): void {
     this.onItsWay.abort();
   }

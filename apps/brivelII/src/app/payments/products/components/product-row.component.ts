@@ -13,7 +13,7 @@ import { isAskedFor } from '../data/concession-rows';
 import { iconOf, kindIcons } from '../data/product-kinds';
 import { productPicture } from '../data/product-picture';
 
-/** A product in a list for those who look after them. */
+/** A product in a treasurer's list. */
 @Component({
   selector: 'app-product-row',
   imports: [ionic, MoneyPipe, TranslatePipe],
@@ -90,14 +90,14 @@ export class ProductRowComponent {
   private readonly language = inject(LanguageService);
 
   readonly product = input.required<Product>();
-  /** In place of its title. */
+  /** Shown instead of the product's title. */
   readonly name = input<string>();
   readonly autoPayEnabled = input(false);
-  /** Names of its teams that the season doesn't know. */
+  /** The names of the product's teams that don't exist in this season any more. */
   readonly lost = input<string[]>([]);
-  /** The club's books can't sort what it brings. */
+  /** Whether the product lacks the code that sorts its income in the club's accounting software. */
   readonly lacksAccountCode = input(false);
-  /** Not for who only looks at what is sold. */
+  /** False for people who can see the products but not edit them. */
   readonly canOpen = input(true);
   readonly open = output();
 
@@ -108,7 +108,7 @@ export class ProductRowComponent {
     ['fine', 'donation'].includes(this.product().productType?.key ?? ''),
   );
   protected readonly lacksCode = computed(() => this.lacksAccountCode() && this.canOpen());
-  /** How many buttons lie above the row. */
+  /** How many buttons are placed over the row. */
   protected readonly tools = computed(() => Number(this.lost().length > 0) + Number(this.lacksCode()));
   protected readonly picture = computed(() => productPicture(this.product().clubMedias));
 

@@ -1,7 +1,7 @@
 import { Directive, inject } from '@angular/core';
 import { IonInput } from '@ionic/angular/ion-input';
 
-/** Who enters a field with a number writes over it, not behind it. */
+/** Selects the content of a number field on focus, so that typing replaces it. */
 @Directive({
   selector: 'ion-input[inputmode=decimal], ion-input[inputmode=numeric]',
   host: { '(ionFocus)': 'select()' },

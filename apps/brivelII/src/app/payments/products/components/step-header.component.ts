@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The top of a page of the editor: the way back, and its title. More buttons stand inside. */
+/** The header of a page in the product editor, with a back button and a title. Further buttons can be placed inside. */
 @Component({
   selector: 'app-step-header',
   imports: [ionic, TranslatePipe],
@@ -35,7 +35,7 @@ export class StepHeaderComponent {
 
   readonly title = input.required<string>();
   readonly busy = input(false);
-  /** Behind this page there is none. */
+  /** Whether this is the editor's first page. In a modal, its back button closes the modal. */
   readonly first = input(false);
   readonly back = output();
 

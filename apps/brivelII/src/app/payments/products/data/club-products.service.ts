@@ -25,24 +25,24 @@ import { LONG, MoneyRequestsService, noRequired, SHARED } from './money-requests
 import { inOrder } from './product-picture';
 import { type EditedConcession, sentConcession, sentProduct } from './sent-product';
 
-/** Who is to choose one of some products. */
+/** A member who has to choose one of several required products. */
 export interface ProductNeed {
   id: number;
   contact: Contact;
   productsRequired: Product[];
 }
 
-/** A member in a table, or something about one, such as an invoice. */
+/** A selected row of a table: a member, or a record that belongs to a member, such as invoices. */
 export type SelectedRow = Contact | { contact: Contact; invoices?: readonly Invoice[] };
 
 const SEASONS_HOLD = 10_000;
-/** Apps stay open for weeks, and the club may have gone on to its next season meanwhile. */
+/** The latest season is read again after this time, because the app can stay open for weeks. */
 const LATEST_HOLDS = HOUR_MS;
-/** Nobody waits longer to see a price again. */
+/** A shorter time limit for reading a price again, because the buyer is waiting for it. */
 const SHORT = 5000;
 const noSeason = 'socketErrors.errorGettingLatestClubSeason';
 
-/** The club's seasons, and what it sells in them. */
+/** The club's seasons, and the products that it sells in them. */
 @Injectable({ providedIn: 'root' })
 export class ClubProductsService {
   private readonly requests = inject(MoneyRequestsService);
@@ -57,27 +57,27 @@ export class ClubProductsService {
   private latestAsked = 0;
   private readonly current = this.clubs.createClubState<ClubSeason | false | null>();
   private productTypes?: ProductTypeRecord[];
-  /** Of the club that was looked at last. */
+  /** Whether a club sells memberships. Remembered for one club only. */
   private memberships?: { dravoVoucherId: number; areSold: boolean };
 
   private readonly changes = new Subject<void>();
-  /** Something is sold now that wasn't, or is no more, as somebody here or elsewhere has said. */
+  /** Emits when the club's products have changed, on this device or elsewhere. */
   readonly changed = this.changes.asObservable();
 
-  /** The season in which the club sells, null when it has none. Nobody knows until somebody has asked for it. */
+  /** The season that the user is looking at: null if the club has none, and undefined until it was first loaded. */
   readonly currentClubSeason: Observable<Loadable<ClubSeason | null>> = this.current;
 
-  /** False after a failure, which the person is told of. So with all that follow. */
+  /** Returns the season that the user is looking at, or false after a failed request, which shows a message. */
   async getCurrentClubSeason(): Promise<ClubSeason | null | false> {
     const known = this.current.value;
-    // Who looks into another season stays there.
+    // The user has opened another season than the latest one, so they stay there.
     if (known && known !== this.latest.value) return known;
 
     const { club } = this.clubs.getCurrentClub();
     const season = await this.getLatestClubSeason();
     if (known && (season === known || season === false)) return known;
 
-    // Nobody hears of another club's season, or that it has none.
+    // If the user has changed to another club meanwhile, the season isn't theirs.
     if (this.clubs.getCurrentClub().club === club) {
       this.current.next(season);
     }
@@ -88,12 +88,12 @@ export class ClubProductsService {
     this.current.next(season);
   }
 
-  /** After a look into another season. Whoever asks next goes on in the one that runs. */
+  /** Returns to the latest season after the user has looked at another one. */
   leaveSeason(): void {
     this.current.next(this.latest.value);
   }
 
-  /** With `force` it is read again. */
+  /** Returns the club's latest season. With `force` it is always read from the server. */
   async getLatestClubSeason(force = false): Promise<ClubSeason | null | false> {
     const known = this.latest.value;
     if (!force && known && !(this.mayBeOver(known) && (await this.requests.isConnected()))) return known;
@@ -107,7 +107,7 @@ export class ClubProductsService {
     const current = this.current.value;
     this.latestAsked = Date.now();
     this.latest.next(clubSeason);
-    // Whoever is in the season that ran goes on with the club, whichever screen has asked for the next one.
+    // The club has begun its next season. Users who were looking at the latest one move on to it.
     if (current && [before, clubSeason].some((one) => one?.clubSeasonId === current.clubSeasonId)) {
       this.current.next(clubSeason ?? null);
     }
@@ -120,7 +120,10 @@ export class ClubProductsService {
     return hasEnded || this.latestAsked < now - LATEST_HOLDS;
   }
 
-  /** False after a failure, which the person is told of, and without a connection, unless an empty list will do. */
+  /**
+   * Returns all seasons. If the request fails, it returns false and shows a message. So it does offline, unless
+   * `emptyOffline` is set.
+   */
   async getAllClubSeasons({ remembered = false, emptyOffline = false, force = false } = {}): Promise<
     ClubSeason[] | false
   > {
@@ -135,7 +138,7 @@ export class ClubProductsService {
     return answer && answer.clubSeasons;
   }
 
-  /** Makes a season, or changes it, and goes on with it. */
+  /** Creates or changes a season, and makes it the current one. */
   async saveClubSeason(season: ClubSeason): Promise<ClubSeason | false> {
     const { clubSeasonId, title, description = '', live } = season;
     const fields = {
@@ -164,7 +167,10 @@ export class ClubProductsService {
     return saved;
   }
 
-  /** Ends a season, and with `copy` sells the same in the next. Answers with what that has under the same title. */
+  /**
+   * Ends a season. With `copy`, its products are copied to the next one. Returns those that already existed there by
+   * title.
+   */
   async archiveSeason(
     oldClubSeasonId: number,
     clubSeasonId: number,
@@ -191,7 +197,9 @@ export class ClubProductsService {
     return answer && answer.skippedProducts;
   }
 
-  /** What is sold in a season, or with -1 in any. With `forLong` an answer of the last minute will do. */
+  /**
+   * Returns the products of a season, or of all seasons for -1. With `forLong`, an answer may be reused for a minute.
+   */
   async getProducts(
     clubSeasonId: number,
     includeDeleted = false,
@@ -205,7 +213,9 @@ export class ClubProductsService {
     return answer && answer.products;
   }
 
-  /** Certain products, the deleted ones too. False after a failure, which the person is told of. */
+  /**
+   * Returns these products, even if they were deleted. After a failed request, it returns false and shows a message.
+   */
   async getStripeProduct(stripeProductIds: number[], fresh = false): Promise<Product[] | false> {
     if (fresh) {
       this.requests.forget('stripeProduct');
@@ -218,8 +228,8 @@ export class ClubProductsService {
   }
 
   /**
-   * After something couldn't be bought: somebody may have given it another price meanwhile. Undefined when that can't be
-   * told.
+   * Reads a product again after a purchase has failed, because its price may have changed. Returns undefined if it
+   * can't be read.
    */
   async soldNow({ stripeProductId }: Product): Promise<Product | undefined> {
     this.productsChanged();
@@ -234,7 +244,7 @@ export class ClubProductsService {
     return season ? this.getProducts(season.clubSeasonId) : (season ?? []);
   }
 
-  /** Says itself why a product can't be saved. */
+  /** Saves a product. If that fails, it shows the reason and returns false. */
   async saveProduct(
     product: Product,
     concessions: EditedConcession[],
@@ -260,7 +270,9 @@ export class ClubProductsService {
     }
   }
 
-  /** Changes one thing about a product as it is now: since it was listed, somebody may have given it another price. */
+  /**
+   * Changes some fields of a product. Reads it again first, so that no newer change, such as another price, gets lost.
+   */
   async changeProduct({ stripeProductId }: Product, changes: Partial<Product>): Promise<boolean> {
     const found = await this.getStripeProduct([stripeProductId], true);
     const [latest] = found || [];
@@ -269,7 +281,7 @@ export class ClubProductsService {
     return !!(await this.saveProduct({ ...latest, ...changes }, [], medias));
   }
 
-  /** Also brings them back, with `isDeleted` false. Concessions have such ids, too. */
+  /** Deletes products or concessions by their ids, or restores them if `isDeleted` is false. */
   async markProductDeleted(stripeProductIds: number[], isDeleted: boolean): Promise<boolean> {
     const fields = { stripeProductIds, delete: isDeleted };
     const answer = await this.requests.told(this.wss.request('markProductsDeletedField', fields));
@@ -279,7 +291,7 @@ export class ClubProductsService {
     return !!answer;
   }
 
-  /** They are the same for long, so `remembered` ones will often do. */
+  /** Returns all types of products. They hardly ever change, so most callers can use the `remembered` ones. */
   async getProductTypes(remembered = false): Promise<ProductTypeRecord[] | false> {
     if (remembered && this.productTypes?.length) return this.productTypes;
     const answer = await this.requests.told(
@@ -291,7 +303,10 @@ export class ClubProductsService {
     return answer && answer.productTypes;
   }
 
-  /** For what reasons the club asks for less. Quietly false when that can't be found out. */
+  /**
+   * Returns the club's types of concessions, such as "Student". Returns false without a message if they can't be
+   * loaded.
+   */
   async getStripeConcessions(): Promise<ConcessionType[] | false> {
     if (!(await this.requests.isConnected())) return false;
     try {
@@ -337,7 +352,7 @@ export class ClubProductsService {
     return saved;
   }
 
-  /** What these members were asked to pay for the products, by member; -1 for any season. */
+  /** Returns these members' invoices for the products, by member. Use -1 for all seasons. */
   async getUsersHaveProduct(
     stripeProductIds: number[],
     clubSeasonId: number,
@@ -353,7 +368,7 @@ export class ClubProductsService {
     return answer && { userInvoiceMap: answer.userInvoiceMap, userAccountIds };
   }
 
-  /** Which memberships the teams require of their members. */
+  /** Returns which teams require a membership of their members. */
   async getSeasonRequiredProducts(clubSeasonId: number): Promise<Reply<'getSeasonRequiredProducts'> | false> {
     const request = this.requests.shared('getSeasonRequiredProducts', { clubSeasonId }, clubSeasonId, SHARED);
     return this.requests.told(request, this.requests.after(noRequired));
@@ -378,19 +393,19 @@ export class ClubProductsService {
   constructor() {
     this.clubs.beforeClubChange.subscribe(() => this.selectedUsers.next([]));
     this.wss.pushes('productsChanged').subscribe(() => {
-      // The club may have gone on to its next season, in which it sells the same under other numbers.
+      // The club may have begun its next season, where the same products have other ids.
       this.latestAsked = 0;
       this.requests.forget('latestClubSeason');
       this.productsChanged();
     });
   }
 
-  /** The rows that are ticked in a table, to write to their members. */
+  /** Stores the selected rows of a table, so that the user can write to these members. */
   setSelectedUsers(rows: readonly SelectedRow[]): void {
     this.selectedUsers.next(rows);
   }
 
-  /** What the table says that the ticked members were asked to pay. */
+  /** The ids of the invoices in the selected rows. */
   shownInvoices(): ReadonlySet<number> {
     const invoices = this.selectedUsers.value.flatMap((row) =>
       'contact' in row ? (row.invoices ?? []) : [],
@@ -398,7 +413,7 @@ export class ClubProductsService {
     return new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
   }
 
-  /** The members of the ticked rows, each once, now and after every change. */
+  /** Emits the members of the selected rows, without duplicates. */
   getSelectedUsers(): Observable<Contact[]> {
     return this.selectedUsers.pipe(
       map((rows) => {
@@ -412,26 +427,29 @@ export class ClubProductsService {
     return this.clubs.getCurrentClub();
   }
 
-  /** The money needs somewhere to go. */
+  /** Whether the club has an account that can receive payments. */
   isAcceptingPayments(): boolean {
     const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.getCurrentClub();
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
   }
 
-  /** Whether people can become members of the club here, for money. */
+  /** Whether the club sells memberships and can receive payments. */
   async hasMembership({ dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Promise<boolean> {
     const found = this.sellsMemberships(dravoVoucherId);
     return this.isAcceptingPayments() && found;
   }
 
-  /** Whoever asks next gets what the club sells now. */
+  /** Clears the cached products, and tells other parts of the app that they have changed. */
   private productsChanged(): void {
     this.requests.forget('getStripeClubProducts', 'stripeProduct', 'getSeasonRequiredProducts');
     this.memberships = undefined;
     this.changes.next();
   }
 
-  /** Only a real answer is kept. The menu asks by itself, so nobody is told of a failure. */
+  /**
+   * Looks up whether the club sells memberships. Failures are neither shown nor remembered, because the menu asks for
+   * this by itself.
+   */
   private async sellsMemberships(dravoVoucherId: number): Promise<boolean> {
     if (this.memberships?.dravoVoucherId === dravoVoucherId) return this.memberships.areSold;
 

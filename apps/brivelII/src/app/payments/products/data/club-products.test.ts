@@ -28,7 +28,7 @@ const season = (clubSeasonId: number, title = '') => ({ clubSeasonId, title, liv
 const product = (fields: Partial<Product>) => ({ deletedTimestamp: -1, ...fields }) as Product;
 const membership = product({ stripeProductId: 1, stripeProductTypeId: ProductType.Membership });
 
-/** A server that answers with these, or refuses with a text. */
+/** Creates the services with a server that gives these answers. It refuses the request if the answer is a text. */
 function setUp(answers: Record<string, unknown> = {}) {
   vi.useFakeTimers();
   const toasts: string[] = [];
@@ -81,7 +81,7 @@ function setUp(answers: Record<string, unknown> = {}) {
   return { cps, invoices, clubs, answers, sent, toasts, alerts, changed, rights };
 }
 
-it('shares a list of products until it is old, the club changes, or something is saved', async () => {
+it('shares a list of products until it is too old, the club changes, or a product is saved', async () => {
   const { cps, clubs, sent } = setUp({ getStripeClubProducts: { products: [membership] } });
   const ask = (forLong = false) => cps.getProducts(4, false, forLong);
   await Promise.all([ask(), ask()]);
@@ -103,13 +103,13 @@ it.each([
   ['duplicate key value violates "stripe_product_title_sk"', [], ['clubProducts.errorSaving']],
   ['duplicate key "other"', ['clubProducts.errorSaving: duplicate key "other"'], []],
   ['ERROR: value for Cost is wrong', ['clubProducts.errorSaving: value for Cost is wrong'], []],
-])('says why a product was not saved: %s', async (saveStripeProduct, toasts, alerts) => {
+])('shows why a product was not saved: %s', async (saveStripeProduct, toasts, alerts) => {
   const told = setUp({ saveStripeProduct, getAllClubSeasons: { clubSeasons: [] } });
   expect(await told.cps.saveProduct(membership, [], [])).toBe(false);
   expect([told.toasts, told.alerts]).toEqual([toasts, alerts]);
 });
 
-it('sends a product as the server takes it', () => {
+it('sends a product in the format of the server', () => {
   const edited = product({
     displayName: ' Full ',
     instalmentPeriod: -1,
@@ -122,7 +122,7 @@ it('sends a product as the server takes it', () => {
   expect(sentProduct(ordered).displayOptions).toEqual({ displayOrder: [2, 1] });
 });
 
-it('goes on with a season that was saved, and lists none twice', async () => {
+it('makes a saved season the current one, and lists each season only once', async () => {
   const { cps, answers } = setUp({ getAllClubSeasons: { clubSeasons: [season(1), season(2)] } });
   answers['latestClubSeason'] = { clubSeason: season(2) };
   await cps.getAllClubSeasons();
@@ -134,13 +134,13 @@ it('goes on with a season that was saved, and lists none twice', async () => {
   expect(await cps.getCurrentClubSeason()).toMatchObject({ title: 'New' });
 });
 
-it('follows the club into its next season, and leaves who looks into another one there', async () => {
+it('moves on to the next season, unless the user is looking at another one', async () => {
   const { cps, answers, changed } = setUp({ latestClubSeason: { clubSeason: season(1) } });
   const current = async () => (await cps.getCurrentClubSeason()) || undefined;
   expect(await current()).toMatchObject({ clubSeasonId: 1 });
   answers['latestClubSeason'] = { clubSeason: season(2) };
   changed.next({});
-  // Another screen may ask first.
+  // Another screen may load the new season first.
   expect(await cps.getLatestClubSeason()).toMatchObject({ clubSeasonId: 2 });
   expect(await current()).toMatchObject({ clubSeasonId: 2 });
   cps.setCurrentSeason(season(1));
@@ -150,7 +150,7 @@ it('follows the club into its next season, and leaves who looks into another one
   expect(await current()).toMatchObject({ clubSeasonId: 1 });
 });
 
-it('remembers whether memberships are sold, but no failure', async () => {
+it('remembers whether memberships are sold, but forgets failed requests', async () => {
   const { cps, answers, sent } = setUp({ getStripeClubProducts: 'No' });
   answers['latestClubSeason'] = { clubSeason: season(1) };
   const ask = () => cps.hasMembership({ dravoVoucherId: 1 });
@@ -160,7 +160,7 @@ it('remembers whether memberships are sold, but no failure', async () => {
   expect(sent('getStripeClubProducts')).toHaveLength(2);
 });
 
-it('finds the only match fee, and says so when there is none', async () => {
+it('finds the only match fee, and shows an alert if there is none', async () => {
   const fee = product({ stripeProductId: 3, stripeProductTypeId: 1000, title: 'Fee' });
   const { answers, toasts, alerts } = setUp({ latestClubSeason: { clubSeason: season(1) } });
   const fees = TestBed.inject(MatchFeesService);
@@ -174,7 +174,7 @@ it('finds the only match fee, and says so when there is none', async () => {
   expect(toasts).toEqual(['clubProducts.matchFeeSet: Fee']);
 });
 
-it('counts what the person is late with, and nothing that is under way', async () => {
+it('counts overdue payments, without those that are being processed', async () => {
   vi.setSystemTime(100_000);
   const due = (fields: Partial<Invoice>) =>
     ({
@@ -200,7 +200,7 @@ it('counts what the person is late with, and nothing that is under way', async (
   expect(await invoices.getPaymentsDue()).toHaveLength(7);
   expect(await count()).toBe(2);
 
-  // After a payment nobody gets the old list.
+  // After a payment, the list is loaded again.
   await invoices.markCashPayment({ stripeInvoiceId: 1, collectorId: 7 }, 7);
   answers['getPaymentsDue'] = { paymentsDue: [] };
   expect(await invoices.getPaymentsDue()).toEqual([]);
@@ -210,7 +210,7 @@ it('counts what the person is late with, and nothing that is under way', async (
   expect(sent('getPaymentsDue')).toHaveLength(3);
 });
 
-it('reads a report of memberships once, and then what has changed', async () => {
+it('loads the report of memberships once, and then only what has changed', async () => {
   const paid = { paidTimestamp: 5, paymentType: 'CASH', paidById: 9, refundedTimestamp: -1 };
   const invoice = (stripeInvoiceId: number, fields: object) => ({
     stripeInvoiceId,
@@ -247,7 +247,7 @@ it('reads a report of memberships once, and then what has changed', async () => 
     expect.objectContaining(invoice(2, undone)),
     invoice(4, paid),
   ]);
-  // By the server's clock, since that of the device may be wrong.
+  // The app sends the server's time, because the clock of the device may be wrong.
   const times = () => sent('getMembershipInvoiceReport').map(({ syncTimestamp }) => syncTimestamp);
   expect(times()).toEqual([undefined, 30, 30]);
   answers['deleteStripeInvoice'] = { deletedStripeInvoiceId: 4 };
@@ -255,7 +255,7 @@ it('reads a report of memberships once, and then what has changed', async () => 
   answers['getMembershipInvoiceReport'] = { stripeInvoices: [] };
   expect(await read()).toHaveLength(2);
   expect(times().at(-1)).toBe(40);
-  // Whoever comes to a coach's team has been asked before.
+  // A coach gets other invoices than a treasurer, so the report is loaded again from the beginning.
   rights.canManagePayments = false;
   expect(await read()).toEqual([]);
   expect(times().at(-1)).toBeUndefined();

@@ -3,11 +3,11 @@ import { fromMinorUnits, toMinorUnits } from '@common/money';
 import type { Concession, ConcessionType, Price, Product } from '@common/wire/payments/products';
 import { inDecimals, inForm, isAmount, toAmount } from './plan-prices';
 
-/** A concession as it stands in the form. */
+/** A concession in the form of the product editor. All amounts are still texts. */
 export interface ConcessionRow {
-  /** Tells the rows apart. */
+  /** Identifies the row, because new concessions have no id yet. */
   key: number;
-  /** Why it is less. */
+  /** The reason for the lower price, such as "Student". */
   title: string;
   displayName: string;
   accountsReference: string;
@@ -19,13 +19,15 @@ export interface ConcessionRow {
   totalCost: string;
   treasurerProduct: boolean;
   boughtContactLabelIds: number[];
-  /** Locked: it stands as it is in the product. */
+  /** Whether the row has been confirmed. Rows that are still being edited aren't part of the product. */
   saved: boolean;
-  /** What the product had before. */
+  /** The concession as it is in the product. New rows have none. */
   entry?: Concession;
 }
 
-/** What is sold in sizes or colours costs nobody less. */
+/**
+ * The beginning of the translation keys. Merchandise has texts of its own, because its options are sizes or colours.
+ */
 export const concessionWords = (productType: string): string =>
   `productEditor.${productType === 'fixed' ? 'ofGoods.' : ''}`;
 
@@ -58,7 +60,7 @@ export function rowOf(entry: Concession, { instalmentCount, currency }: Product)
   };
 }
 
-/** Begins with the full price. */
+/** Creates a row for a new concession, which begins with the full price. */
 export function newRow(title: string, product: Product): ConcessionRow {
   const { cost, costCash, instalmentCost, instalmentCostCash } = product;
   const concession = { stripeConcessionId: -1, concessionType: title };
@@ -66,7 +68,7 @@ export function newRow(title: string, product: Product): ConcessionRow {
   return { ...rowOf(entry, product), saved: false, entry: undefined };
 }
 
-/** Whether somebody has typed into it. */
+/** Whether somebody has edited the row since it was last confirmed. */
 export function isChanged(row: ConcessionRow, product: Product): boolean {
   const before = row.entry ? rowOf(row.entry, product) : newRow(row.title, product);
   const { key, saved, entry } = row;
@@ -77,13 +79,13 @@ type Prices<Amount> = { cost: Amount } & {
   [field in 'costCash' | 'instalmentCost' | 'instalmentCostCash']?: Amount | undefined;
 };
 
-/** Of an entry in the product, or of its row in the form. */
+/** Picks the prices from a concession, or from its row in the form. */
 export const pricesOf = <Amount>(of: Prices<Amount>): Prices<Amount> => {
   const { cost, costCash, instalmentCost, instalmentCostCash } = of;
   return { cost, costCash, instalmentCost, instalmentCostCash };
 };
 
-/** Than it had when it was last saved in the form. */
+/** Whether the row has other prices than when it was last confirmed. */
 export const hasOtherPrices = (row: ConcessionRow, product: Product): boolean =>
   !row.entry || JSON.stringify(pricesOf(row)) !== JSON.stringify(pricesOf(rowOf(row.entry, product)));
 
@@ -98,7 +100,10 @@ const blank = {
 export const isRowValid = (row: ConcessionRow): boolean =>
   !!row.title.trim() && [row.cost, row.costCash, row.instalmentCost, row.instalmentCostCash].every(isAmount);
 
-/** Whether something costs another amount in cash, whatever the product says about cards. */
+/**
+ * Whether the cash price differs from the card price. Products with `cardCharges` always have prices of their own for
+ * cash.
+ */
 export const hasCashPrices = (
   price: Pick<Price, 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash'> & {
     cardCharges?: boolean;
@@ -111,7 +116,7 @@ export const hasCashPrices = (
 type CardPrice = 'cost' | 'instalmentCost';
 const inCash = { cost: 'costCash', instalmentCost: 'instalmentCostCash' } as const;
 
-/** The changes of a row, and what else follows: until somebody types another price for cash, it is the card's. */
+/** Adds the cash price to the changes of a row. It follows the card price until somebody edits it. */
 export function withCash(row: ConcessionRow, changes: Partial<ConcessionRow>): Partial<ConcessionRow> {
   const followed = (Object.keys(inCash) as CardPrice[]).filter(
     (field) => changes[field] !== undefined && row[field] === row[inCash[field]],
@@ -120,8 +125,8 @@ export function withCash(row: ConcessionRow, changes: Partial<ConcessionRow>): P
 }
 
 /**
- * When a product is paid in another number of parts, each concession costs what it did before, and is shared out like the
- * product: else a membership for students would get dearer with every instalment, or be paid with the first one.
+ * Adapts the concessions when a product is paid in another number of instalments. Each still costs the same in total,
+ * and is split in the same proportion as the product.
  */
 export function sharedOut(rows: readonly Concession[], before: Product, now: Product): Concession[] {
   if (before.instalmentCount === now.instalmentCount) return [...rows];
@@ -147,7 +152,7 @@ export function sharedOut(rows: readonly Concession[], before: Product, now: Pro
   });
 }
 
-/** What the row makes of the product's own entry. Without prices for cash these are the same. */
+/** Turns a row of the form into a concession. Without separate prices for cash, these are the same as for cards. */
 export function entryOf(
   row: ConcessionRow,
   product: Product,
@@ -173,7 +178,7 @@ export function entryOf(
   };
 }
 
-/** Two that nobody could tell apart. */
+/** Whether two rows have the same name. */
 export function hasTwins(rows: readonly ConcessionRow[]): boolean {
   return new Set(rows.map(({ title }) => title.trim().toLowerCase())).size < rows.length;
 }

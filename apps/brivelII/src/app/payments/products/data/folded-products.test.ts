@@ -30,7 +30,7 @@ it.each([
     ...([[group(1, 2)], [product(1), product(2, Merchandise)], { onlyPasses: true }, [], [1, 2]] as const),
   ],
   ['no groups', [], [product(1)], {}, [], [1]],
-])('folds products into their groups: %s', (_, groups, products, options, matched, left) => {
+])('shows a group in place of its products: %s', (_, groups, products, options, matched, left) => {
   const before = structuredClone(groups);
   const { matchedGroups, newProductList } = removeMatchingProducts([...groups], [...products], options);
   const ids = matchedGroups.map((one) => one.linkedProducts.map(({ stripeProductId }) => stripeProductId));

@@ -3,13 +3,13 @@ import type { Product, ProductGroup } from '@common/wire/payments/products';
 
 export interface FoldedProducts {
   matchedGroups: ProductGroup[];
-  /** What stays a card of its own. */
+  /** The products that are in none of these groups. */
   newProductList: Product[];
 }
 
 /**
- * Puts products into their groups, where at least two of a group are in the list. With `trim` a group keeps only the
- * links to those. The given groups stay as they were.
+ * Finds the groups with at least two of the given products, and the products that are left over. With `trim`, the
+ * returned groups only link to the given products.
  */
 export function removeMatchingProducts(
   groups: readonly ProductGroup[],

@@ -12,7 +12,7 @@ import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/paymen
 import { chooseProduct } from '../../invoices/invoices.screens';
 import { ClubProductsService } from './club-products.service';
 
-/** What players can be asked to pay for a match. */
+/** The match fees of a season. */
 export interface MatchFees {
   season: ClubSeason;
   productTypes: ProductTypeRecord[];
@@ -20,7 +20,7 @@ export interface MatchFees {
   matchFeeProducts: Product[];
 }
 
-/** Whether the club takes money for matches, and which of its prices. */
+/** Finds the club's match fees, and lets the user choose one. */
 @Injectable({ providedIn: 'root' })
 export class MatchFeesService {
   private readonly products = inject(ClubProductsService);
@@ -33,11 +33,14 @@ export class MatchFeesService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
 
-  /** The person saw how match fees are assigned since the app was started. */
+  /** Whether the user has seen the explanation of match fees since the app was started. */
   seenHowToAssignMatchFeesToday = false;
   private endLastCheck?: () => void;
 
-  /** What the club asks for matches, of several only the given one. Who is told that there is nothing hears what to do. */
+  /**
+   * Returns the club's match fees, or only the one with the given id. If there are none, it explains how to create
+   * them.
+   */
   async checkHasMatchFees(stripeProductId?: number): Promise<MatchFees | false> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
 
@@ -64,7 +67,7 @@ export class MatchFeesService {
     return !!(await this.findMatchFees());
   }
 
-  /** The price that a match costs, chosen by the person where the club has several. */
+  /** Returns the match fee to use. If the club has several, the user chooses one. */
   async chooseMatchFee(
     stripeProductId?: number,
   ): Promise<{ matchFeeProductId: number; clubSeasonId: number } | false> {
@@ -87,7 +90,10 @@ export class MatchFeesService {
     return matchFeeProductId ? { matchFeeProductId, clubSeasonId: season.clubSeasonId } : false;
   }
 
-  /** Says that there are no match fees, and who can change that. */
+  /**
+   * Explains that the club has no match fees. Administrators can then create one, and others can contact an
+   * administrator.
+   */
   async noMatchFeesSetup(): Promise<void> {
     const isAdministrator = this.rights().clubAdmin;
     const way = { appPath: isAdministrator ? '/app/manage/products' : '/app/contacts/contactAdmins' };
@@ -99,7 +105,7 @@ export class MatchFeesService {
     }
   }
 
-  /** Undefined without any, and false when they couldn't be loaded, which the person was told. */
+  /** Returns undefined if the club has no match fees, and false if a request failed, which shows a message. */
   private async findMatchFees(): Promise<MatchFees | false | undefined> {
     const [season, productTypes] = await Promise.all([
       this.products.getLatestClubSeason(),

@@ -1,29 +1,32 @@
 import type { Price, Product } from '@common/wire/payments/products';
 import { usedOptions } from './sent-product';
 
-/** What was changed of a record since it was opened, over what others have made of it meanwhile. */
+/** Combines two versions of a record: the user's own changes, and everything else from the latest version. */
 function merged<Row extends object>(edited: Row, opened: Row, latest: Row): Row {
   const own = changedNames(edited, opened).map((name) => [name, edited[name]]);
   return { ...edited, ...latest, ...Object.fromEntries(own) };
 }
 
-/** A price and how it is paid are one thing: half of each would be a plan that nobody wanted. */
+/**
+ * The fields that make up a price. They are merged together, because half of each version would be a price that nobody
+ * has set.
+ */
 const price = /^(cost|instalment|vat|currency|paymentDue|autoPay)/;
 
 export function mergedProduct(edited: Product, opened: Product, latest: Product): Product {
-  // Each concession has a price of its own, which somebody else may have changed.
+  // Each concession has its own price, which may have changed as well.
   const concessionaryProducts = edited.concessionaryProducts.map((row) => {
     const [before, now] = [opened, latest].map((product) =>
       product.concessionaryProducts.find(({ stripeProductId }) => stripeProductId === row.stripeProductId),
     );
     return before && now ? mergedPrice(row, before, now) : row;
   });
-  // Editors fill in options where there are none.
+  // The editor fills in empty display options, which must not count as changes.
   const used = (product: Product) => ({ ...product, displayOptions: usedOptions(product.displayOptions) });
   return { ...mergedPrice(used(edited), used(opened), latest), concessionaryProducts };
 }
 
-/** The price that somebody else has changed meanwhile, and the person as well, each to another one. */
+/** Returns the latest price if both the user and somebody else have changed it, each to another amount. */
 export function overruledPrice(edited: Product, opened: Product, latest: Product): Price | undefined {
   const rowOf = (product: Product, id: number) =>
     [product, ...product.concessionaryProducts].find((row) => row.stripeProductId === id);

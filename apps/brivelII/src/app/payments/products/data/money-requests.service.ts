@@ -8,12 +8,14 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
 import { toldAs } from './told-as';
 
-/** Several screens that ask within this time share an answer. */
+/** Requests within this time share an answer. */
 export const SHARED = 3000;
-/** For questions that many screens ask, and whose answer hardly changes. */
+/** The same for data that many screens need and that hardly ever changes. */
 export const LONG = MINUTE_MS;
 
-/** How everything about the club's money is asked, and who hears when it fails. */
+/**
+ * Sends the requests about the club's money. It shares answers between screens, and shows a message if a request fails.
+ */
 @Injectable({ providedIn: 'root' })
 export class MoneyRequestsService {
   private readonly toasts = inject(ToastService);
@@ -21,25 +23,28 @@ export class MoneyRequestsService {
   private readonly bsms = inject(SocketSubjectCacheService);
   private readonly language = inject(LanguageService);
 
-  /** By method: what was asked lately, as the shared answers are called. */
+  /** The cache keys that were used for each method, so that `forget()` can clear them. */
   private readonly asked = new Map<Method, Set<string | number>>();
 
-  /** Without a word to the person. */
+  /** Checks the connection without showing a message. */
   isConnected(): Promise<boolean> {
     return firstValueFrom(this.wss.superConnectCheck());
   }
 
-  /** False after a failure, which the person is told of. */
+  /**
+   * Waits for an answer. If the request fails, it shows a message and returns false. `what` identifies the message, see
+   * `toldAs()`.
+   */
   told<T>(answer: Promise<T>, words?: (message: string) => string, what?: string): Promise<T | false> {
     return toldAs(this.toasts, answer, words, what);
   }
 
-  /** Who tries `what` again needs no word any more of how it went before. */
+  /** Removes the message about the last attempt when the user tries again. */
   triedAgain(what: string): void {
     void this.toasts.dismiss(what);
   }
 
-  /** False after a failure, for pages that say themselves when there is nothing to show. */
+  /** Waits for an answer. If the request fails, it returns false without a message. */
   async quietly<T>(answer: Promise<T>): Promise<T | false> {
     try {
       return await answer;
@@ -49,10 +54,10 @@ export class MoneyRequestsService {
     }
   }
 
-  /** What failed, and then why. */
+  /** Returns a function that puts this text before an error message, such as "Payment failed: No connection". */
   readonly after = (key: string) => (message: string) => `${this.language.text(key)}: ${message}`;
 
-  /** Asks the server, unless somebody did so a moment ago. */
+  /** Sends a request, or returns the answer to the same one if that was sent within `window` milliseconds. */
   shared<M extends Method>(
     method: M,
     fields: Request<M>,
@@ -63,7 +68,7 @@ export class MoneyRequestsService {
     return this.bsms.request(method, fields, key, window);
   }
 
-  /** Whoever asks next gets a new answer. */
+  /** Clears the cached answers of these methods. */
   forget(...methods: Method[]): void {
     for (const method of methods) {
       for (const key of this.asked.get(method) ?? []) {
@@ -74,5 +79,5 @@ export class MoneyRequestsService {
   }
 }
 
-/** Several requests about money share it. */
+/** The error text when the required memberships can't be loaded. */
 export const noRequired = 'socketErrors.getRequiredProductsError';

@@ -2,7 +2,7 @@ import { hasCurrency } from '@app/payments/accounts/data/club-currency.service';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 
-/** A product of which nothing is decided yet. */
+/** Creates an empty product, with the club's currency and accounts. */
 export function setupNewProduct(club: ClubRecord, clubSeasonId: number, fastMode: boolean): Product {
   const { currency, stripeConnectedAccountId, goCardlessAccountId } = club;
   return {
@@ -14,7 +14,7 @@ export function setupNewProduct(club: ClubRecord, clubSeasonId: number, fastMode
     clubSeasonId,
     currency: hasCurrency(club) ? currency.toLowerCase() : '',
     fastMode,
-    // 0 stands for a way in which it isn't paid, and nobody has chosen that yet.
+    // Undefined means that nobody has chosen yet. 0 would mean that the product can't be paid in this way.
     stripeConnectedAccountId: stripeConnectedAccountId || undefined,
     goCardlessAccountId: goCardlessAccountId || undefined,
     cost: 0,
@@ -40,7 +40,7 @@ export function setupNewProduct(club: ClubRecord, clubSeasonId: number, fastMode
   };
 }
 
-/** A concession is paid in as many parts as the product, and under the same terms. */
+/** Copies the number of instalments and the payment options of the product to its concessions. */
 export function inLine(product: Product): Product {
   const { instalmentCount, canDefer, autoPay } = product;
   const concessionaryProducts = product.concessionaryProducts.map((row) => ({

@@ -9,22 +9,22 @@ const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
 
 export const isForSale = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) => deletedTimestamp === -1;
 
-/** A pass says itself when it can be bought; everything else is offered only while it can. */
+/** Passes are shown even outside their period of sale, because their card says when they can be bought. */
 const isOffered = (product: Product) =>
   product.stripeProductTypeId === ProductType.Pass ? isForSale(product) : isOnSale(product);
 
-/** A product without teams is for everybody. */
+/** Whether the product is for any of these teams. A product without teams is for everybody. */
 export const isFor = ({ contactLabelIds }: Pick<Product, 'contactLabelIds'>, labelIds: ReadonlySet<number>) =>
   !contactLabelIds.length || contactLabelIds.some((id) => labelIds.has(id));
 
-/** Parents stand on the teams of their children, and needn't be members for that. */
+/** Whether somebody is in a team only as the parent of a player. */
 export const isForChild = ({ clubRole }: AddressLabel): boolean => clubRole.name === 'Guardian';
 
-/** On one of the teams, and not only as a parent. */
+/** Whether somebody is in one of the teams, other than as a parent. */
 export const isOnTeam = ({ addressLabels }: Pick<Contact, 'addressLabels'>, teams: ReadonlySet<number>) =>
   addressLabels.some((place) => teams.has(place.contactLabelId) && isLive(place) && !isForChild(place));
 
-/** Where a member is; with the club's `labels` also what is above that: what is for a section is for its teams. */
+/** The ids of a member's teams and groups. With the club's `labels`, the sections above them are included. */
 export function liveLabelIds(
   addressLabels: readonly AddressLabel[] | undefined,
   labels: readonly ContactLabel[] = [],
@@ -33,11 +33,11 @@ export function liveLabelIds(
   return withLabelsAbove(ids ?? [], labels);
 }
 
-/** What is for a section is for its teams, and so for their events. */
+/** Adds the sections above the given teams, because a product for a section is also for its teams. */
 export function withLabelsAbove(asked: Iterable<number>, labels: readonly ContactLabel[]): Set<number> {
   const byId = labelsById(labels);
   const ids = new Set(asked);
-  // Those that are added are looked at as well.
+  // The loop also visits the ids that are added to the set meanwhile.
   for (const id of ids) {
     const { parentContactLabelId: above = 0 } = byId.get(id) ?? {};
     if (above > 0) {
@@ -52,7 +52,7 @@ const cards: Partial<Record<ProductPlace, number[]>> = {
   newsfeed: [...goods, ProductType.Pass],
 };
 
-/** Whether a place that shows cards of products has anything to show. */
+/** Whether there are any product cards to show in this place. */
 export function hasCards(
   products: readonly Product[],
   labelIds: ReadonlySet<number>,
@@ -68,7 +68,7 @@ export function hasCards(
   );
 }
 
-/** What one person can buy in a place. */
+/** The products that a person can buy in this place. */
 export function offeredTo(
   products: readonly Product[],
   labelIds: ReadonlySet<number>,
@@ -85,7 +85,7 @@ export function offeredTo(
   );
 }
 
-/** What goes into the same basket: its money goes where that of the invoice goes. */
+/** The products that can be added to the basket of an invoice. Their money has to go to the same accounts. */
 export function offeredBeside(
   products: readonly Product[],
   invoiceProduct: InvoiceProduct,
@@ -110,7 +110,10 @@ export function offeredBeside(
   );
 }
 
-/** The teams and groups of a member for which something can be bought, with what is above them. */
+/**
+ * The ids of a member's teams and groups, and of the sections above them. Teams in which they are only a parent don't
+ * count.
+ */
 export function buyingLabelIds(
   places: readonly { addressLabel: AddressLabel; contactLabel: ContactLabel }[],
 ): Set<number> {

@@ -2,7 +2,7 @@ import type { Instalments } from '@app/shared/data/payment-plan.service';
 import { fromMinorUnits, toMinorUnits } from '@common/money';
 import type { Concession, Price, Product } from '@common/wire/payments/products';
 
-/** What a buyer can choose from, in the club's order: the product itself, and the same for less. */
+/** The prices that a buyer can choose from, in the club's order: the normal price and the concessions. */
 export function orderedOptions(product: Product | undefined): Price[] {
   if (!product) return [];
 
@@ -17,7 +17,7 @@ export function orderedOptions(product: Product | undefined): Price[] {
   return [...listed, ...rows.filter((row) => !order.includes(row.stripeProductId))];
 }
 
-/** What was bought of it is known by one of these: each lower price has an id of its own. */
+/** The ids under which the product can be sold. Each concession has an id of its own. */
 export const soldIds = ({
   stripeProductId,
   concessionaryProducts,
@@ -28,7 +28,7 @@ export const soldIds = ({
 
 export const isConcession = (option: Price): option is Concession => 'concession' in option;
 
-/** What is paid when for so many pieces at one of the product's prices. */
+/** The payments for a number of items at one of the product's prices. */
 export function termsOf(
   product: Product,
   { cost, instalmentCost = product.instalmentCost }: Pick<Price, 'cost' | 'instalmentCost'>,
@@ -38,6 +38,6 @@ export function termsOf(
   return { ...product, cost: forAll(cost), instalmentCost: forAll(instalmentCost) };
 }
 
-/** As buyers know it. */
+/** The name of an option as buyers see it. */
 export const optionName = (option: Price): string =>
   option.displayName || (isConcession(option) ? option.concession.concessionType : '') || option.title;

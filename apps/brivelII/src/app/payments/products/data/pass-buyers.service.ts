@@ -9,13 +9,13 @@ import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { isFor, isForChild, liveLabelIds } from './offered-products';
 
 export interface PassBuyers {
-  /** Who has it already. */
+  /** The members of the family who already have the pass. */
   holders: Contact[];
-  /** For whom the person can buy it. */
+  /** The members of the family for whom the user can buy the pass. */
   usersCanBuy: Contact[];
 }
 
-/** Who of the person's family has a pass, or can get one. */
+/** Finds out who in the user's family has a pass, and who can still get it. */
 @Injectable({ providedIn: 'root' })
 export class PassBuyersService {
   private readonly account = inject(UserAccountService);
@@ -23,7 +23,7 @@ export class PassBuyersService {
   private readonly labels = inject(ContactLabelService);
   private readonly pus = inject(PaymentUtilsService);
 
-  /** False when that can't be found out. */
+  /** Returns false if the user's own record can't be found. */
   async find(pass: Product): Promise<PassBuyers | false> {
     const [me] = await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId);
     if (!me) return false;

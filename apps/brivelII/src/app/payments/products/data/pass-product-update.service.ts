@@ -3,10 +3,10 @@ import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { BehaviorSubject } from 'rxjs';
 
-/** Tells the calendar that somebody bought a pass, which opens events to them. */
+/** Tells the calendar when the user has bought a pass, because the pass includes events. */
 @Injectable({ providedIn: 'root' })
 export class PassProductUpdateService {
-  /** When that was last; 0 for never. */
+  /** The time of the last purchase, or 0 if there was none. */
   readonly passProductPurchase = new BehaviorSubject(0);
 
   bumpPPPBS(): void {

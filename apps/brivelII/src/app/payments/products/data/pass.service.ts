@@ -8,14 +8,14 @@ import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { passView } from '../products.screens';
 
-/** Passes admit to several events. */
+/** Shows passes. A pass is one product that includes several events. */
 @Injectable({ providedIn: 'root' })
 export class PassService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** Those that are on sale now. */
+  /** Returns the passes that are on sale now. */
   filterForDisplay(products: readonly Product[] | undefined, now = Date.now()): Product[] {
     return (products ?? []).filter(
       ({ stripeProductTypeId, availableFromTimestamp: from, availableUntilTimestamp: until }) =>
@@ -25,7 +25,7 @@ export class PassService {
     );
   }
 
-  /** Shows a pass until it is closed; as a preview nothing can be bought. */
+  /** Opens a pass in a modal. In a preview, it can't be bought. */
   async openPass(
     pass: Product,
     {
@@ -38,7 +38,7 @@ export class PassService {
     await this.modals.open(passView, inputs, { id: 'pass-modal-present' });
   }
 
-  /** The next first; none when that can't be found out. */
+  /** Returns the events of a pass by date, or an empty list if they can't be loaded. */
   async getLinkedPassEvents(stripeProductId: number): Promise<EventFixture[]> {
     const answer = await toastOnError(
       this.toasts,

@@ -16,7 +16,7 @@ it.each([
   ['en', '0,250', 0.25],
   ['en', '', NaN],
   ['en', '12.50.3', NaN],
-])('reads a price as people write it: %s %s', (language, typed, amount) => {
+])('reads a price in the usual formats: %s %s', (language, typed, amount) => {
   document.documentElement.lang = language;
   expect(typedNumber(typed)).toBe(amount);
 });

@@ -2,22 +2,22 @@ import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { currencyDecimals } from '@common/money';
 import type { Product } from '@common/wire/payments/products';
 
-/** The amounts of a product as they stand in a form, in whole units. */
+/** The prices in the product form, as texts in whole units such as pounds. */
 export interface PlanPrices {
-  /** All at once, or the first instalment. */
+  /** The first instalment, or the full price if there is only one payment. */
   cost: string;
-  /** Each instalment but the first. */
+  /** Each of the later instalments. */
   instalmentCost: string;
   totalCost: string;
 }
 
-/** The sign before the decimals in the person's language. */
+/** The decimal separator of the user's language. */
 const decimalSign = () => (0.5).toLocaleString(document.documentElement.lang || 'en').charAt(1);
 
 /**
- * What a person typed, with a point or a comma. Nothing typed is no number. Before three digits the sign stands for
- * thousands, unless it is the one of the language's decimals: "1,200" is as much as "1200". A yen has no decimals, so
- * there it always does.
+ * Reads a number that a person typed, or returns NaN. Both "." and "," can separate decimals. Before exactly three
+ * digits they separate thousands, as in "1,200", unless the user's language uses that sign for decimals. Currencies
+ * without decimals, such as yen, always have thousands there.
  */
 export function typedNumber(text: string | number | null | undefined, currency = ''): number {
   const typed = String(text ?? '').trim();
@@ -28,16 +28,16 @@ export function typedNumber(text: string | number | null | undefined, currency =
   return Number((isGrouped ? typed.replace(/[.,](?=\d{3})/g, '') : typed).replace(',', '.') || NaN);
 }
 
-/** With as many decimals as people pay: two mostly, and none of a yen. */
+/** Formats an amount with the decimals of its currency: two for most, and none for yen. */
 export const inDecimals = (amount: number, currency: string): string =>
   (Number.isFinite(amount) ? amount : 0).toFixed(currencyDecimals(currency));
 
-/** As the person's language writes it. */
+/** Formats an amount with the decimal separator of the user's language. */
 export function inForm(amount: number, currency: string): string {
   return inDecimals(amount, currency).replace('.', decimalSign());
 }
 
-/** What is wrong stays for the person to see. */
+/** Formats what the user has typed. An invalid text stays, so that they can correct it. */
 export function tidied(text: string, currency: string): string {
   const amount = typedNumber(text, currency);
   return Number.isFinite(amount) ? inForm(amount, currency) : text;
@@ -51,7 +51,10 @@ export const isAmount = (text: string | null | undefined): boolean => {
 export const toAmount = (text: string | null | undefined, currency: string): number =>
   Number(inDecimals(isAmount(text) ? typedNumber(text, currency) : 0, currency));
 
-/** Whoever changes the total changes the first payment with it; every other change makes another total. */
+/**
+ * Keeps the total and the instalments consistent. A new total changes the first instalment, and any other change
+ * updates the total.
+ */
 export function balanced(
   prices: PlanPrices,
   instalmentCount: number,
@@ -59,14 +62,14 @@ export function balanced(
   currency: string,
 ): Partial<PlanPrices> {
   const amountOf = (field: keyof PlanPrices) => typedNumber(prices[field], currency);
-  // What is no number yet says nothing about the others.
+  // The field isn't a valid number yet.
   if (changed !== 'count' && !Number.isFinite(amountOf(changed))) return {};
   const later = (instalmentCount - 1) * (amountOf('instalmentCost') || 0);
   if (changed === 'totalCost') return { cost: inForm(amountOf('totalCost') - later, currency) };
   return { totalCost: inForm(amountOf('cost') + later, currency) };
 }
 
-/** A day for each instalment, from today on. A month without such a day has its last one. */
+/** The due dates of the instalments, beginning today. In shorter months, the 31st becomes the last day. */
 export function fixedDates(
   dates: DateTimeService,
   count: number,
@@ -82,7 +85,7 @@ export function fixedDates(
   return list;
 }
 
-/** The same list for another number of instalments. */
+/** Shortens the list of due dates, or repeats the last one, to fit the number of instalments. */
 export function fitted(list: readonly number[], count: number): number[] {
   const last = list.at(-1) ?? Date.now();
   return Array.from({ length: count }, (_, at) => list[at] ?? last);

@@ -29,22 +29,22 @@ import { ProductFormService } from './product-form.service';
 import { inOrder } from './product-picture';
 import { ProductTeamsService } from './product-teams.service';
 
-/** A product, and what its editors offer for it. */
+/** A product, and the data that its editor needs. */
 export interface ProductSetup {
   product: Product;
-  /** As the server has it; nothing for a new one. */
+  /** The product as the server has it. New products have none. */
   stored?: Product;
-  /** The one that it is of; for a new one, the one that runs. */
+  /** The product's season. A new product belongs to the current one. */
   currentSeason?: ClubSeason;
   productTypes: ProductTypeRecord[];
   allContactLabels: ContactLabel[];
   stripeConcessions: ConcessionType[];
 }
 
-/** Editors are asked for a product by its id, and for a new one by a word. */
+/** Whether the editor was opened for an existing product, by its id. For a new one, it gets the type instead. */
 export const isStored = (asked: string): boolean => /^\d+$/.test(asked);
 
-/** What the editors of products share: how one is loaded, and how it is saved. */
+/** Loads, saves and deletes products for the two editors. */
 @Injectable({ providedIn: 'root' })
 export class ProductEditingService {
   private readonly alerts = inject(AlertsService);
@@ -62,14 +62,14 @@ export class ProductEditingService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * By its id; any other word stands for a new one. False for who may not, which they are told, and undefined when there
-   * is no such product. Fails when that couldn't be found out.
+   * Loads the product with this id. Any other text stands for a new product. Returns false if the user has no right to
+   * edit it, which shows a message, and undefined if it doesn't exist. Throws an error if the data can't be loaded.
    */
   async load(asked: string, fastMode = false): Promise<ProductSetup | false | undefined> {
     const isNew = !isStored(asked);
     const [mayEdit, running, seasons, productTypes, stripeConcessions, allContactLabels, found] =
       await Promise.all([
-        // Treasurers add products, and administrators change them.
+        // Treasurers can add products, but only administrators can change them.
         this.rights.hasAnyRight(isNew ? 'canManagePayments' : 'canEditProducts'),
         this.cps.getCurrentClubSeason(),
         isNew ? [] : this.cps.getAllClubSeasons({ remembered: true }),
@@ -106,7 +106,10 @@ export class ProductEditingService {
     };
   }
 
-  /** Asks first, and says which events lose their price. False when it is still there. */
+  /**
+   * Deletes a product after a confirmation, which also names the number of events that use it. Returns false if it
+   * wasn't deleted.
+   */
   async delete({ stripeProductId, title }: Pick<Product, 'stripeProductId' | 'title'>): Promise<boolean> {
     const events = await this.loader.withLoader(() => this.passes.getLinkedPassEvents(stripeProductId));
     const count = events.filter((event) => isUpcoming(event) && !isCancelled(event)).length;
@@ -123,8 +126,8 @@ export class ProductEditingService {
   }
 
   /**
-   * Also takes back the concessions and pictures that it had before, and leaves what another administrator has changed
-   * meanwhile. False when it wasn't saved.
+   * Saves a product, and deletes the concessions and pictures that were removed. Changes that another administrator has
+   * made meanwhile are kept. Returns false if it wasn't saved.
    */
   async save(edited: Product, stored: Product | undefined): Promise<Product | false> {
     const found = stored ? await this.cps.getStripeProduct([stored.stripeProductId], true) : [];
@@ -150,11 +153,11 @@ export class ProductEditingService {
       .map(({ stripeProductId }) => stripeProductId);
     const isWhole = !dropped.length || (await this.cps.markProductDeleted(dropped, true));
     const gone = (this.forms.deleteProductIds.value ?? []).filter((id) => !medias.includes(id));
-    // A picture that stays in the storage does no harm.
+    // A picture that can't be deleted does no harm.
     if (gone.length) {
       await this.clubMedia.rmClubMedias(gone).catch(() => undefined);
     }
-    // Else the person reads why a concession is still there.
+    // If a concession couldn't be deleted, the user already sees an error.
     if (isWhole) {
       void this.toasts.presentToast('productEditor.saved');
     }
@@ -167,7 +170,7 @@ export class ProductEditingService {
     return this.alerts.confirm(undefined, text, 'productEditor.replacePrice');
   }
 
-  /** What a colleague has deleted meanwhile is only changed once it is back. */
+  /** Checks whether somebody has deleted the product meanwhile. If so, the user can restore it. */
   private async isStillThere(stored: Product, latest: Product | undefined): Promise<boolean> {
     if (!latest) {
       void this.toasts.presentToast('productEditor.notThere');
@@ -180,7 +183,9 @@ export class ProductEditingService {
     return isWanted && this.cps.markProductDeleted([latest.stripeProductId], false);
   }
 
-  /** Who pays less joins the same teams. Only in some clubs a concession can lead to others. */
+  /**
+   * The teams that a buyer joins with this concession. Only a few clubs can choose other teams than for the product.
+   */
   private joinedTeams(row: Concession, product: Product, stored: Product | undefined): number[] {
     const own = row.boughtContactLabelIds ?? [];
     const isOwn = own.length > 0 && own.join() !== stored?.boughtContactLabelIds?.join();

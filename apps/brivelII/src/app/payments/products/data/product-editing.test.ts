@@ -19,7 +19,7 @@ async function open(name: string) {
   return { editing, running, earlier, world: device.world };
 }
 
-it('edits a product of an earlier season in that season, and begins new ones in the one that runs', async () => {
+it('edits a product in its own season, and creates new ones in the current season', async () => {
   const { editing, running, earlier } = await open('Gwenllian Prys-Abercrombie');
   expect(await editing.load(String(earlier.stripeProductId))).toMatchObject({
     currentSeason: { clubSeasonId: earlier.clubSeasonId },
@@ -33,7 +33,7 @@ it('lets a treasurer add products, but not change them', async () => {
   expect(await editing.load(String(earlier.stripeProductId))).toBe(false);
 });
 
-it('leaves what another administrator has changed of a product meanwhile', async () => {
+it('keeps what another administrator has changed meanwhile', async () => {
   const { editing, world } = await open('Gwenllian Prys-Abercrombie');
   const { products } = shopOf(world)('saltmarsh');
   const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
@@ -43,7 +43,7 @@ it('leaves what another administrator has changed of a product meanwhile', async
   products.set(id, { ...hoodie, description: 'Softer', instalmentCount: 2, instalmentCost: 16 });
   const displayOptions = setup.product.displayOptions ?? {};
   const save = () => editing.save({ ...setup.product, displayOptions, cost: 35, costCash: 35 }, setup.stored);
-  // Both have changed what it costs.
+  // Both administrators have changed the price.
   const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   const left = save();
   await vi.advanceTimersByTimeAsync(1000);
@@ -56,7 +56,7 @@ it('leaves what another administrator has changed of a product meanwhile', async
   expect(products.get(id)).toMatchObject({ description: 'Softer', cost: 35, title: 'Club hoodie' });
 });
 
-it('sells a product again that was deleted meanwhile, if who changes it wants that', async () => {
+it('restores a product that was deleted meanwhile, if the user confirms it', async () => {
   const { editing, world } = await open('Gwenllian Prys-Abercrombie');
   const { products } = shopOf(world)('saltmarsh');
   const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
@@ -76,7 +76,7 @@ it('sells a product again that was deleted meanwhile, if who changes it wants th
   }
 });
 
-it('leaves the price of a concession that another administrator has changed meanwhile', async () => {
+it('keeps the price of a concession that another administrator has changed meanwhile', async () => {
   const { editing, world } = await open('Gwenllian Prys-Abercrombie');
   const { products } = shopOf(world)('saltmarsh');
   const hoodie = [...products.values()].find(({ title }) => title === 'Club hoodie')!;
@@ -97,7 +97,7 @@ it('leaves the price of a concession that another administrator has changed mean
   const mine = { ...priced(setup.product, 'Small', 28), boughtContactLabelIds: teams };
   const saved = editing.save(mine, setup.stored);
   await vi.advanceTimersByTimeAsync(1000);
-  // Who pays less joins the same teams.
+  // Buyers with a concession join the same teams.
   expect((await saved) && products.get(id)?.concessionaryProducts).toMatchObject([
     { title: 'Small', cost: 28, boughtContactLabelIds: teams },
     { title: 'Large', cost: 36, costCash: 36, boughtContactLabelIds: teams },

@@ -22,32 +22,32 @@ const SHORTEST_TITLE = 5;
 export type PaymentForm = ReturnType<ProductFormService['configureOneoffPaymentForm']>;
 export type DetailsForm = ReturnType<ProductFormService['configureMembershipForm']>;
 
-/** The product that the editor's pages hand to each other. Nothing of it is saved before the person says so. */
+/** Holds the product while the pages of its editor change it. Only the editor saves it. */
 @Injectable({ providedIn: 'root' })
 export class ProductFormService {
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
 
   readonly fullProduct = new BehaviorSubject<Product | undefined>(undefined);
-  /** Stored pictures that were taken off the product: they go once it is saved. */
+  /** The ids of stored pictures that were removed. They are deleted when the product is saved. */
   readonly deleteProductIds = new BehaviorSubject<number[] | undefined>(undefined);
-  /** The page that lies on the editor's overview. */
+  /** The page that is open on top of the editor's overview, if there is one. */
   openStep?: { back: () => Promise<void>; hasChanges: () => boolean };
 
-  /** As the editor shows it now. */
+  /** The product with the changes that aren't saved yet. */
   readonly current = signal<Product | undefined>(undefined);
   private before = '';
 
-  /** Nothing of another product is left. */
+  /** Begins with another product, or with none. */
   reset(product?: Product): void {
     this.fullProduct.next(product);
     this.deleteProductIds.next(undefined);
     this.current.set(undefined);
-    // Its page may live on behind others.
+    // A page of the previous editor may still exist in the background.
     this.openStep = undefined;
   }
 
-  /** From here on changes count as unsaved. */
+  /** Remembers the product as it is now, to recognise unsaved changes. */
   begin(product: Product): void {
     this.before = essence(product);
   }
@@ -56,12 +56,12 @@ export class ProductFormService {
     return !!product && essence(product) !== this.before;
   }
 
-  /** On the overview, or on the page that lies on it. */
+  /** Whether there are unsaved changes, on the overview or on the page on top of it. */
   hasChanges(): boolean {
     return this.isChanged() || !!this.openStep?.hasChanges();
   }
 
-  /** Asks about unsaved changes, if there are any. */
+  /** Asks for confirmation if there are unsaved changes. Returns whether they can be discarded. */
   async mayDiscard(): Promise<boolean> {
     if (!this.hasChanges()) return true;
     return this.alerts.confirm(
@@ -139,10 +139,10 @@ export class ProductFormService {
   }
 }
 
-/** Without what an editor fills in by itself. */
+/** The product as a text to compare, without the values that the editor fills in by itself. */
 const essence = (product: Product): string => JSON.stringify(bare(inLine(product)));
 
-/** An empty text says as little as none. */
+/** Removes empty fields, because an empty text means the same as none. */
 function bare(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(bare);
   if (typeof value !== 'object' || !value) return value;
@@ -175,7 +175,7 @@ const atMost =
 
 type Values = AbstractControl<Record<string, unknown>>;
 
-/** While tax applies, there is a rate. */
+/** Requires a valid VAT rate if VAT applies. */
 function rateGiven({ value: { isVatApplicable, vat } }: Values): ValidationErrors | null {
   const rate = typedNumber(vat as string);
   return !isVatApplicable || (rate > 0 && rate < 100) ? null : { vat: true };

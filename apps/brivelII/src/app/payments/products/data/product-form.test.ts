@@ -35,11 +35,11 @@ it.each([
   ['45', '10.33', 3, 'totalCost', { cost: '24.34' }],
   ['60', '12,50', 4, 'totalCost', { cost: '22.50' }],
   ['10', '10.00', 3, 'totalCost', { cost: '-10.00' }],
-] as const)('takes later payments off a total of %s', (totalCost, instalmentCost, count, changed, result) => {
+] as const)('subtracts instalments from total %s', (totalCost, instalmentCost, count, changed, result) => {
   expect(balanced({ cost: '0', instalmentCost, totalCost }, count, changed, 'gbp')).toEqual(result);
 });
 
-it('makes a total of the payments', () => {
+it('calculates the total from the instalments', () => {
   const prices = { cost: '25', instalmentCost: '12', totalCost: '0' };
   expect(balanced(prices, 3, 'instalmentCost', 'gbp')).toEqual({ totalCost: '49.00' });
   for (const totalCost of ['', 'x']) {
@@ -48,12 +48,12 @@ it('makes a total of the payments', () => {
   const typed = ['10.125', '1.005', '7,5', 'x'];
   expect(typed.map((text) => tidied(text, 'gbp'))).toEqual(['10.13', '1.00', '7.50', 'x']);
   expect(['12,5', '-3', ''].map((text) => toAmount(text, 'gbp'))).toEqual([12.5, 0, 0]);
-  // A yen has no parts.
+  // Yen have no decimals.
   expect([tidied('1000', 'jpy'), toAmount('333.4', 'jpy')]).toEqual(['1000', 333]);
   expect(['20,000', '20.000'].map((text) => toAmount(text, 'jpy'))).toEqual([20_000, 20_000]);
 });
 
-it('keeps instalments on the last day of shorter months', () => {
+it('uses the last day of shorter months for instalments', () => {
   vi.useFakeTimers({ now: new Date('2027-01-31T12:00') });
   const dates = TestBed.inject(DateTimeService);
   const list = fixedDates(dates, 3, 1, 'MONTHS');
@@ -63,7 +63,7 @@ it('keeps instalments on the last day of shorter months', () => {
   expect(fitted(list, 2)).toEqual(list.slice(0, 2));
 });
 
-it('lets nobody go on with an amount below 0, or without the rate of a tax', () => {
+it('rejects negative amounts, and VAT without a rate', () => {
   const form = TestBed.inject(ProductFormService).configureInstallmentsPaymentForm(
     product({ cost: 20, instalmentCount: 3, instalmentCost: 10, vat: 0.2 }),
   );
@@ -80,7 +80,7 @@ it('lets nobody go on with an amount below 0, or without the rate of a tax', () 
   expect(form.valid).toBe(false);
 });
 
-it('keeps the price for cash that a product had, and what only the server knows of its concessions', () => {
+it('keeps a separate price for cash, and those fields of concessions that only the server uses', () => {
   const forms = TestBed.inject(ProductFormService);
   const different = forms.configureOneoffPaymentForm(product({ cost: 12, costCash: 10 }));
   expect(different.value).toMatchObject({ cardCharges: true, costCash: '10.00' });
@@ -94,7 +94,7 @@ it('keeps the price for cash that a product had, and what only the server knows 
   expect([hasTwins([row, added]), hasTwins([row, { ...added, title: 'student' }])]).toEqual([false, true]);
 });
 
-it('shows options in the order of the club, and new ones last', () => {
+it('shows options in the order of the club, with new ones last', () => {
   const base = { stripeProductId: 1, concessionaryProducts: [student(5, 4), student(6, 3), student(7, 2)] };
   const ids = (displayOrder?: number[]) =>
     orderedOptions(product({ ...base, displayOptions: displayOrder && { displayOrder } })).map(
@@ -106,7 +106,7 @@ it('shows options in the order of the club, and new ones last', () => {
   expect(orderedOptions(undefined)).toEqual([]);
 });
 
-it('forgets what another kind of product has no use for', () => {
+it("clears the fields that another type of product doesn't use", () => {
   const before = product({
     treasurerProduct: true,
     requiredByTeams: true,
@@ -130,14 +130,14 @@ it('forgets what another kind of product has no use for', () => {
   ]);
 });
 
-it('keeps the cash price of a concession that nobody changed', () => {
+it('keeps the cash price of a concession that nobody has changed', () => {
   const entry = { ...student(5, 4), costCash: 3 };
   const sold = product({ cost: 8, costCash: 6, concessionaryProducts: [entry] });
   expect(entryOf(rowOf(entry, sold), sold, [])).toMatchObject({ cost: 4, costCash: 3 });
   const same = product({ cost: 8, costCash: 8 });
   const row = { ...newRow('Child', same), cost: '5' };
   expect(entryOf(row, same, [])).toMatchObject({ cost: 5, costCash: 5 });
-  // Once somebody types one, it stays, whatever the others cost.
+  // A cash price that somebody has typed no longer follows the card price.
   const cheaper = { ...row, ...withCash(newRow('Child', same), { cost: '4' }) };
   expect(cheaper.costCash).toBe('4');
   expect(withCash({ ...cheaper, costCash: '3' }, { cost: '5' })).toEqual({ cost: '5' });
@@ -149,11 +149,11 @@ it.each([
   ['four instalments', { cost: 30, instalmentCount: 4, instalmentCost: 30 }, [15.05, 15.05]],
   ['a first one of its own', { cost: 100, instalmentCount: 2, instalmentCost: 20 }, [50.17, 10.03]],
   ['yen', { cost: 40, instalmentCount: 4, instalmentCost: 40, currency: 'jpy' }, [15.2, 15]],
-] as const)('asks students for as much as before in %s', (_, fields, [cost, instalmentCost]) => {
+] as const)('keeps the total of a concession with %s', (_, fields, [cost, instalmentCost]) => {
   const plan = product({ cost: 40, instalmentCount: 3, instalmentCost: 40 });
   const rows = [{ ...student(5, 20), instalmentCost: 20.1 }];
   const [row] = sharedOut(rows, plan, product({ cost: 120, ...fields }));
   expect(row).toMatchObject({ cost, instalmentCost, costCash: cost, instalmentCostCash: instalmentCost });
-  // Only another number of parts changes anything.
+  // Concessions only change with the number of instalments.
   expect(sharedOut(rows, plan, { ...plan, cost: 50 })).toEqual(rows);
 });

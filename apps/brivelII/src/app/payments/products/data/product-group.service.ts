@@ -5,14 +5,14 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Reply } from '@common/wire/wire';
 import { toldAs } from './told-as';
 
-/** Several products that a club shows as one. Folding a list of products into them is in `folded-products.ts`. */
+/** Loads groups of products, which members see as one product. `folded-products.ts` puts products into their groups. */
 @Injectable({ providedIn: 'root' })
 export class ProductGroupService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
   private readonly language = inject(LanguageService);
 
-  /** Those of a season, or false after a failure, which the person is told of. */
+  /** Returns the groups of a season. After a failed request, it returns false and shows a message. */
   getClubProductGroups(clubSeasonId: number): Promise<Reply<'clubProductGroups'> | false> {
     const text = this.language.text('clubProducts.errorGettingGroup');
     const request = this.wss.request('clubProductGroups', { clubSeasonId });

@@ -13,7 +13,7 @@ import type { ProductInput } from '../products.screens';
 
 export type ProductKey = ProductTypeRecord['key'];
 
-/** What a person chooses first. Goods, fines and donations are found among the others. */
+/** The types that the editor offers first. The others follow under "other". */
 export const productOptions = ['membership', 'matchfee', 'ticket', 'pass', 'other'] as const;
 export type ProductOption = (typeof productOptions)[number];
 
@@ -33,7 +33,7 @@ export const kindIcons = {
   'heart-outline': heartOutline,
 };
 
-/** Names of the icons above. */
+/** The icon of each type. All of them are in `kindIcons`. */
 export const iconOf: Record<ProductKey | 'other', keyof typeof kindIcons> = {
   membership: 'id-card-outline',
   matchfee: 'football-outline',
@@ -45,7 +45,7 @@ export const iconOf: Record<ProductKey | 'other', keyof typeof kindIcons> = {
   donation: 'heart-outline',
 };
 
-/** By the words with which others ask for a new product. */
+/** The type of product for each value that a caller can pass to the editor. */
 export const askedFor: Record<ProductInput, ProductKey> = {
   membership: 'membership',
   matchFee: 'matchfee',
@@ -56,7 +56,7 @@ export const askedFor: Record<ProductInput, ProductKey> = {
   fine: 'fine',
 };
 
-/** Without what this kind of product has no use for, whatever was chosen for another kind before. */
+/** Resets the fields that this type of product doesn't use, because the type may have changed. */
 export function withoutUnwanted(product: Product, key: ProductKey): Product {
   const isPlain = key === 'fine' || key === 'donation';
   const open = { treasurerProduct: false };

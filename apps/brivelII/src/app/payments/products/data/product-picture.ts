@@ -4,7 +4,7 @@ import type { ClubMedia } from '@common/wire/media';
 export const inOrder = (medias: readonly ClubMedia[] | undefined): ClubMedia[] =>
   [...(medias ?? [])].sort((one, other) => one.orderIndex - other.orderIndex);
 
-/** The address of the first picture, as small as lists show it. */
+/** The URL of a product's first picture, in the small size for lists. */
 export function productPicture(medias: readonly ClubMedia[] | undefined): string | undefined {
   const [first] = inOrder(medias);
   if (!first) return undefined;

@@ -7,7 +7,7 @@ import { membershipPrices, productPurchase } from '../products.screens';
 import { PassService } from './pass.service';
 import type { ProductKey } from './product-kinds';
 
-/** Shows a product as members see it. Nothing can be bought there. */
+/** Shows treasurers a product as members see it. It can't be bought there. */
 @Injectable({ providedIn: 'root' })
 export class ProductPreviewService {
   private readonly account = inject(UserAccountService);
@@ -28,12 +28,12 @@ export class ProductPreviewService {
     await this.modals.open(productPurchase, inputs, sidePanel);
   }
 
-  /** A membership at each of its prices. */
+  /** Shows a membership with all its prices. */
   async showPrices(product: Product): Promise<void> {
     await this.modals.open(membershipPrices, { product: numbered(product) });
   }
 
-  /** A saved membership, on the pages on which members choose it. */
+  /** Shows a saved membership in the pages where members choose one. */
   async showAsMember(product: Product): Promise<void> {
     const { stripeProductId, clubSeasonId, title, description } = product;
     const productGroup = {
@@ -49,7 +49,7 @@ export class ProductPreviewService {
   }
 }
 
-/** What isn't saved yet has no id by which it could be chosen. */
+/** Gives temporary ids to a product and its concessions if they aren't saved yet, so that they can be selected. */
 const numbered = (product: Product): Product => ({
   ...product,
   stripeProductId: product.stripeProductId > 0 ? product.stripeProductId : -2,

@@ -26,20 +26,23 @@ export const typeOfSection: Record<SectionKey, ProductTypeRecord['key']> = {
 
 export interface ProductSection {
   key: SectionKey;
-  /** They stand for their products. */
+  /** The groups that are shown in place of their products. */
   groups: ProductGroup[];
   products: Product[];
-  /** Those in the groups, too. */
+  /** All products of the section, including those in groups. */
   all: Product[];
 }
 
-/** A season's products by their kind. A group of several kinds stands in each of them. Groups without two products at least show no member anything, but can be changed. */
+/**
+ * Sorts the products of a season by type. A group with several types is in each of their sections. Groups with fewer
+ * than two products are included, so that treasurers can still edit them, but members don't see these.
+ */
 export function sectionsOf(
   products: readonly Product[],
   storedGroups: readonly ProductGroup[],
 ): ProductSection[] {
   const ids = new Set(products.map(({ stripeProductId }) => stripeProductId));
-  // A group keeps its links to products that were deleted since.
+  // Groups may still link to deleted products.
   const groups = storedGroups.map((group) => ({
     ...group,
     linkedProducts: group.linkedProducts.filter(({ stripeProductId }) => ids.has(stripeProductId)),
@@ -65,7 +68,7 @@ export function sectionsOf(
   }));
 }
 
-/** Teams of a product that its season doesn't know any more. */
+/** The names of the product's teams that don't exist in its season any more. */
 export function lostTeams(
   { contactLabelIds, boughtContactLabelIds = [] }: Product,
   labels: readonly ContactLabel[],

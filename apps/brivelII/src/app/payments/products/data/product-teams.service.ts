@@ -6,25 +6,25 @@ import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 
-/** Like a social, a product can be for any team of the club. */
+/** The team chooser offers the teams for a type of event. For a social event, it offers all of them. */
 const WHOLE_CLUB = 'Social';
 
-/** The teams and groups of a product: for whom it is, and which ones a buyer joins. */
+/** Chooses and names the teams of a product: those that can buy it, and those that a buyer joins. */
 @Injectable({ providedIn: 'root' })
 export class ProductTeamsService {
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly account = inject(UserAccountService);
 
-  /** Codes of the clubs in which a cheaper membership can lead to other teams. */
+  /** The codes of the clubs in which each concession can lead to other teams. */
   readonly specialClubs = Environment.teamsByConcessionClubs;
 
   isSpecial({ club }: Pick<ClubRecord, 'club'>): boolean {
     return this.specialClubs.includes(club);
   }
 
-  /** Lets the person choose, beginning with the given ones. Nothing when they turned back. */
+  /** Lets the user choose teams. Returns undefined if they cancel. */
   async showTeams(chosen: readonly number[], labels: readonly ContactLabel[]): Promise<number[] | undefined> {
-    // A product can't be for teams that aren't there any more.
+    // Teams that no longer exist can't be selected.
     const live = new Set(labels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
     const options = {
       eventType: WHOLE_CLUB,
@@ -37,7 +37,7 @@ export class ProductTeamsService {
     return picked?.map(({ contactLabelId }) => contactLabelId);
   }
 
-  /** In the order of the ids. What isn't there any more has no name. */
+  /** The names of the teams in the order of the ids, without teams that no longer exist. */
   getTeamNames(ids: readonly number[] | undefined, labels: readonly ContactLabel[]): string[] {
     return (ids ?? []).flatMap(
       (id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? [],

@@ -24,7 +24,7 @@ const group = (productGroupId: number, ids: number[]) => ({
   linkedProducts: ids.map((stripeProductId) => ({ stripeProductId, groupDisplayName: '' })),
 });
 
-it('lets a group stand for its products, and keeps one that has too few in sight', () => {
+it('shows a group in place of its products, and also groups with too few products', () => {
   const products = [product(1, 'pass'), product(2, 'pass'), product(3, 'fixed'), product(4, 'fine')];
   const sections = sectionsOf(products, [group(1, [1, 2]), group(2, [3]), group(3, [])]);
   const seen = sections
@@ -42,7 +42,7 @@ it('lets a group stand for its products, and keeps one that has too few in sight
   ]);
 });
 
-it('shows a group of several kinds wherever one of its products would stand', () => {
+it('shows a group with several types in each of their sections', () => {
   const sections = sectionsOf([product(1, 'membership'), product(2, 'fixed')], [group(1, [1, 2])]);
   expect(sections.flatMap(({ key, groups }) => (groups.length ? key : []))).toEqual([
     'memberships',
@@ -50,7 +50,7 @@ it('shows a group of several kinds wherever one of its products would stand', ()
   ]);
 });
 
-it('writes a row for each product, with as many cells as the most concessions need', () => {
+it('creates a row for each product, with enough columns for all concessions', () => {
   const student = {
     stripeProductId: 9,
     baseProductId: 1,
@@ -82,6 +82,6 @@ it('writes a row for each product, with as many cells as the most concessions ne
   ]);
   expect(cell(0, 'Choices Req. Min./Max')).toBe('Multiple, max 2');
   expect([cell(0, 'Promo. Newsfeed'), cell(0, 'Concession 2 Cash Price')]).toEqual(['Yes', 4]);
-  // One payment has no instalments, whatever was entered once.
+  // A product with a single payment shows no instalments, even if it still has values for them.
   expect([cell(1, 'Installment Price'), cell(1, 'Installment Interval')]).toEqual(['', '']);
 });

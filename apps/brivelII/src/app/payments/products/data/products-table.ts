@@ -4,7 +4,7 @@ import { type ProductSection, typeOfSection } from './product-sections';
 
 type Cell = string | number;
 
-/** For the file: the first cell of a row. */
+/** The type of product in the first column. */
 const labels: Record<ProductTypeRecord['key'], string> = {
   matchfee: 'Match Fee',
   membership: 'Membership',
@@ -49,12 +49,15 @@ const columns = [
 ];
 
 export interface TableWords {
-  /** The names of teams, as one text. */
+  /** Joins the names of teams to one text. */
   teamSentence: (ids: number[] | undefined) => string;
   date: (time: number) => string;
 }
 
-/** All that a season sells, for a spreadsheet: a row for each product, with seven cells for each concession. */
+/**
+ * Creates a spreadsheet of everything that is sold in a season, with a row for each product and seven columns for each
+ * concession.
+ */
 export function productsTable(sections: readonly ProductSection[], words: TableWords) {
   const rows = sections.flatMap(({ key, all }) =>
     all.map((product) => ({ label: labels[typeOfSection[key]], product })),
@@ -123,7 +126,7 @@ function rowOf(label: string, product: Product, { teamSentence, date }: TableWor
   ];
 }
 
-/** "Multiple, min 1, max 2, parent group" */
+/** For example "Multiple, min 1, max 2, parent group". */
 function choices(join: NonNullable<Product['displayOptions']>['joinOnPurchase']): string {
   const { selectMultiple, minJoinTeams, maxJoinTeams, joinParentGroup } = join ?? {};
   return [

@@ -17,7 +17,7 @@ import { ProductTeamsService } from './product-teams.service';
 import { productsTable } from './products-table';
 import { SeasonSettingsService } from './season-settings.service';
 
-/** What else treasurers do with a season and its products. */
+/** The menu of a season, for example to copy its products or to archive it. */
 @Injectable({ providedIn: 'root' })
 export class SeasonMenuService {
   private readonly alerts = inject(AlertsService);
@@ -32,7 +32,10 @@ export class SeasonMenuService {
   private readonly seasonSettings = inject(SeasonSettingsService);
   private readonly teams = inject(ProductTeamsService);
 
-  /** Answers with the season that is to be shown now, "products" when others are there, "archived" when it ended. */
+  /**
+   * Opens the menu. Returns the season to show now, "products" if the products have changed, or "archived" if the
+   * season has ended.
+   */
   async open(
     at: Event,
     current: ClubSeason | undefined,
@@ -69,7 +72,7 @@ export class SeasonMenuService {
     return undefined;
   }
 
-  /** Most of what a club sells stays the same from one season to the next. */
+  /** Lets the user copy products from another season, because clubs sell mostly the same every year. */
   async copyInto(currentSeason: ClubSeason, seasons: ClubSeason[]): Promise<'products' | undefined> {
     return (await this.modals.open(copyProducts, { currentSeason, seasons })) && 'products';
   }

@@ -10,7 +10,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { seasonEditor, seasonOptIn } from '../products.screens';
 import { ClubProductsService } from './club-products.service';
 
-/** The club's seasons: when each is, and in which one members have to say whether they go on. */
+/** Opens the modals in which administrators edit and archive seasons, and ask members whether they will stay. */
 @Injectable({ providedIn: 'root' })
 export class SeasonSettingsService {
   private readonly account = inject(UserAccountService);
@@ -19,12 +19,15 @@ export class SeasonSettingsService {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
 
-  /** Makes a season, or changes the given one. False when the person turned back. */
+  /** Opens the editor for a new season, or for the given one. Returns false if the user cancels. */
   async createEditClubSeason(clubSeason?: ClubSeason): Promise<ClubSeason | false> {
     return (await this.modals.open(seasonEditor, { clubSeason })) ?? false;
   }
 
-  /** Answers with the club as the server has it afterwards; false when nothing was to be changed, or known. */
+  /**
+   * Lets an administrator ask members whether they will stay for a season. Returns the updated club, or false if
+   * nothing was saved.
+   */
   async editSeasonOptIn(club: string, clubSeason: ClubSeason): Promise<ClubRecord | false> {
     const [currentClub, seasons] = await this.loader.withLoader(() =>
       Promise.all([this.account.getLatestDravoVoucher(club), this.cps.getAllClubSeasons({ force: true })]),
@@ -35,10 +38,10 @@ export class SeasonSettingsService {
     return isSaved ? ((await this.account.getLatestDravoVoucher(club)) ?? false) : false;
   }
 
-  /** Ends a season and begins a prepared one. True once that was done. */
+  /** Lets the user end a season and begin the next one. Returns whether that was done. */
   async archiveSeason(): Promise<boolean> {
     const seasons = await this.cps.getAllClubSeasons({ force: true });
-    // Those of the past are no way on.
+    // Archived seasons can't follow the current one.
     if (seasons && seasons.filter((season) => !isArchivedSeason(season)).length === 1) {
       void this.alerts.tell('clubProducts.archive.header', 'clubProducts.archive.message', 'Ok', {
         subHeader: 'clubProducts.archive.first',

@@ -7,10 +7,10 @@ import type {
   SentProduct,
 } from '@common/wire/payments/products';
 
-/** A concession as an editor has it: a new one has no record of its type yet. */
+/** A concession in an editor. A new one may have no id for its type yet. */
 export type EditedConcession = Partial<Concession> & Partial<ConcessionType>;
 
-/** A product as the server takes it, without what only the app knows. The given one stays as it was. */
+/** Creates the copy of a product that is sent to the server, without fields that only the app uses. */
 export function sentProduct(product: Product): SentProduct {
   const { instalmentPeriod, paymentDueDateTimestamp = -1 } = product;
   const sent = {
@@ -43,7 +43,7 @@ export function sentConcession(row: EditedConcession): SentConcession {
   return without(sent, ['concession', 'baseProductId', 'displayName']);
 }
 
-/** Nothing when there is nothing in it. A lone order or age is something. */
+/** Removes the options that aren't set. Returns null if none are left. */
 export function usedOptions(options: ProductDisplayOptions | null | undefined): ProductDisplayOptions | null {
   const used = Object.entries(options ?? {}).filter(([name, value]) => {
     if (name === 'minimumAge') return Number(value) > 0;

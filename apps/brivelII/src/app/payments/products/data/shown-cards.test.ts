@@ -18,13 +18,13 @@ const product = (
 });
 const ids = (products: Product[]) => products.map(({ stripeProductId }) => stripeProductId);
 
-it('asks for a gift on every third card', () => {
+it('shows a donation on every third card', () => {
   const goods = [1, 2, 3, 4].map((id) => product(id, ProductType.Merchandise));
   const gifts = [7, 8, 9].map((id) => product(id, ProductType.Donation));
   expect(ids(newsfeedCards([...gifts, ...goods], []).products)).toEqual([1, 2, 7, 3, 4, 8, 9]);
 });
 
-it('shows passes while they are sold, and a group in place of its products', () => {
+it('shows passes while they are on sale, and a group in place of its products', () => {
   const passes = [
     product(1, ProductType.Pass),
     product(2, ProductType.Pass),

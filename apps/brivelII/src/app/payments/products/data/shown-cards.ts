@@ -12,7 +12,7 @@ const isDonation = ({ stripeProductTypeId }: Product) => stripeProductTypeId ===
 const byTitle = (products: readonly Product[]) =>
   [...products].sort((one, other) => one.title.localeCompare(other.title));
 
-/** For the newsfeed: what can be bought now, groups first, and every third card asks for a gift. */
+/** The cards in the newsfeed: groups first, then products on sale, with a donation on every third card. */
 export function newsfeedCards(
   products: readonly Product[],
   groups: readonly ProductGroup[],

@@ -1,13 +1,13 @@
 import type { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
 
-/** Why the last thing wasn't written. */
+/** The id of the message that says why the server refused to save something. */
 export const refused = 'not-written';
 
 /**
- * The answer, or false after a failure, which the person is told of: in the server's words, or in others. That it is not
- * known stays until it was read, or until `what` is dismissed. So does why something wasn't written: that a colleague has
- * taken the money already, say.
+ * Waits for an answer. If the request fails, it shows a message and returns false. If the connection was lost, nobody
+ * knows whether the server did it. That message stays until the user closes it, or until `what` is dismissed. With
+ * `what`, the reason for a refusal stays as well.
  */
 export async function toldAs<T>(
   toasts: ToastService,
@@ -19,8 +19,8 @@ export async function toldAs<T>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    // What was asked in a club that was left is done there all the same.
-    // Who misses it might pay twice. Nobody can say that it went wrong.
+    // No message for "club": the user has changed to another club, but the server still does what they asked for. An
+    // error might make them pay twice.
     if (error.reason === 'lost') {
       void toasts.presentRefusal(what ?? 'lost', error.message);
     } else if (what && error.reason === 'refused') {

@@ -6,7 +6,7 @@ import type { ConcessionType } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { concessionWords } from '../data/concession-rows';
 
-/** For whom a product costs less: a reason that the club knows, or a new one. Closes with its name. */
+/** Lets a treasurer choose the reason for a lower price, or enter a new one. Closes with its name. */
 @Component({
   selector: 'app-choose-concession',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -46,11 +46,11 @@ import { lostTeams, sectionsOf, type ProductSection, type SectionKey } from '../
 import { SeasonMenuService } from '../data/season-menu.service';
 import { deferredExplainer, productGroupEditor } from '../products.screens';
 
-/** Of these, several can be shown as one. */
+/** The sections whose products can be put into groups. */
 const grouped: SectionKey[] = ['memberships', 'passes', 'merchandise'];
 const SEEN = 'SEEN_DEFERRED_PAYMENTS';
 
-/** What the club sells in a season, and what else treasurers do with it. */
+/** Lists the products of a season, for treasurers and administrators. */
 @Component({
   selector: 'app-products',
   imports: [
@@ -107,7 +107,7 @@ export class ClubProductsPage {
   protected readonly noProducts = computed(
     () => !!this.loaded() && this.sections().every(({ all, groups }) => !all.length && !groups.length),
   );
-  /** In the order of their names. */
+  /** The filters in alphabetical order. */
   protected readonly filters = computed(() =>
     this.sections()
       .filter(({ all }) => all.length)
@@ -115,7 +115,7 @@ export class ClubProductsPage {
       .sort(),
   );
   protected readonly hasGroups = computed(() => this.sections().some(({ groups }) => groups.length));
-  /** As long as the season has any of it. */
+  /** The selected filter, as long as there is anything for it in this season. */
   protected readonly setFilter = computed(() => {
     const wanted = this.wanted();
     const isThere =
@@ -136,14 +136,14 @@ export class ClubProductsPage {
     if (filter === 'productGroups') return new Set(counted.flatMap(({ groups }) => groups)).size;
     return counted.reduce((sum, { all }) => sum + all.length, 0);
   });
-  /** Clubs that take payments later know it already. */
+  /** Whether to suggest deferred payments. Users who have seen the explanation don't get the suggestion again. */
   protected readonly showsDeferred = computed(
     () => !this.noProducts() && this.rights().canEditProducts && this.seen() === false && !this.isHidden(),
   );
 
   constructor() {
     const router = inject(Router);
-    // The editor and the groups work in the season that was chosen here, and nothing else does.
+    // The selected season only applies to the pages below /products.
     const leave = () => {
       if (!/\/products(\/|$|\?)/.test(router.url)) {
         this.cps.leaveSeason();
@@ -165,7 +165,7 @@ export class ClubProductsPage {
     });
   }
 
-  /** Nothing can go to the club's books until one of their accounts takes payments. */
+  /** Explains that no account in the club's accounting software can receive payments yet. */
   protected async noXeroBankAccountAlert(): Promise<void> {
     const text = 'clubProducts.noBankAccount';
     const way = await this.alerts.ask(`${text}.header`, `${text}.message`, {
@@ -235,7 +235,7 @@ export class ClubProductsPage {
   protected async explainDeferred(): Promise<void> {
     void this.attributes.recordAttribute(SEEN, 'true');
     await this.modals.open(deferredExplainer, {}, sidePanel);
-    // Who uses the keyboard was at its button, and goes on below it.
+    // The button that had the focus disappears, so the focus moves to the filters below it.
     this.filterBar()?.nativeElement.querySelector('button')?.focus({ preventScroll: true });
     this.isHidden.set(true);
   }
@@ -284,7 +284,7 @@ export class ClubProductsPage {
           this.cps.getSeasonRequiredProducts(id),
         ])
       : [[], false as const, false as const];
-    // Without an answer there would seem to be nothing.
+    // An error is better than a list that looks empty.
     if (!products || !types || (!season && current === false)) throw new Error('The products are not there');
 
     const typed = products.map((product) => ({

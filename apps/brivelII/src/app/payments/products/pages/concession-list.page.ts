@@ -11,7 +11,7 @@ import type { ConcessionType } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../data/club-products.service';
 
-/** For whom the club asks for less, whatever it sells. */
+/** Lists the club's types of concessions, such as "Student". They apply to all products. */
 @Component({
   selector: 'app-concession-list',
   imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],

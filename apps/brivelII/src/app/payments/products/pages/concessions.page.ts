@@ -9,7 +9,7 @@ import { StepHeaderComponent } from '../components/step-header.component';
 import { concessionWords } from '../data/concession-rows';
 import { EditorStep } from './editor-step';
 
-/** The same product for less: for students, for children, for goalkeepers. */
+/** The page of the product editor for concessions, such as a lower price for students. */
 @Component({
   selector: 'app-concessions',
   imports: [ionic, ConcessionRowsComponent, StepHeaderComponent, TranslatePipe],
@@ -39,7 +39,7 @@ export class ConcessionsComponent extends EditorStep {
   readonly allContactLabels = input.required<ContactLabel[]>();
   readonly currentClub = input.required<ClubRecord>();
   readonly productType = input.required<string>();
-  /** Begins with a new one of this name. */
+  /** If given, the page opens with a new concession of this name. */
   readonly selectedConcession = input<string>();
 
   protected readonly words = computed(() => concessionWords(this.productType()));

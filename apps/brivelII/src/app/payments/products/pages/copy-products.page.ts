@@ -9,7 +9,7 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../data/club-products.service';
 
-/** Sells in one season what the club sold in another. Closes with "reload" once that is done. */
+/** Copies the products of another season to this one. Closes with "reload" when that is done. */
 @Component({
   selector: 'app-copy-products',
   imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
@@ -89,7 +89,7 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
   readonly currentSeason = input.required<ClubSeason>();
   readonly seasons = input.required<ClubSeason[]>();
 
-  /** Mostly it is the one before. */
+  /** Selects the previous season at first. */
   protected readonly chosen = linkedSignal<ClubSeason | undefined>(
     () =>
       this.others()

@@ -14,7 +14,7 @@ import { ClubProductsService } from '../data/club-products.service';
 
 type Edge = 'startTimestamp' | 'endTimestamp';
 
-/** A year of the club: when it is, and who sees it already. */
+/** Creates or edits a season: its dates, and whether members can see it yet. */
 @Component({
   selector: 'app-create-edit-season-modal',
   imports: [ionic, ModalHeadComponent, ExplainComponent, TranslatePipe],
@@ -107,7 +107,7 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     return Math.max(0, ...seasons.map(({ endTimestamp }) => endTimestamp));
   });
 
-  /** What the person has changed stays when the others come late. */
+  /** Only what the user has changed, so that it stays when the other seasons have loaded. */
   private readonly changes = signal<Partial<ClubSeason>>({});
   protected readonly season = computed<ClubSeason>(() => ({
     ...(this.clubSeason() ?? this.nextYear(this.latestEnd())),
@@ -119,14 +119,13 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     const { startTimestamp, endTimestamp } = this.season();
     return startTimestamp > 0 && (endTimestamp === -1 || endTimestamp > startTimestamp);
   });
-  /** What members have seen doesn't vanish again. */
+  /** Once members can see a season, it can't be hidden again. */
   protected readonly isLiveEditable = computed(() => !this.clubSeason()?.live);
 
-  /** Nobody plans further ahead. */
   protected readonly lastDay = `${Math.max(2030, this.dates.getLocal().year + 4)}-12-31`;
 
   protected readonly save = new Task(async () => {
-    // Another administrator may have changed the rest meanwhile.
+    // Another administrator may have changed other fields of the season meanwhile.
     const seasons = this.isNew() ? [] : await this.cps.getAllClubSeasons({ force: true });
     if (!seasons) return;
     const latest = seasons.find(({ clubSeasonId }) => clubSeasonId === this.season().clubSeasonId);
@@ -144,7 +143,7 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     this.changes.update((before) => ({ ...before, ...changes }));
   }
 
-  /** A season lasts until the end of its last day. */
+  /** The end date includes the whole day. */
   protected updateDate(day: string | null | undefined, edge: Edge): void {
     const date = this.dates.fromISO(day ?? '');
     if (!date.isValid) {
@@ -169,9 +168,9 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
     }
   }
 
-  /** After the latest season, and without one when clubs of this sport begin. */
+  /** Suggests a season after the latest one. For the first season, it begins in the usual month of the club's sport. */
   private nextYear(latestEnd: number): ClubSeason {
-    // Three months before it begins, people plan the next one.
+    // From three months before that month, it suggests the coming season.
     const soon = this.dates.getLocal().plus({ months: 3 });
     const month = seasonStartMonth(this.clubs.getCurrentClub());
     const start = soon.set({ month, day: 1 }).startOf('day');

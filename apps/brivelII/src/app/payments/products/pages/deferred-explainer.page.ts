@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DeferredDrawingComponent } from '../components/deferred-drawing.component';
 import { deferredLimits } from '../products.screens';
 
-/** How payments are put off: for members, and for who sets the limits. */
+/** Explains deferred payments to members, and the limits for them to administrators. */
 @Component({
   selector: 'app-deferred-payments-explainer',
   imports: [ionic, ModalHeadComponent, DeferredDrawingComponent, TranslatePipe],
@@ -21,7 +21,7 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  /** Also administrators read what members do. */
+  /** Shows administrators the explanation for members. */
   readonly forceUserView = input<boolean>();
 
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');

@@ -9,10 +9,10 @@ import { Task } from '@app/shared/task';
 import { fromMinorUnits, toMinorUnits } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** For clubs that have yet to decide. */
+/** The limits for clubs that haven't set any yet. */
 const USUAL = { limit: 30, days: 60 };
 
-/** How much members can put off, and for how long. */
+/** Sets how much members can defer, and for how many days. */
 @Component({
   selector: 'app-deferred-limits-modal',
   imports: [ionic, ModalHeadComponent, NumberInputComponent, TranslatePipe],
@@ -57,7 +57,7 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
   private readonly loader = inject(LoaderService);
   private readonly held = this.account.clubService.getCurrentClub();
 
-  /** Another administrator may have set them a moment ago. */
+  /** Loads the club again, because another administrator may have changed the limits. */
   protected readonly latest = resource({
     loader: async () => {
       const fresh = await this.account.getLatestDravoVoucher(this.held.club);
@@ -85,7 +85,7 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
 
   protected readonly save = new Task(async () => {
     const saved = await this.loader.withLoader(() => this.saveLimits(this.paymentLimit(), this.expiryDays()));
-    // What was typed is still there for another try.
+    // After an error, the modal stays open so that the user can try again.
     if (typeof saved !== 'string') {
       await this.close(true);
     }

@@ -32,7 +32,7 @@ import type { ProductInput } from '../products.screens';
 type Teams = 'contactLabelIds' | 'boughtContactLabelIds';
 const actionOf: Partial<Record<ProductKey, string>> = { matchfee: 'MatchFee', membership: 'Membership' };
 
-/** All of a product on one page, for who knows their way about. */
+/** Edits a whole product on one page. `ManageProductPage` does the same step by step. */
 @Component({
   selector: 'app-edit-product',
   imports: [
@@ -62,7 +62,7 @@ export class EditProductPage {
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
 
-  /** "membership", "ticket" or "matchFee" for a new one, or the id of a product. */
+  /** The id of a product, or the type of a new one: "membership", "ticket" or "matchFee". */
   readonly productId = input.required<string>();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -72,7 +72,7 @@ export class EditProductPage {
       if (!club) return undefined;
       if (!(await this.currencies.ensure())) return this.giveUp('currencyRequired');
 
-      // The rest of the setup may fail as well; there is nothing to edit then.
+      // If the request fails, there is nothing to edit.
       const setup = await this.editing.load(asked).catch(() => undefined);
       if (!setup) return setup === false ? void this.onCancel() : this.giveUp('errorLoadingProduct');
 
@@ -132,7 +132,7 @@ export class EditProductPage {
   });
 
   async canDeactivate(): Promise<boolean> {
-    // Once it is saved or gone, there is nothing to lose.
+    // The product has been saved or deleted, so there are no changes to lose.
     if (!this.forms.fullProduct.value) return true;
     this.forms.current.set(this.merged());
     return this.forms.mayDiscard();
@@ -188,7 +188,7 @@ export class EditProductPage {
     await this.navigation.navigateBack(`/app/manage/${pane}products`);
   }
 
-  /** What stands in all the fields. */
+  /** The product with the values of all forms on this page. */
   private merged(): Product | undefined {
     const [details, payment, before] = [this.details(), this.payment(), this.loaded()?.product];
     if (!details || !payment || !before) return undefined;

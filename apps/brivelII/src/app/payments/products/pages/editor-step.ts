@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { ProductFormService } from '../data/product-form.service';
 
-/** A page that lies on the overview of a product's editor. What stands in it counts once it is confirmed. */
+/** A page on top of the product editor's overview. Its changes only apply when the user confirms them. */
 export abstract class EditorStep {
   private readonly alerts = inject(AlertsService);
   protected readonly forms = inject(ProductFormService);
@@ -19,7 +19,7 @@ export abstract class EditorStep {
     });
   }
 
-  /** Something would be lost. */
+  /** Whether the page has changes that would be lost. */
   protected abstract hasChanges(): boolean;
 
   protected async back(): Promise<void> {

@@ -59,7 +59,7 @@ import { PromoteProductComponent } from './promote-product.page';
 
 type Step = 'clubProducts' | 'clubPayments' | 'setTeams' | 'editConcession' | 'promote';
 
-/** All about one product of the club. Each part opens a page of its own; only here it is saved. */
+/** The overview of a product in its editor. Each part opens a page of its own, but the product is only saved here. */
 @Component({
   selector: 'app-manage-product',
   imports: [
@@ -102,7 +102,7 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly product = signal<Product | undefined>(undefined);
-  /** The price was looked at since the editor is open. */
+  /** Whether the user has opened the page with the price. */
   protected readonly paymentsTouched = signal(false);
   protected readonly reordering = signal(false);
 
@@ -135,7 +135,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     () => this.mpus.isSpecial(this.currentClub()) && this.key() === 'membership',
   );
   protected readonly options = computed(() => orderedOptions(this.product()));
-  /** Memberships stand there as members will see them. */
+  /** Shows a preview of memberships as members will see them. */
   protected readonly buyersCard = lazySignal(teamsToJoin);
   protected readonly cards = computed(() => {
     const product = this.product();
@@ -170,12 +170,12 @@ export class ManageProductPage extends ModalScreen<Product> {
     });
   }
 
-  /** A page of the editor handed the product back. */
+  /** Takes over the changes when the user returns from one of the editor's pages. */
   ionViewWillEnter(): void {
     const changed = this.forms.fullProduct.value;
     const product = this.product();
     if (!product || !changed || changed === product) return;
-    // Another editor has taken over.
+    // Another product has been opened in the editor meanwhile.
     if (changed.stripeProductId > 0 && changed.stripeProductId !== product.stripeProductId) {
       return void this.leave();
     }
@@ -212,7 +212,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     }
   }
 
-  /** For whom it is to cost less comes first, and then how much. */
+  /** The user first chooses the reason for the lower price, and then enters the price. */
   protected async selectConcession(): Promise<void> {
     const product = this.product();
     if (!product) return;
@@ -234,12 +234,12 @@ export class ManageProductPage extends ModalScreen<Product> {
     if (moved !== undefined) {
       ids.splice(detail.to, 0, moved);
     }
-    // The list is drawn anew from the order.
+    // Angular draws the new order, so Ionic must not move the elements itself.
     detail.complete(false);
     this.changeOptions({ displayOrder: ids });
   }
 
-  /** What buyers read in place of its title. */
+  /** Sets the name that buyers see instead of the title. */
   protected nameOption({ stripeProductId }: Price, displayName: string): void {
     this.product.update((product) => {
       if (product?.stripeProductId === stripeProductId) return { ...product, displayName };
@@ -295,14 +295,14 @@ export class ManageProductPage extends ModalScreen<Product> {
     }
   }
 
-  /** Who leaves is asked about changes by the editor's route. */
+  /** Opens the editor with everything on one page. Its route asks about unsaved changes. */
   protected async editOnOnePage(): Promise<void> {
     const pane = this.resolution.isMobileResolution ? '' : 'md/';
     const id = this.product()?.stripeProductId ?? '';
     await this.navigation.navigateForward(`/app/manage/${pane}products/edit-product/${id}`);
   }
 
-  /** What was changed isn't lost unasked. */
+  /** Leaves the editor, after a confirmation if there are unsaved changes. */
   protected async back(): Promise<void> {
     if (await this.forms.mayDiscard()) {
       await this.leave();
@@ -336,7 +336,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     this.around.set(setup);
     this.product.set(setup.product);
     this.forms.begin(setup.product);
-    // What it is comes first anyway.
+    // A new product begins with its details.
     if (!setup.stored) {
       await this.handleNav('clubProducts', true);
     }

@@ -11,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { optionsOf } from '../../invoices/data/membership-options';
 import { teamsToJoin } from '../../invoices/invoices.screens';
 
-/** A membership at each of its prices, as members will see it once it is saved. */
+/** Previews a membership with all its prices, as members will see it. */
 @Component({
   selector: 'app-membership-prices',
   imports: [ionic, ModalHeadComponent, NgComponentOutlet, TranslatePipe],

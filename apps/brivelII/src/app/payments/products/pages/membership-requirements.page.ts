@@ -14,10 +14,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
 
-/** Few take so long from one key to the next. */
+/** A date counts as typed after this pause. */
 const TYPED = 1000;
 
-/** Whose members have to hold a membership this season, and by when. */
+/** Shows which teams require a membership this season, and sets the due date. */
 @Component({
   selector: 'app-membership-requirements',
   imports: [ionic, ExplainComponent, LoadingStateComponent, StandardHeaderComponent, TranslatePipe],
@@ -91,7 +91,7 @@ export class MembershipRequirementsPage {
     const due = this.known().rows[0]?.requiredDueDate ?? -1;
     return due > 0 ? this.dates.toFormat(due, 'yyyy-MM-dd') : '';
   });
-  /** Their names come by another way, and may be later. */
+  /** The names of these teams: undefined while they load, and false if that failed. */
   protected readonly teams = computed<Loadable<string[]>>(() => {
     const [answer, labels] = [this.required.hasValue() && this.required.value(), this.labels()];
     if (this.required.error() || (this.required.hasValue() && !answer && !this.required.isLoading()))
@@ -109,7 +109,7 @@ export class MembershipRequirementsPage {
     await this.navigation.navigateBack('/app/manage/products');
   }
 
-  /** A date that is typed is another one at each key, and none at some. */
+  /** Waits until the user has finished typing, because the field changes with each key. */
   protected dateTyped(field: HTMLIonInputElement): void {
     clearTimeout(this.typing);
     if (this.dueIn(field)) {
@@ -117,7 +117,7 @@ export class MembershipRequirementsPage {
     }
   }
 
-  /** What isn't saved turns back into what is. */
+  /** Saves the due date. If that fails, the field shows the stored date again. */
   protected async updateDate(field: HTMLIonInputElement): Promise<void> {
     clearTimeout(this.typing);
     if (String(field.value ?? '') === this.day()) return;
@@ -135,7 +135,7 @@ export class MembershipRequirementsPage {
     void this.toasts.presentToast('manageClub.memReq.saved');
   }
 
-  /** The end of that day; nothing while its year is half written. */
+  /** The end of the entered day, or false while the year is incomplete. */
   private dueIn({ value }: HTMLIonInputElement): number | false {
     const date = this.dates.fromISO(String(value ?? ''));
     return date.year >= 2000 && date.endOf('day').toMillis();

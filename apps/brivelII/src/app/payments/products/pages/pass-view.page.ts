@@ -6,7 +6,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassDetailsComponent } from '../components/pass-details.component';
 
-/** All about one pass, over other pages. */
+/** Shows a pass in a modal. */
 @Component({
   selector: 'app-pass-view',
   imports: [ionic, ModalHeadComponent, PassDetailsComponent, TranslatePipe],

@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { PassDetailsComponent } from '../components/pass-details.component';
 import { ClubProductsService } from '../data/club-products.service';
 
-/** A pass, from the page of one's payments. */
+/** Shows a pass on a page of its own, for example from the user's payments. */
 @Component({
   selector: 'app-pass-page',
   imports: [ionic, LoadingStateComponent, PassDetailsComponent, StandardHeaderComponent, TranslatePipe],

@@ -9,14 +9,14 @@ import { ProductFormService } from '../data/product-form.service';
 import type { ProductInput } from '../products.screens';
 import { ManageProductPage } from './manage-product.page';
 
-/** The editor of a product and the pages that it opens: a page of its own, or over others. */
+/** Contains the product editor and the pages that it opens. It can be a page or a modal. */
 @Component({
   selector: 'app-product-base',
   imports: [ionic],
   template: '<ion-nav class="productBase" [root]="rootPage" [rootParams]="rootParams()" />',
 })
 export class ProductBaseComponent extends FormScreen<Product> {
-  /** The id of a product, or what kind of product to make. */
+  /** The id of a product, or the type of a new one. */
   readonly productInput = input<string | ProductInput>();
   readonly event = input<Partial<EventFixture>>();
   readonly fromFixture = input<boolean>();
@@ -38,14 +38,17 @@ export class ProductBaseComponent extends FormScreen<Product> {
     return this.forms.mayDiscard();
   }
 
-  /** A way back leads through the editor's own pages first. */
+  /** Going back first closes the pages within the editor. */
   protected override async canLeave(): Promise<boolean> {
     if (!(await this.stack().canGoBack())) return super.canLeave();
     await (this.forms.openStep?.back() ?? this.stack().pop());
     return false;
   }
 
-  /** Who goes to another part of the app doesn't turn back: they are asked once. */
+  /**
+   * The back button follows `canLeave()`. On the way to another part of the app, the user is only asked once about
+   * unsaved changes.
+   */
   override canDeactivate(): Promise<boolean> {
     const turnsBack = this.router.currentNavigation()?.trigger === 'popstate';
     return turnsBack ? this.canLeave() : this.confirmDiscard();

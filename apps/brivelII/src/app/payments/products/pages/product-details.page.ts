@@ -9,7 +9,7 @@ import type { ProductKey } from '../data/product-kinds';
 import { EditorStep } from './editor-step';
 import { ProductPaymentDetailsComponent } from './product-payment-details.page';
 
-/** What a product is. For a new one the price comes next. */
+/** The page of the product editor for the details. For a new product, the page for the price follows. */
 @Component({
   selector: 'app-product-details',
   imports: [ionic, DetailFieldsComponent, StepHeaderComponent, TranslatePipe],
@@ -58,7 +58,7 @@ export class ProductDetailsComponent extends EditorStep {
     }
   }
 
-  /** Pictures that were uploaded for a new product aren't dropped by going back. */
+  /** Going back saves the details of a new product if it has pictures, so that their upload isn't lost. */
   protected override async back(): Promise<void> {
     if (this.fields().uploading()) return;
     if (this.fields().isNew && this.fields().hasImages()) return this.saveDetails(false);

@@ -20,7 +20,7 @@ import { productPicture } from '../data/product-picture';
 
 const SHORTEST = 3;
 
-/** Several products that members see as one. */
+/** Edits a group of products, which members see as one. */
 @Component({
   selector: 'app-product-group-edit',
   imports: [ionic, ModalHeadComponent, NgTemplateOutlet, ProductImagesComponent, TranslatePipe],
@@ -97,7 +97,7 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
     return iconOf[productType?.key ?? 'other'];
   }
 
-  /** What it costs, and for how many it costs less. */
+  /** The price of a product and the number of its concessions. */
   protected optionsOf(product: Product): string {
     const count = product.concessionaryProducts.filter(isAskedFor).length;
     const price = this.money.format(planTotal(product), product.currency, true);

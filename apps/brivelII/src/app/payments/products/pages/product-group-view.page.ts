@@ -12,7 +12,7 @@ import { PassService } from '../data/pass.service';
 import { ProductPreviewService } from '../data/product-preview.service';
 import { productPurchase, type PurchaseResult } from '../products.screens';
 
-/** The products of a group, of which a member chooses one. */
+/** Lets a member choose one of the products in a group. */
 @Component({
   selector: 'app-product-group-view',
   imports: [ionic, ModalHeadComponent, MoneyPipe, ProductGalleryComponent, TranslatePipe],

@@ -24,7 +24,7 @@ import { lostTeams, sectionKeys, sectionsOf, typeOfSection } from '../data/produ
 import { SeasonMenuService } from '../data/season-menu.service';
 import { productGroupEditor, productGroupView } from '../products.screens';
 
-/** What can be shown as one. */
+/** The types of products that can be in a group. */
 const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductType.Merchandise];
 
 const nothing = {
@@ -34,7 +34,7 @@ const nothing = {
   hasAutoPay: false,
 };
 
-/** A group of products, for those who look after them. */
+/** Shows a group of products to treasurers and administrators. */
 @Component({
   selector: 'app-product-group-page',
   imports: [
@@ -156,7 +156,7 @@ export class ProductGroupPageComponent {
         const season = all.find(({ clubSeasonId }) => clubSeasonId === id);
         return { season, groups, products, hasAutoPay };
       }
-      // What was looked for may be in a season that could not be read.
+      // If a season couldn't be loaded, the group may be in that one.
       return isWhole ? nothing : undefined;
     },
   });
@@ -172,7 +172,7 @@ export class ProductGroupPageComponent {
     }),
   );
 
-  /** By their kind, in the order of its name. */
+  /** The products by type, in alphabetical order. */
   protected readonly sections = computed(() =>
     [...sectionKeys].sort().flatMap((key) => {
       const rows = this.linked().filter(({ product }) => product.productType?.key === typeOfSection[key]);
@@ -191,7 +191,9 @@ export class ProductGroupPageComponent {
     await this.navigation.navigateBack(this.base());
   }
 
-  /** Another season has groups of its own. */
+  /**
+   * Opens the menu of the season. If the user changes the season, the page closes, because groups belong to one season.
+   */
   protected async seasonOptions(event: Event): Promise<void> {
     const { season, products, groups } = this.known();
     const outcome = await this.menu.open(event, season, sectionsOf(products, groups));

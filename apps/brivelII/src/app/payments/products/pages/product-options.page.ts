@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../data/club-products.service';
 import type { ProductChoice } from '../products.screens';
 
-/** What else can be done with a season and its products. Closes with the choice. */
+/** The menu of a season and its products. Closes with the selected entry. */
 @Component({
   selector: 'app-product-options',
   imports: [ionic, TranslatePipe],

@@ -8,7 +8,7 @@ import { sharedOut } from '../data/concession-rows';
 import { iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
 import { EditorStep } from './editor-step';
 
-/** What a product costs. Nothing of it counts before the person goes on. */
+/** The page of the product editor for the price. Its changes only apply when the user confirms them. */
 @Component({
   selector: 'app-product-payment-details',
   imports: [ionic, PaymentFieldsComponent, StepHeaderComponent, TranslatePipe],

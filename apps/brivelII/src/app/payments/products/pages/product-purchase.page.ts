@@ -40,7 +40,7 @@ import { isOnTeam } from '../data/offered-products';
 import { optionName, orderedOptions, termsOf } from '../data/ordered-options';
 import type { PurchaseResult } from '../products.screens';
 
-/** One thing that the club sells: to buy, to put into a basket, or to sell to a member. */
+/** Shows a product, to buy it, to put it into the basket, or to sell it to a member. */
 @Component({
   selector: 'app-product-purchase-modal',
   imports: [
@@ -79,7 +79,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   readonly product = model.required<Product>();
   readonly forCheckout = input<boolean>();
   readonly assignProduct = input<boolean>();
-  /** Only to look at. */
+  /** Only shows the product, without a button to buy it. */
   readonly productPreview = input<boolean>();
 
   protected readonly kind = computed(() =>
@@ -89,7 +89,10 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   protected readonly quantity = signal(1);
   protected readonly options = computed(() => orderedOptions(this.product()));
   protected readonly hasOptions = computed(() => this.product().concessionaryProducts.some(isAskedFor));
-  /** -1 until the person has chosen, where there is a choice. What is sold out meanwhile isn't chosen any more. */
+  /**
+   * The id of the selected price, or -1 if the user still has to choose. If the selected price is no longer offered,
+   * they choose again.
+   */
   protected readonly selectedProductId = linkedSignal<Price[], number>({
     source: this.options,
     computation: (options, before) =>
@@ -101,7 +104,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       this.options().find(({ stripeProductId }) => stripeProductId === this.selectedProductId()) ??
       this.product(),
   );
-  /** A donation without a price is one of any amount. */
+  /** If a donation has no price, the buyer enters an amount. */
   protected readonly isAnyAmount = computed(() => this.kind() === 'donation' && !this.option().cost);
   protected readonly amount = signal(0);
   protected readonly productInBasket = computed<Price>(() =>
@@ -128,7 +131,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   protected async pickAssignee(): Promise<void> {
     const everybody = await this.everybody.all();
-    // Coaches may only charge the members of their own teams.
+    // Coaches can only charge members of their own teams.
     const charged = this.rights().canManagePayments ? undefined : this.teamPayments.chargedLabelIds();
     const members = charged ? everybody.filter((member) => isOnTeam(member, charged)) : everybody;
     const picked = await this.modals.open(selectContact, { members });
@@ -224,7 +227,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     };
   }
 
-  /** Nothing when the person turned back. */
+  /** Asks whether the member has already received the product. Returns undefined if the user cancels. */
   private async askReceived(name: string): Promise<boolean | undefined> {
     const message = this.language.text('productPurchase.received.ask', { name });
     const answer = await this.alerts.ask('productPurchase.received.header', message, {
@@ -238,7 +241,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private async offerOrders(): Promise<void> {
     const { url } = this.router;
     const list = this.kind() === 'donation' ? 'donation' : 'fixed';
-    // There the new one stands in the list already.
+    // The user is already looking at the list in which the new order appears.
     if (url.includes('teamPayments') && url.includes(list)) {
       return this.toasts.presentToast('productPurchase.orders.made');
     }
@@ -263,7 +266,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     return isNamed ? `${title} (${optionName(option)})` : this.title();
   }
 
-  /** With what follows where it is paid in parts. */
+  /** The price as a text, including any later instalments. */
   private priceOf(terms: Instalments): string {
     const { currency } = this.product();
     return this.money.format(terms.cost, currency) + this.plans.describe(terms, currency, true);

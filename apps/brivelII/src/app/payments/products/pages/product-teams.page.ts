@@ -11,7 +11,7 @@ import { EditorStep } from './editor-step';
 
 type Bound = 'minJoinTeams' | 'maxJoinTeams';
 
-/** For which teams a product is, and which ones a buyer joins. */
+/** The page of the product editor for the teams: those that can buy the product, and those that a buyer joins. */
 @Component({
   selector: 'app-product-teams',
   imports: [ionic, ExplainComponent, StepHeaderComponent, TranslatePipe],

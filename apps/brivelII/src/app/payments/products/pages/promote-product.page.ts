@@ -9,7 +9,7 @@ import { EditorStep } from './editor-step';
 const places = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions', 'brivelshop'] as const;
 type Place = (typeof places)[number];
 
-/** Where members come across a product. */
+/** The page of the product editor that sets where members see the product. */
 @Component({
   selector: 'app-promote-product',
   imports: [ionic, ExplainComponent, StepHeaderComponent, TranslatePipe],

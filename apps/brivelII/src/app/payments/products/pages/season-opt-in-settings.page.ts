@@ -10,7 +10,9 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** For which season members say whether they go on, and from which day on somebody counts as grown up. */
+/**
+ * Sets the season for which members are asked whether they will stay, and the date that decides who counts as an adult.
+ */
 @Component({
   selector: 'app-season-opt-in-settings',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -81,7 +83,7 @@ export class SeasonOptInSettingsComponent extends ModalScreen<boolean> {
   });
   protected readonly changes = signal(false);
 
-  /** The service reads back what the server has, so this closes also after a failure, which the person was told of. */
+  /** Closes even after an error, which shows a message. The caller then loads the club again. */
   protected readonly save = new Task(async () => {
     const { club } = this.currentClub();
     const juniorCutOffDate = this.ageGroupDate() ? this.juniorCutOff() : 0;
@@ -104,7 +106,7 @@ export class SeasonOptInSettingsComponent extends ModalScreen<boolean> {
     this.changes.set(true);
   }
 
-  /** The whole day counts. */
+  /** The cut-off date includes the whole day. */
   protected dateSelected(day: string | null | undefined): void {
     const date = this.dates.fromISO(day ?? '');
     if (!date.isValid) return;
