@@ -4,7 +4,7 @@ import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
 import { debounceTime } from 'rxjs';
 import { HttpProgress } from '../data/http-interceptors';
 
-/** A thin line on top of the window while requests run. Short ones come and go without it. */
+/** A thin progress bar at the top of the window. It appears only when requests take longer than 200 milliseconds. */
 @Component({
   selector: 'app-http-progress',
   imports: [IonProgressBar],

@@ -6,10 +6,14 @@ import { escapeMarkup, type Markup } from './markup';
 import { openOnce } from './open-once';
 import { hasPhysicalKeyboard } from './physical-keyboard';
 
-/** Texts may be keys of the dictionary; a message with emphasis is made with the tag `markup`. */
+/**
+ * The options of an alert. Texts may be keys of the dictionary. For a message with bold words, use the tag `markup`.
+ */
 export type Alert = Omit<AlertOptions, 'message'> & { message?: string | Markup };
 
-/** One of a list. What people or the club named stands in `label` as it is, the app's own words as their key. */
+/**
+ * An option in a list. If the label contains a dot, it is a key of the dictionary. Other labels are shown as they are.
+ */
 export interface Choice<T> {
   label: string;
   value: T;
@@ -17,21 +21,21 @@ export interface Choice<T> {
 }
 
 /**
- * The ways on that a question offers, by name, with their texts. One without a text isn't offered. The way back is
- * `cancel`; where it isn't named, it is added.
+ * The buttons of a question: their names and texts. A button without a text is left out. A cancel button is added if
+ * there is no `cancel`.
  */
 export type Ways<Way extends string> = Partial<Record<Way, string>>;
 
-/** What only some questions need. */
+/** Optional settings of a question. */
 export interface Manner {
   subHeader?: string;
-  /** The way back, where it isn't called "Cancel". */
+  /** The text of the cancel button, if it isn't "Cancel". */
   back?: string;
-  /** False for what stays when somebody taps beside it. */
+  /** False if a tap outside the alert must not close it. */
   backdropDismiss?: boolean;
 }
 
-/** Questions that hold a person up until they are answered. */
+/** Shows alerts: questions and messages that the person has to answer before they can go on. */
 @Injectable({ providedIn: 'root' })
 export class AlertsService {
   private readonly controller = inject(AlertController);
@@ -39,7 +43,7 @@ export class AlertsService {
 
   alerts: HTMLIonAlertElement[] = [];
 
-  /** Makes an alert without showing it. */
+  /** Creates an alert without showing it. */
   async create(options: Alert): Promise<HTMLIonAlertElement> {
     await this.language.loadAllTexts();
     const text = (value?: string) => value && this.language.text(value);
@@ -59,7 +63,7 @@ export class AlertsService {
     });
     if (options.inputs && hasPhysicalKeyboard()) {
       alert.addEventListener('ionAlertDidPresent', () =>
-        // Ionic itself gives the focus to the whole alert right after this.
+        // Ionic focuses the alert itself right after this event, so the field has to wait for that.
         setTimeout(() => alert.querySelector<HTMLElement>('.alert-input')?.focus()),
       );
     }
@@ -72,7 +76,7 @@ export class AlertsService {
         }
       });
     }
-    // What a tap beside it may not close can still be left with the keyboard, where there is a way out.
+    // If a tap outside can't close the alert, Escape still cancels it, provided that it has a cancel button.
     const canLeave = options.buttons?.some(
       (button) => typeof button !== 'string' && button.role === 'cancel',
     );
@@ -99,7 +103,7 @@ export class AlertsService {
     await alert.present();
   }
 
-  /** Asks a yes-or-no question and waits for the answer. */
+  /** Asks a yes-or-no question. Returns true for yes. */
   async confirm(
     header: string | undefined,
     message?: string | Markup,
@@ -114,12 +118,12 @@ export class AlertsService {
     return (await this.answer({ ...manner, header, message, buttons })).role === 'confirm';
   }
 
-  /** Whether what somebody changed and didn't save may go. */
+  /** Asks whether unsaved changes may be discarded. */
   confirmDiscard(header = 'platform.unsaved.title', message = 'platform.unsaved.more'): Promise<boolean> {
     return this.confirm(header, message, 'platform.unsaved.leave');
   }
 
-  /** Says what the person has to know before they go on. */
+  /** Shows a message with a single button, and waits until the person has closed it. */
   async tell(
     header: string | undefined,
     message?: string | Markup,
@@ -129,12 +133,12 @@ export class AlertsService {
     await this.answer({ ...manner, header, message, buttons: [ok] });
   }
 
-  /** Does what browsers allow only right after a tap, when the last one was too long ago. */
+  /** Asks for another tap before work that browsers allow only right after one, such as copying a text. */
   async runAfterTap<T>(header: string, message: string, yes: string, work: () => Promise<T>): Promise<T> {
     let done: Promise<T> | undefined;
     const handler = () => {
       done = work();
-      // Who waits hears of it once the question is gone.
+      // The caller gets this error, but only after the alert has closed. Until then, nothing else handles it.
       done.catch(() => undefined);
     };
     const buttons = [{ text: yes, handler }];
@@ -142,7 +146,7 @@ export class AlertsService {
     return done ?? work();
   }
 
-  /** Which way the person goes on; nothing when they turn back. */
+  /** Asks a question with several buttons. Returns the name of the chosen one, or undefined if the person cancels. */
   async ask<Way extends string>(
     header: string | undefined,
     message: string | Markup | undefined,
@@ -153,7 +157,7 @@ export class AlertsService {
       text ? [{ role, text }] : [],
     );
     const cancel = { role: 'cancel', text: back };
-    // Two stand side by side. Of more, one below the other, the last is the way out.
+    // Two buttons stand side by side, with "Cancel" first. More buttons stand in a column, with "Cancel" last.
     if (!('cancel' in ways)) {
       buttons.splice(buttons.length > 1 ? buttons.length : 0, 0, cancel);
     }
@@ -161,7 +165,7 @@ export class AlertsService {
     return role !== 'cancel' && role in ways ? (role as Exclude<Way, 'cancel'>) : undefined;
   }
 
-  /** One of a list; nothing when the person turns back. */
+  /** Lets the person choose one option from a list. Returns undefined if they cancel. */
   async choose<T>(
     header: string,
     message: string | Markup | undefined,
@@ -172,7 +176,7 @@ export class AlertsService {
     return (await this.pick('radio', header, message, list, yes, manner))?.[0];
   }
 
-  /** Any of a list, or none of it; nothing when the person turns back. */
+  /** Lets the person choose any number of options from a list. Returns undefined if they cancel. */
   chooseSome<T>(
     header: string,
     message: string | Markup | undefined,
@@ -183,7 +187,7 @@ export class AlertsService {
     return this.pick('checkbox', header, message, list, yes, manner);
   }
 
-  /** What the person typed, which may be empty; nothing when they turn back. */
+  /** Asks for a text, which may be empty. Returns undefined if the person cancels. */
   async prompt(
     header: string,
     message?: string | Markup,
@@ -206,7 +210,7 @@ export class AlertsService {
     return role === 'confirm' ? String(data?.values?.text ?? '').trim() : undefined;
   }
 
-  /** The alert that holds the person up now. */
+  /** The alert that is open now, if there is one. */
   getTop(): Promise<HTMLIonAlertElement | undefined> {
     return this.controller.getTop();
   }
@@ -218,7 +222,7 @@ export class AlertsService {
     this.alerts = [];
   }
 
-  /** What the person chose, and what stands in the fields. */
+  /** Shows the alert. Returns the role of the chosen button and the values of the fields. */
   private async answer<T>(question: Alert): Promise<{ role?: string; data?: T }> {
     const { header, subHeader, message } = question;
     const alert = await openOnce([header, subHeader, message], () => this.create(question));
@@ -236,7 +240,7 @@ export class AlertsService {
     const confirm = {
       text: yes,
       role: 'confirm',
-      // One of a list has to be chosen first.
+      // With radio buttons, the person has to choose an option before they can confirm.
       htmlAttributes: { disabled: type === 'radio' && !list.some(({ checked }) => checked) },
     };
     const { role, data } = await this.answer<{ values?: number | number[] }>({

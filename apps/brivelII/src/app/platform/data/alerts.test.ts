@@ -7,7 +7,7 @@ import { AlertsService } from './alerts.service';
 
 let shown: AlertOptions;
 let answer: { role?: string; data?: { values?: unknown } };
-/** What the person does while it is open. */
+/** What the person does while the alert is open. */
 let whileOpen: () => unknown;
 
 beforeEach(() => {
@@ -28,7 +28,7 @@ beforeEach(() => {
 
 const buttons = () => shown.buttons as AlertButton[];
 
-it('says which way the person goes on, and nothing for each way back', async () => {
+it('returns the chosen button, and undefined if the person cancels', async () => {
   const ask = () => {
     const ways = { keep: 'Keep it', send: 'Send it', lose: undefined };
     return TestBed.inject(AlertsService).ask('What now?', undefined, ways);
@@ -42,7 +42,7 @@ it('says which way the person goes on, and nothing for each way back', async () 
   }
 });
 
-it('puts the way back where a question names it, or leaves it out', async () => {
+it('shows the cancel button in the place that the question gives it, or leaves it out', async () => {
   const alerts = TestBed.inject(AlertsService);
   for (const [ways, shownTexts] of [
     [{ send: 'Send it' }, ['Cancel', 'Send it']],
@@ -55,7 +55,7 @@ it('puts the way back where a question names it, or leaves it out', async () => 
   }
 });
 
-it('gives what stands in a list, whatever its values are, and waits until one is chosen', async () => {
+it('returns the values of the chosen options, and disables "Ok" until one is chosen', async () => {
   const alerts = TestBed.inject(AlertsService);
   const list = [
     { label: 'Nobody', value: undefined },
@@ -77,7 +77,7 @@ it('gives what stands in a list, whatever its values are, and waits until one is
   expect(await alerts.chooseSome('Who?', undefined, list)).toBeUndefined();
 });
 
-it('tells an empty text from none', async () => {
+it('returns an empty text if nothing was typed, and undefined if the person cancels', async () => {
   const alerts = TestBed.inject(AlertsService);
   answer = { role: 'confirm', data: { values: { text: ' ' } } };
   expect(await alerts.prompt('Why?')).toBe('');
@@ -85,7 +85,7 @@ it('tells an empty text from none', async () => {
   expect(await alerts.prompt('Why?')).toBeUndefined();
 });
 
-it('does with one more tap what the browser allows only then', async () => {
+it('does the work after another tap', async () => {
   const alerts = TestBed.inject(AlertsService);
   const work = vi.fn(async () => 'copied');
   answer = {};
@@ -94,7 +94,7 @@ it('does with one more tap what the browser allows only then', async () => {
   expect(work).toHaveBeenCalledOnce();
 });
 
-it('asks once though the person taps twice, and again later', async () => {
+it('shows a question only once if the person taps twice, but shows it again later', async () => {
   const alerts = TestBed.inject(AlertsService);
   const opened = vi.fn();
   whileOpen = opened;

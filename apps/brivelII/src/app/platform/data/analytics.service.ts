@@ -4,7 +4,7 @@ import { loadExternalScript } from './external-script';
 
 type Tracker = ((...command: unknown[]) => void) & { q?: unknown[][] };
 
-/** Counts what people use. Without a property id in the settings it does nothing. */
+/** Sends usage statistics to Google Analytics. It does nothing if the settings have no property id. */
 @Injectable({ providedIn: 'root' })
 export class AnalyticsService {
   private tracker?: Tracker;
@@ -13,12 +13,12 @@ export class AnalyticsService {
     this.appendGaTrackingCode(Environment.production);
   }
 
-  /** With the property for people's devices, or with the one for trying out. */
+  /** Loads the script, with the property for real users or with the one for tests. */
   appendGaTrackingCode(forPeople: boolean): void {
     const id = forPeople ? Environment.analyticsId : Environment.analyticsTestId;
     if (!id || this.tracker) return;
 
-    // The script, once there, works off what was asked of this before.
+    // Until the script has loaded, commands wait in this list. The script then runs them.
     const page = window as { ga?: Tracker };
     const waiting: unknown[][] = [];
     page.ga = Object.assign((...command: unknown[]) => void waiting.push(command), { q: waiting });
@@ -35,7 +35,7 @@ export class AnalyticsService {
     this.tracker?.('send', 'pageview', path);
   }
 
-  /** Something that happened once, by its name. */
+  /** Reports that something happened, by its name. */
   fireLogEvent(name: string): void {
     this.emitEvent('log', name);
   }

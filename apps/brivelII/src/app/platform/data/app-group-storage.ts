@@ -9,7 +9,7 @@ interface AppGroupStoragePlugin {
 
 const suite = 'group.com.corvane.brivel.suite';
 
-/** What the native iOS shell and its extensions share with the app. Elsewhere there is nothing in it. */
+/** Storage that the native iOS app shares with its extensions. On other devices it is always empty. */
 @Injectable({ providedIn: 'root' })
 export class AppGroupStorage {
   private readonly plugin =

@@ -2,12 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { BehaviorSubject, distinctUntilChanged, filter, type Observable, pairwise } from 'rxjs';
 import { PlatformService } from './platform.service';
 
-/** Whether the person looks at the app, or has it in the background. */
+/** Knows whether the app is in the foreground or in the background. */
 @Injectable({ providedIn: 'root' })
 export class AppStateService {
   private readonly state = new BehaviorSubject(document.visibilityState === 'hidden');
   readonly paused = this.state.pipe(distinctUntilChanged());
-  /** The person comes back to the app. */
+  /** Emits when the person returns to the app. */
   readonly resumed: Observable<unknown> = this.paused.pipe(
     pairwise(),
     filter(([, isPaused]) => !isPaused),

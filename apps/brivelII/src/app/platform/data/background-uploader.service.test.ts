@@ -18,7 +18,7 @@ beforeEach(() => {
 });
 
 const film = (size: number) => new Blob([new Uint8Array(size)], { type: 'video/mp4' });
-/** What is asked next at an address. */
+/** The next request to an address, if there is one. */
 async function next(address: string) {
   await vi.advanceTimersByTimeAsync(0);
   const [asked] = http.match(({ url }) => url.includes(`/${address}`));
@@ -27,7 +27,7 @@ async function next(address: string) {
   return { what: `${method} ${url.split('/').pop()}`, size: (body as Blob | null)?.size, asked };
 }
 
-it('sends only the parts that are missing, and a lost one again', async () => {
+it('uploads only the missing parts, and repeats a part that failed', async () => {
   const shares: number[] = [];
   const transfer = uploader.send(film(2 * UPLOAD_CHUNK_BYTES + 10), '/storage/uploads/one');
   transfer.progress.subscribe((share) => shares.push(share));
@@ -55,7 +55,7 @@ it.each([
   [413, 'tooLarge', 1],
   [415, 'type', 1],
   [0, 'interrupted', 4],
-])('gives up at status %i as %s after %i tries', async (status, reason, tries) => {
+])('with status %i, fails as "%s" after %i attempts', async (status, reason, tries) => {
   const failed = uploader.send(film(5), '/storage/uploads/one').done.catch((error) => error.reason);
   (await next('one'))?.asked.flush({ parts: [] });
   let count = 0;
@@ -71,16 +71,19 @@ it.each([
   expect([await failed, count]).toEqual([reason, tries]);
 });
 
-it.each(['image/png', 'video/mp4', 'application/pdf'])('says how large a file of %s may be', (type) => {
-  const name = uploadProblemKey('tooLarge', type).replace('upload.', '') as keyof typeof en.upload;
-  const most = `${maxUploadMegabytes(uploadKind(type)!)} MB`;
-  expect([en.upload[name], es.upload[name]]).toEqual([
-    expect.stringContaining(most),
-    expect.stringContaining(most),
-  ]);
-});
+it.each(['image/png', 'video/mp4', 'application/pdf'])(
+  'names the largest size that is allowed for %s',
+  (type) => {
+    const name = uploadProblemKey('tooLarge', type).replace('upload.', '') as keyof typeof en.upload;
+    const most = `${maxUploadMegabytes(uploadKind(type)!)} MB`;
+    expect([en.upload[name], es.upload[name]]).toEqual([
+      expect.stringContaining(most),
+      expect.stringContaining(most),
+    ]);
+  },
+);
 
-it('sends four files at once, and never one that was given up while it waited', async () => {
+it('uploads four files at once, and never one that was cancelled while it waited', async () => {
   const transfers = [1, 2, 3, 4, 5, 6].map((name) => uploader.send(film(5), `/storage/uploads/n${name}`));
   const ends = transfers.map(({ done }) => done.catch((error) => error.reason));
   const first = await next('n1');

@@ -6,16 +6,16 @@ import { BehaviorSubject, firstValueFrom, last, type Observable, Subject, takeUn
 import { LanguageService } from './language.service';
 import { UserFacingError } from './user-facing-error';
 
-/** How many files travel at the same time. */
+/** How many files are uploaded at the same time. */
 const atOnce = 4;
-/** Milliseconds before a part that didn't get through leaves again. */
+/** The delays in milliseconds before a failed part is sent again. */
 const pauses = [1000, 3000, 8000];
-/** A part over a slow mobile connection. */
+/** The timeout for one part in milliseconds. It is long enough for a slow mobile connection. */
 const partTakes = 300_000;
 
 export type UploadFailure = UploadProblem | 'interrupted' | 'refused' | 'ended' | 'cancelled';
 
-/** Says in words for the person why a file didn't arrive. All but a refusal may be tried again. */
+/** An upload that failed. Its message can be shown to the person. */
 export class UploadError extends UserFacingError {
   constructor(
     readonly reason: UploadFailure,
@@ -25,22 +25,22 @@ export class UploadError extends UserFacingError {
   }
 }
 
-/** The person themselves has stopped it. */
+/** Whether the upload failed because the person cancelled it. */
 export const isGivenUp = (error: unknown): boolean =>
   error instanceof UploadError && error.reason === 'cancelled';
 
-/** A file on its way. */
+/** An upload that is running or waiting. */
 export interface Transfer {
-  /** From 0 to 1. */
+  /** The share that has been uploaded, from 0 to 1. */
   readonly progress: Observable<number>;
-  /** Fails with an `UploadError`. */
+  /** Resolves when the file has been uploaded. Rejects with an `UploadError` if that fails. */
   readonly done: Promise<void>;
   cancel(): void;
 }
 
 /**
- * Sends files to the media storage while the person does something else. A file is read and sent part by part, so a
- * large one neither fills the memory nor holds the screen, and one that starts again goes on where it broke off.
+ * Uploads files in the background. A file is read and sent in parts, so a large one doesn't fill the memory, and an
+ * interrupted upload continues where it stopped.
  */
 @Injectable({ providedIn: 'root' })
 export class BackgroundUploader {
@@ -49,7 +49,7 @@ export class BackgroundUploader {
   private readonly waiting: (() => void)[] = [];
   private running = 0;
 
-  /** `address` is what the server gave for this file. `poster` is the first picture of a video. */
+  /** Uploads a file to the address that the server created for it. `poster` is the preview image of a video. */
   send(file: Blob, address: string, { poster }: { poster?: Blob } = {}): Transfer {
     const progress = new BehaviorSubject(0);
     const cancelled = new Subject<void>();
@@ -72,7 +72,7 @@ export class BackgroundUploader {
     return { progress, done, cancel: () => cancelled.next() };
   }
 
-  /** Before anything of a file is sent. */
+  /** The error for a file that can't be uploaded because of its type or size. */
   refusal(fault: UploadProblem, { type }: Blob): UploadError {
     return new UploadError(fault, this.language.text(uploadProblemKey(fault, type)));
   }

@@ -1,4 +1,4 @@
-/** Lasts as long as the page. */
+/** A replacement for the browser's storage. Its data is lost when the page closes. */
 class PageStorage implements Storage {
   private readonly items = new Map<string, string>();
 
@@ -22,7 +22,8 @@ class PageStorage implements Storage {
   }
 }
 
-// Who has forbidden pages to keep anything can use the app all the same: there, even to look fails.
+// If a person has blocked storage in the browser, even reading it throws an error. The replacement lets them use the
+// app anyway.
 for (const name of ['localStorage', 'sessionStorage'] as const) {
   try {
     window[name].getItem('');

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { BrandingService } from './branding.service';
 
 it.each([
-  // A club's own text colour counts only where it can be read.
+  // A club's own text colour is used only if it is readable on the background.
   [
     { bgColor: '#0b234e', textColor: 'rgb(255, 206, 0)' },
     { first: '#0b234e', on: '#ffce00' },
@@ -22,7 +22,7 @@ it.each([
     { bgColor: 'red;--page:black', textColor: 'rgb(300, 0, 0)' },
     { first: '', on: '' },
   ],
-])('dresses the app in %o', (branding, { first, on }) => {
+])('sets the colours for %o', (branding, { first, on }) => {
   const service = TestBed.inject(BrandingService);
   const { style } = document.documentElement;
 
@@ -32,11 +32,11 @@ it.each([
   expect(style.getPropertyValue('--club-cover')).toBe('url("/media/ground\\".jpg")');
 
   service.setBrandingDirectly({}, '');
-  // Ionic keeps sizes of its own there.
+  // Ionic also sets variables on this element.
   expect(Array.from(style).filter((name) => !name.startsWith('--ion-'))).toEqual([]);
 });
 
-it('reads a branding with the defaults of its absent fields', () => {
+it('uses the defaults for missing fields of a branding', () => {
   expect(isLogoShownOnTabs({ logo: '/crest.png' })).toBe(true);
   expect(isLogoShownOnTabs({ logo: '/crest.png', dontShowLogoOnTabs: false, logoShape: 'rectangle' })).toBe(
     false,

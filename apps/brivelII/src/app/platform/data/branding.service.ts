@@ -3,18 +3,21 @@ import { isStockImage } from '@common/branding';
 import { lightOrDark, parseColour, readableTextColour, toHexColour } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 
-/** Dresses the app, or a part of it, in a club's colours. The look works all else out from these. */
+/** Applies a club's colours to the app or to a part of it. The stylesheets derive all other colours from these. */
 @Injectable({ providedIn: 'root' })
 export class BrandingService {
   readonly lightOrDark = lightOrDark;
   readonly rgbToHex = toHexColour;
 
-  /** An empty branding brings the app's own colours back. */
+  /** Applies a branding to the whole app. An empty branding restores the app's own colours. */
   setBrandingDirectly(branding: Branding | undefined, coverImage: string): void {
     this.updateTheme({ ...branding, coverImage }, document.documentElement);
   }
 
-  /** Another element than the page's root needs the class `club`, so that its colours are worked out anew. */
+  /**
+   * Applies a branding to one element. Unless it is the root element, it needs the class `club`, so that the derived
+   * colours are calculated again.
+   */
   updateTheme(branding: Branding & { coverImage?: string }, { style }: HTMLElement): void {
     const { bgColor, textColor, highlight, highlightContrast, coverImage, bannerImageVisible } = branding;
     const set = (name: string, value: string | undefined) =>

@@ -3,18 +3,21 @@ import { Environment } from '@common/environment';
 import { sampleVideos } from '@common/posts/samples';
 import { FilmRecorder } from './film-recorder';
 
-/** "on", or why there is no picture: the person doesn't allow it, another app has the camera, or there is none. */
+/** Whether the camera is on. If not: the person refused access, another app uses the camera, or the device has none. */
 export type CameraState = 'on' | 'refused' | 'busy' | 'none';
 
-/** The picture of the camera on the back of the device, live. */
+/** Shows the live picture of the device's rear camera. */
 @Injectable({ providedIn: 'root' })
 export class CameraPreviewService {
   private stream?: MediaStream;
   private recording?: FilmRecorder;
-  /** Whoever leaves before the device has answered has no camera running behind them. */
+  /**
+   * Changes with each start and stop. If the camera only starts after the person has left the page, this shows that it
+   * has to be turned off again.
+   */
   private turn = 0;
 
-  /** `lost` is called when the device takes the camera away again. */
+  /** Shows the camera's picture in the video element. `lost` is called if the device turns the camera off by itself. */
   async start(video: HTMLVideoElement, lost?: () => void): Promise<CameraState> {
     this.stop();
     const { turn } = this;
@@ -39,7 +42,7 @@ export class CameraPreviewService {
     }
   }
 
-  /** For work on the app a film stands in for the camera. */
+  /** During development, a sample video replaces a missing camera. */
   private async playSample(video: HTMLVideoElement): Promise<boolean> {
     const src = `${Environment.mediaStorage}/${sampleVideos[0]}`;
     Object.assign(video, { src, crossOrigin: 'anonymous', loop: true, muted: true });
@@ -51,14 +54,14 @@ export class CameraPreviewService {
 
   stop(): void {
     this.turn++;
-    // That also ends the light.
+    // Stopping the stream also turns off the camera's light.
     if (this.stream) {
       end(this.stream);
     }
     this.stream = undefined;
   }
 
-  /** False when the device can't record. */
+  /** Starts to record a video. Returns false if the device can't. */
   startRecordVideo(): boolean {
     try {
       this.recording = this.stream && FilmRecorder.start(this.stream, `walk-on-${Date.now()}`);
@@ -69,14 +72,14 @@ export class CameraPreviewService {
     return !!this.recording;
   }
 
-  /** Answers with the film; with nothing when none was being made. */
+  /** Ends the recording and returns its file, or undefined if nothing was being recorded. */
   async stopRecordVideo(): Promise<File | undefined> {
     const { recording } = this;
     this.recording = undefined;
     return recording?.stop();
   }
 
-  /** Not every camera has a light. */
+  /** Turns the camera's light on or off. Cameras without a light ignore this. */
   async setFlashMode(mode: 'torch' | 'off'): Promise<void> {
     const light = { torch: mode === 'torch' } as MediaTrackConstraintSet;
     for (const track of this.stream?.getVideoTracks() ?? []) {

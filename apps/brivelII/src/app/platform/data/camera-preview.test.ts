@@ -8,7 +8,7 @@ const video = () => ({ play: async () => undefined }) as HTMLVideoElement;
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('leaves no camera running behind who left before they allowed it', async () => {
+it('turns the camera off if the person left the page before they allowed it', async () => {
   const track = Object.assign(new EventTarget(), { stop: vi.fn() });
   let allow: (stream: unknown) => void = () => undefined;
   camera(() => new Promise((answer) => (allow = answer)));
@@ -25,7 +25,7 @@ it.each([
   ['NotAllowedError', 'refused'],
   ['NotReadableError', 'busy'],
   ['NotFoundError', 'none'],
-])('tells after %s that the camera is %s', async (name, state) => {
+])('after the error %s, reports the camera as "%s"', async (name, state) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   camera(async () => Promise.reject(new DOMException('', name)));
   expect(await TestBed.inject(CameraPreviewService).start(video())).toBe(state);

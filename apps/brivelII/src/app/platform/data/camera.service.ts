@@ -3,30 +3,30 @@ import { Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
 export interface Pick {
-  /** What may be chosen, as for a file field: "image/*,video/*". */
+  /** The allowed file types, written as for a file input: "image/*,video/*". */
   accept?: string;
   multiple?: boolean;
 }
 
-/** Pictures and files that the person takes or chooses. An empty list when they turned back. */
+/** Lets the person take photos or choose files. Returns an empty list if they cancel. */
 @Injectable({ providedIn: 'root' })
 export class CameraService {
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** A phone's browser opens its camera, a desktop's its files. */
+  /** Opens the camera on a phone. A desktop browser lets the person choose a file instead. */
   async takePhoto(): Promise<File[]> {
     if (!this.isNative) return choose({ accept: 'image/*', capture: true });
     const { Camera } = await import('@capacitor/camera');
     try {
       return await readPhoto(await Camera.takePhoto({ quality: 90 }));
     } catch (error) {
-      // Turning back is a failure to the shell.
+      // The plugin also throws an error if the person cancels.
       console.debug('No photo taken', error);
       return [];
     }
   }
 
-  /** Asks for the rights that are missing. False when the person keeps one back. */
+  /** Asks for missing permissions. Returns false if the person refuses one. */
   async mayTakePhotos(permissions: ('camera' | 'photos')[] = ['camera', 'photos']): Promise<boolean> {
     if (!this.isNative) return true;
     const { Camera } = await import('@capacitor/camera');
@@ -43,7 +43,7 @@ export class CameraService {
     }
   }
 
-  /** A photo that was taken while the device ended the app, as Android does when memory is short. */
+  /** Emits a photo that was taken while Android had closed the app to free memory. */
   readonly restored = new Observable<File[]>((photos) => {
     if (!this.isNative) return undefined;
     const listening = import('@capacitor/app').then(({ App }) =>
@@ -79,7 +79,7 @@ function choose({
   if (capture) {
     field.setAttribute('capture', 'environment');
   }
-  // Some browsers forget a field that isn't on the page while the person chooses.
+  // Some browsers lose the file input while the person chooses, unless it is part of the page.
   field.hidden = true;
   document.body.append(field);
   return new Promise<File[]>((resolve) => {

@@ -2,7 +2,7 @@ import { Injectable } from '@angular/core';
 
 interface CodeAnswer {
   clientShouldSMS?: boolean;
-  /** How long the code is. */
+  /** The number of digits in the code. */
   aLen?: number;
   sentEmail?: boolean;
   previousCodeRequest?: number;
@@ -11,10 +11,10 @@ interface CodeAnswer {
 
 type Numbered = { internationalNumber?: string; e164Number?: string; number?: string };
 
-/** Reads the server's answers to requests for a code, which come as text or as a record. */
+/** Reads the server's reply to a request for a sign-in code. The reply is either JSON text or an object. */
 @Injectable({ providedIn: 'root' })
 export class ClientSmsUtilsService {
-  /** This app can send the text message with the code itself. */
+  /** Whether this app can send the text message with the code itself. */
   clientShouldSMS = true;
 
   getClientSend(answer: string | CodeAnswer): boolean {

@@ -3,7 +3,7 @@ import { AlertsService } from './alerts.service';
 import { PlatformService } from './platform.service';
 import { ToastService } from './toast.service';
 
-/** More of a text says nothing more about it. */
+/** How many characters of the text are shown when the person is asked for another tap. */
 const LONG = 200;
 
 @Injectable({ providedIn: 'root' })
@@ -12,9 +12,9 @@ export class ClipboardService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly toasts = inject(ToastService);
 
-  /** With a toast text, it also says what was copied. */
+  /** Copies a text. If `toastText` is given, a toast confirms it. */
   async write(content: { string: string }, toastText?: string): Promise<void> {
-    // Browsers only allow it right after a tap, so nothing is loaded first.
+    // Browsers allow this only right after a tap, so no code may be loaded before it.
     if (this.isNative) {
       await (await import('@capacitor/clipboard')).Clipboard.write(content);
     } else {
@@ -25,13 +25,13 @@ export class ClipboardService {
     void this.toasts.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);
   }
 
-  /** A link may have come from the server since the tap: then it takes another one. */
+  /** Copies a text in the browser. If the last tap was too long ago, it asks for another one. */
   private async copy(text: string): Promise<void> {
     const write = async () => {
       try {
         await navigator.clipboard.writeText(text);
       } catch (error) {
-        // A page that frames the app may not hand on the right to copy.
+        // If the app runs in a frame, the page around it may not allow access to the clipboard.
         if (!copySelected(text)) throw error;
       }
     };
@@ -45,7 +45,7 @@ export class ClipboardService {
   }
 }
 
-/** The way of older browsers, which needs no permission, but a tap as well. */
+/** Copies a text in the way of older browsers. It needs no permission, but also has to follow a tap. */
 function copySelected(text: string): boolean {
   const place = document.createElement('pre');
   place.textContent = text;

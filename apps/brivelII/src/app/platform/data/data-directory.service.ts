@@ -3,7 +3,7 @@ import { Capacitor } from '@capacitor/core';
 import { DeviceFilesService } from './device-files.service';
 import { PlatformService } from './platform.service';
 
-/** The folder in which the device keeps the app's own files. Rows name them by their path within it. */
+/** The folder for the app's own files on the device. Stored records contain paths relative to it. */
 @Injectable({ providedIn: 'root' })
 export class DataDirectoryService {
   private readonly files = inject(DeviceFilesService);
@@ -16,12 +16,15 @@ export class DataDirectoryService {
     }
   }
 
-  /** Ends with one "/"; empty in a browser and until the device has told it. */
+  /** The folder's address, which ends with "/". It is empty in a browser, and until the device has returned it. */
   get dataDirectory(): string {
     return this.address();
   }
 
-  /** What an image or a video can load. Empty at first: a template that reads it is drawn again. */
+  /**
+   * The URL at which an image or a video element can load a file. It is empty at first. Templates update when it is
+   * known.
+   */
   addressOf(path: string): string {
     if (!path) return '';
     if (this.isNative) return this.address() && Capacitor.convertFileSrc(this.address() + path);

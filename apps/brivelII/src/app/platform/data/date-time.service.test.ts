@@ -15,7 +15,7 @@ beforeEach(() => {
   dates.setTimeZone('Europe/London');
 });
 
-it('counts days and weeks in the zone of the club', () => {
+it("uses the club's time zone for days and weeks", () => {
   const lateInLondon = Date.UTC(2024, 7, 4, 22, 30);
   expect(dates.toFormat(lateInLondon, 'ccc d MMM HH:mm')).toBe('Sun 4 Aug 23:30');
   expect(dates.toFormat(dates.fromMillis(lateInLondon).startOf('week').toMillis(), 'd')).toBe('29');
@@ -29,11 +29,11 @@ it('counts days and weeks in the zone of the club', () => {
   expect(dates.fromFormat('31/02/2023', 'dd/MM/yyyy').isValid).toBe(false);
 });
 
-it('puts what has just happened under today, also on a device whose clock is behind', () => {
+it('shows a new entry under "Today", even if the device\'s clock is slow', () => {
   expect(dates.dayDivider(noonInLondon + DAY_MS)).toBe('Today');
 });
 
-it('speaks Spanish from the moment the person does', async () => {
+it('changes to Spanish as soon as the person chooses it', async () => {
   const words = () => [
     dates.toFormat(noonInLondon, 'cccc dd LLLL yyyy'),
     dates.toRelative(noonInLondon - 3 * DAY_MS),
@@ -58,12 +58,12 @@ it('speaks Spanish from the moment the person does', async () => {
   ]);
 });
 
-it('tells how far a day is', () => {
+it('calculates how far away a day is', () => {
   expect(dates.diffDays(noonInLondon - 50 * HOUR_MS)).toBeCloseTo(2.083, 2);
   expect(dates.daysLeft(Date.UTC(2024, 7, 8, 1))).toBe(1);
   expect(dates.daysLeft(noonInLondon - DAY_MS)).toBe(0);
   expect(dates.toRelative(noonInLondon + DAY_MS)).toBe('now');
-  // Noon to the evening before last, and to last night.
+  // From noon to the evening two days before, and to last night.
   expect(dates.toRelative(noonInLondon - 41 * HOUR_MS)).toBe('2 days ago');
   expect(dates.toRelative(noonInLondon - 14 * HOUR_MS)).toBe('14 hours ago');
 });

@@ -15,7 +15,7 @@ const presets = {
 } satisfies Record<string, DateTimeFormatOptions>;
 export type DatePreset = keyof typeof presets;
 
-/** Dates in the club's time zone and the person's language. Times are milliseconds since the epoch. */
+/** Formats dates in the club's time zone and the person's language. Times are in milliseconds since 1970. */
 @Injectable({ providedIn: 'root' })
 export class DateTimeService {
   private readonly language = inject(LanguageService);
@@ -27,10 +27,10 @@ export class DateTimeService {
   });
   private isTicking = false;
 
-  /** What every text depends on, besides its time. */
+  /** The time zone and the language. If one of them changes, all dates have to be formatted again. */
   readonly conventions = computed(() => ({ zone: this.zone(), locale: this.language.locale() }));
 
-  /** All dates follow the club's zone; without a known one, the device's. */
+  /** Sets the club's time zone. If the name is missing or unknown, the device's zone is used. */
   setTimeZone(name: string | undefined): void {
     this.zone.set(name && IANAZone.isValidZone(name) ? name : 'system');
   }
@@ -39,14 +39,14 @@ export class DateTimeService {
     return DateTime.fromMillis(time, this.conventions());
   }
 
-  /** Now. */
+  /** The current time, in the given time zone or the club's. */
   getLocal(zone?: string): DateTime {
     return DateTime.now()
       .setZone(zone || this.zone())
       .setLocale(this.language.locale());
   }
 
-  /** A text that doesn't match gives a date that says so in `isValid`. */
+  /** Parses a date. If the text doesn't match the format, `isValid` of the result is false. */
   fromFormat(text: string, format: string, options: { zone?: string; locale?: string } = {}): DateTime {
     return DateTime.fromFormat(text, format, { ...this.conventions(), ...options });
   }
@@ -60,16 +60,18 @@ export class DateTimeService {
     return moment.toFormat(this.inLanguage(format, moment.hour));
   }
 
-  /** Now, to the minute, for what goes by the clock while it stands on the screen. */
+  /** The current time, updated every minute. Templates that read it are updated, too. */
   now(): number {
     this.startClock();
     return this.clock();
   }
 
-  /** Midnight of today where the club is, also after the next midnight. */
+  /** The start of the current day in the club's time zone. It changes at midnight. */
   readonly startOfToday = computed(() => this.fromMillis(this.now()).startOf('day').toMillis());
 
-  /** "3 days ago". What lies ahead counts as now: clocks differ. */
+  /**
+   * A time in the past, such as "3 days ago". A future time is shown as "now", because the device's clock may be slow.
+   */
   toRelative(time: number, options?: ToRelativeOptions): string {
     return this.toRelativeAllowFuture(Math.min(time, Date.now()), options);
   }
@@ -82,7 +84,7 @@ export class DateTimeService {
     const away = Math.abs(Date.now() - time);
     if (away < MINUTE_MS) return this.relative(0, 'second');
     const then = this.fromMillis(time);
-    // People count days by the calendar: the evening before last is two days ago, also in the morning.
+    // Days are counted by the calendar: in the morning, the evening before yesterday is already "2 days ago".
     if (away < DAY_MS || options?.unit) return then.toRelative(options) ?? '';
     return then.startOf('day').toRelative({ base: this.getLocal().startOf('day'), ...options }) ?? '';
   }
@@ -99,7 +101,7 @@ export class DateTimeService {
     return this.fromMillis(time).toISO() ?? '';
   }
 
-  /** Days from that time to now, with their fraction. */
+  /** The days since a time, with a fraction. */
   diffDays(time: number): number {
     return (Date.now() - time) / DAY_MS;
   }
@@ -112,31 +114,31 @@ export class DateTimeService {
     return this.toFormat(time, 'LLL');
   }
 
-  /** "6 August" */
+  /** The day and the month: "6 August". */
   dobToBirthday(dob: number): string {
     return this.fromMillis(dob).toLocaleString({ day: 'numeric', month: 'long' });
   }
 
-  /** Nights until that day: 1 for tomorrow, 0 for today and what has passed. */
+  /** The number of days until a date: 1 for tomorrow, and 0 for today and for past days. */
   daysLeft(time: number): number {
     return Math.max(0, this.daysAhead(time));
   }
 
-  /** "5 more days" */
+  /** The days that are left until a date: "5 more days". */
   moreDays(time: number): string {
     return this.language.text('platform.moreDays', { days: this.daysLeft(time) });
   }
 
-  /** The heading above what happened on a day: "Today", "Yesterday", "Tuesday 6 August". */
+  /** The heading for the entries of one day: "Today", "Yesterday" or "Tuesday 6 August". */
   dayDivider(time: number): string {
-    // The clock of a device may be behind.
+    // If the device's clock is slow, a new entry can seem to be from tomorrow. It belongs to today.
     const ahead = Math.min(0, this.daysAhead(time));
     if (ahead > -2) return capitalised(this.relative(ahead, 'day'));
     const isThisYear = this.fromMillis(time).hasSame(this.getLocal(), 'year');
     return capitalised(this.toFormat(time, isThisYear ? 'cccc d MMMM' : 'cccc d MMMM yyyy'));
   }
 
-  /** "Friday 7 Jan", and with its year where one could take it for another's. */
+  /** A day such as "Friday 7 Jan", with the year if it is more than half a year away. */
   dayWithYear(time: number): string {
     return this.toFormat(time, this.needsYear(time) ? 'cccc d LLL yyyy' : 'cccc d LLL');
   }
@@ -145,12 +147,12 @@ export class DateTimeService {
     return Math.abs(this.diffDays(time)) > 180;
   }
 
-  /** When a Facebook post was made, from its `created_time`. */
+  /** The time of a Facebook post, from its `created_time`. */
   socialFormat(text: string): number {
     return DateTime.fromISO(text).toMillis();
   }
 
-  /** When an Instagram post was made, from its `timestamp`. */
+  /** The time of an Instagram post, from its `timestamp`. */
   instaSocialFormat(text: string): number {
     return DateTime.fromISO(text).toMillis();
   }
@@ -166,7 +168,7 @@ export class DateTimeService {
     const tell = () => this.minutes.update((minutes) => minutes + 1);
     const wait = () => setTimeout(() => (tell(), wait()), MINUTE_MS - (Date.now() % MINUTE_MS));
     wait();
-    // Timers of a phone that sleeps come late.
+    // A sleeping phone delays timers, so the time is also updated when the person returns to the app.
     document.addEventListener('visibilitychange', tell);
   }
 
@@ -179,7 +181,7 @@ export class DateTimeService {
     return new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' }).format(amount, unit);
   }
 
-  /** "2:00 PM" in English. Spanish puts the day first, and joins a date's words: "6 ago", "6 de agosto de 2014". */
+  /** Adapts a format to the language. English gets "2:00 PM", and Spanish "6 ago" and "6 de agosto de 2014". */
   private inLanguage(format: string, hour: number): string {
     if (this.language.current() !== 'es') return format.replace(/\ba\b/, hour < 12 ? "'AM'" : "'PM'");
     return format
@@ -192,7 +194,7 @@ export class DateTimeService {
   }
 }
 
-/** As a heading: Spanish writes months and days small. */
+/** Makes the first letter a capital, for headings. Spanish months and weekdays begin with a small letter. */
 export function capitalised(text: string): string {
   return text.charAt(0).toLocaleUpperCase() + text.slice(1);
 }

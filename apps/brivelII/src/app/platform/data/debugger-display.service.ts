@@ -4,12 +4,12 @@ import { PlatformService } from './platform.service';
 
 const DebugFlag = registerPlugin<{ getIsDebug(): Promise<{ isDebug: boolean }> }>('DebugFlag');
 
-/** Shows the latest error on the screen of a device that has no console at hand. Only in debug builds. */
+/** Shows errors on the screen, for devices without a console. It works only in debug builds. */
 @Injectable({ providedIn: 'root' })
 export class DebuggerDisplayService {
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** The root's element with the id "debugger-display". */
+  /** The element with the id "debugger-display" in the root component. */
   debuggerMe?: HTMLElement;
 
   async makeScreen(force = false, skip = false): Promise<void> {

@@ -1,18 +1,18 @@
 import { inject, Injectable } from '@angular/core';
 import { PlatformService } from './platform.service';
 
-/** Somebody in the device's own address book. */
+/** A person in the device's own address book. */
 export interface DeviceContact {
   displayName?: string;
   name?: { formatted?: string; givenName?: string; familyName?: string };
   nickname?: string;
   emails?: { value: string }[];
   phoneNumbers?: { value: string }[];
-  /** Address of the photo. */
+  /** The photo's address. */
   image?: string;
 }
 
-/** What a browser on a phone offers: the person picks in a window of its own. */
+/** The contact picker of mobile browsers, in which the person chooses contacts. */
 interface ContactPicker {
   select(
     properties: string[],
@@ -20,18 +20,20 @@ interface ContactPicker {
   ): Promise<{ name?: string[]; tel?: string[]; email?: string[] }[]>;
 }
 
-/** The device's address book, as far as the person opens it to the app. */
+/** Reads contacts from the device's address book, if the person allows it. */
 @Injectable({ providedIn: 'root' })
 export class DeviceContactsService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly picker = (navigator as Navigator & { contacts?: ContactPicker }).contacts;
 
-  /** False on a desktop, which has no address book to offer. */
+  /** False in browsers without a contact picker, such as those on a desktop. */
   readonly canRead = this.isNative || !!this.picker;
-  /** The person has chosen already whom the app gets to see. */
+  /**
+   * True if the person has already chosen the contacts in the browser's picker. A phone returns its whole address book.
+   */
   readonly isChoice = !this.isNative;
 
-  /** Undefined when the person doesn't allow it. */
+  /** Returns undefined if the person refuses access. */
   async getContacts(): Promise<DeviceContact[] | undefined> {
     if (!this.isNative) return this.pick();
 
@@ -61,7 +63,7 @@ export class DeviceContactsService {
         emails: email.map((value) => ({ value })),
       }));
     } catch (error) {
-      // Turning back is a failure to some browsers.
+      // Some browsers throw an error if the person cancels.
       console.debug('No contacts picked', error);
       return [];
     }

@@ -2,7 +2,7 @@ import { inject, Injectable, type Signal, signal } from '@angular/core';
 import { Capacitor } from '@capacitor/core';
 import { PlatformService } from './platform.service';
 
-/** What the app keeps for good, and what the device may drop when it runs out of room. */
+/** "data" is permanent. The device may delete files in "cache" when it needs space. */
 export type Folder = 'data' | 'cache';
 
 export interface FileEntry {
@@ -12,18 +12,18 @@ export interface FileEntry {
 
 const STILL_LOADS = 10_000;
 
-/** Where the bytes lie: paths begin with the folder, as "data/resources/portrait.png". */
+/** A place to store files. Each path begins with the folder: "data/resources/portrait.png". */
 interface Disk {
   write(path: string, content: Blob): Promise<void>;
-  /** Undefined when there is no such file. */
+  /** Returns undefined if the file doesn't exist. */
   read(path: string): Promise<Blob | undefined>;
   remove(path: string): Promise<void>;
   list(path: string): Promise<FileEntry[]>;
 }
 
 /**
- * The app's own files on the device. A phone has folders for them, a browser a private file system. Where there is
- * neither, and for who isn't remembered here, they last until the app is closed.
+ * Stores the app's own files on the device: in its file system on a phone, and in the private file system of a browser.
+ * If there is neither, or the person didn't choose to be remembered, the files are lost when the app closes.
  */
 @Injectable({ providedIn: 'root' })
 export class DeviceFilesService {
@@ -37,13 +37,13 @@ export class DeviceFilesService {
   private disk: Disk = this.memory;
   private readonly found = new Map<string, Found>();
 
-  /** Nothing is kept over a restart until somebody is signed in who wants to be remembered. */
+  /** Sets whether files are stored permanently. They are only if the signed-in person chose to be remembered. */
   remember(isRemembered: boolean): void {
     this.disk = isRemembered ? this.kept : this.memory;
     this.forgetAddresses();
   }
 
-  /** Whether a file is still there after a restart. */
+  /** Whether files still exist after a restart. */
   get keeps(): boolean {
     return this.disk !== this.memory;
   }
@@ -66,19 +66,22 @@ export class DeviceFilesService {
     return this.disk.list(`${folder}/${path}`);
   }
 
-  /** What an image or a video can load; undefined when there is no such file. */
+  /** The URL at which an image or a video element can load a file, or undefined if it doesn't exist. */
   async address(folder: Folder, path: string): Promise<string | undefined> {
     return (await this.look(`${folder}/${path}`).loading) || undefined;
   }
 
-  /** The same for a template: undefined while the device looks, then empty when there is no such file. */
+  /**
+   * Like `address()`, but for templates. The signal is undefined while the file is being looked up, and empty if it
+   * doesn't exist.
+   */
   lookUp(folder: Folder, path: string): Signal<string | undefined> {
     return this.look(`${folder}/${path}`).address;
   }
 
-  /** Deletes everything, as when somebody signs out, but for what is `needed` in the folder for good. */
+  /** Deletes all files, for example after sign-out. Only the entry `needed` of the folder "data" stays. */
   async clear(needed?: string): Promise<void> {
-    // A picture may still be on its way.
+    // Pictures that are still being downloaded must not be stored permanently any more.
     this.remember(false);
     for (const disk of [this.kept, this.memory]) {
       for (const folder of ['data', 'cache']) {
@@ -107,7 +110,8 @@ export class DeviceFilesService {
     if (this.isNative && this.keeps) return (await NativeDisk.address(path)) ?? '';
     const file = await this.disk.read(path);
     if (!file) return '';
-    // A small one goes on being shown when its file is deleted or written anew.
+    // A copy in memory can still be shown after the file is deleted or overwritten. Large files would need too much
+    // memory.
     const small = file.size < 1_000_000;
     return URL.createObjectURL(small ? new Blob([await file.arrayBuffer()], { type: file.type }) : file);
   }
@@ -122,7 +126,7 @@ export class DeviceFilesService {
     const found = this.found.get(path);
     this.found.delete(path);
     void found?.loading.then((address) => {
-      // A page that is about to go may still be loading it.
+      // A page that is about to close may still be loading the file.
       if (address.startsWith('blob:')) {
         setTimeout(() => URL.revokeObjectURL(address), STILL_LOADS);
       }
@@ -130,7 +134,7 @@ export class DeviceFilesService {
   }
 }
 
-/** Where a page can load a file. */
+/** The URL of a file, once it has been looked up. */
 interface Found {
   address: Signal<string | undefined>;
   loading: Promise<string>;
@@ -143,7 +147,7 @@ class BrowserDisk implements Disk {
   async write(path: string, content: Blob): Promise<void> {
     const [folder, name] = await this.open(path, true);
     const file = await folder.getFileHandle(name, { create: true });
-    // What is written takes the file's place when it is whole.
+    // The new content replaces the file only when it is complete.
     const writing = await file.createWritable();
     try {
       await writing.write(content);
@@ -158,9 +162,9 @@ class BrowserDisk implements Disk {
     try {
       const [folder, name] = await this.open(path);
       const file = await (await folder.getFileHandle(name)).getFile();
-      // A write that was broken off leaves an empty file.
+      // An interrupted write leaves an empty file.
       if (!file.size) return undefined;
-      // Some browsers tell no type by the name, and a drawing isn't shown without one.
+      // Some browsers don't derive the type from the name, and an SVG isn't shown without its type.
       return name.endsWith('.svg') ? file.slice(0, file.size, 'image/svg+xml') : file;
     } catch (error) {
       return nothingThere(error);
@@ -192,7 +196,7 @@ class BrowserDisk implements Disk {
     return entries;
   }
 
-  /** The folder of a path, and the name in it. */
+  /** The parent folder of a path, and the last name in it. */
   private async open(path: string, create = false): Promise<[FileSystemDirectoryHandle, string]> {
     const names = path.split('/').filter(Boolean);
     const name = names.pop() ?? '';
@@ -208,7 +212,7 @@ function nothingThere(error: unknown): undefined {
   if ((error as DOMException | null)?.name !== 'NotFoundError') throw error;
 }
 
-/** The shell takes files as text. */
+/** The native file system takes text, so files are converted in parts of this many bytes. */
 const sliceSize = 3_000_000;
 
 class NativeDisk implements Disk {
@@ -290,7 +294,7 @@ class MemoryDisk implements Disk {
   }
 }
 
-/** The bytes as text, without the "data:" before them. */
+/** Encodes a file as Base64, without the "data:" prefix. */
 export function toBase64(content: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();

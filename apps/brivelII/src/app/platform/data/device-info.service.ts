@@ -10,12 +10,12 @@ export class DeviceInfoService {
   private readonly platform = inject(PlatformService);
   private info?: Promise<[AppInfo | undefined, DeviceInfo, DeviceId]>;
 
-  /** The app's information, which a browser has none of, the device's, and its identifier. Read once. */
+  /** Information about the app, the device and its identifier. In a browser, the first is undefined. */
   getInfo(): Promise<[AppInfo | undefined, DeviceInfo, DeviceId]> {
     return (this.info ??= this.read());
   }
 
-  /** In megabytes; 0 where the device doesn't tell. */
+  /** The used memory and the free storage in megabytes, or 0 if the device doesn't report them. */
   async figures(): Promise<{ memoryUsed: number; realDiskFree: number }> {
     const { quota = 0, usage = 0 } = (await navigator.storage?.estimate()) ?? {};
     const { memory } = performance as { memory?: { usedJSHeapSize: number } };

@@ -7,7 +7,7 @@ import { LanguageService } from './language.service';
 it.each([
   ['en-GB', 'Name,Due\r\n"Li, Bo",40.00\r\nAna;,-2.5\r\n\'=1+1,12\r\n'],
   ['es-ES', 'Name;Due\r\nLi, Bo;40,00\r\n"Ana;";-2,5\r\n\'=1+1;12\r\n'],
-])('writes a table as spreadsheets of %s open it', async (locale, content) => {
+])('writes a table in the format that spreadsheets expect in %s', async (locale, content) => {
   const save = vi.fn(async () => undefined);
   TestBed.configureTestingModule({
     providers: [

@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 
-/** Recognises, by the page's own address, the deployments that talk to a server of their own. */
+/** Recognises deployments with a server of their own by the page's address. */
 @Injectable({ providedIn: 'root' })
 export class EndpointHostsService {
   isTarnikApp(): boolean {

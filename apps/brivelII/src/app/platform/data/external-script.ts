@@ -1,6 +1,6 @@
 const loading = new Map<string, Promise<void>>();
 
-/** Loads the script of an outside service once. Its host has to stand in `external-hosts.ts`. */
+/** Loads the script of an external service, but only once. Its host has to be listed in `external-hosts.ts`. */
 export function loadExternalScript(address: string, id = ''): Promise<void> {
   const known = loading.get(address);
   if (known) return known;

@@ -3,12 +3,12 @@ import { MINUTE_MS } from '@common/time';
 import { toBase64 } from './device-files.service';
 import { PlatformService } from './platform.service';
 
-/** Files that the app makes for the person: lists, posters, pictures. */
+/** Saves files that the app creates for the person, such as lists and posters. */
 @Injectable({ providedIn: 'root' })
 export class FilesService {
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** A browser downloads it; a phone asks where to keep it or whom to send it. */
+  /** Downloads the file in a browser. A phone opens its share sheet, where the person can save or send it. */
   async save(name: string, content: Blob | string, type = 'text/csv;charset=utf-8'): Promise<void> {
     const file = content instanceof Blob ? content : new Blob([content], { type });
     const safeName = safe(name);
@@ -19,7 +19,7 @@ export class FilesService {
     }
   }
 
-  /** Deletes the copy that a phone kept of what it handed to another app. */
+  /** Deletes the temporary copy that a phone needed to share the file. */
   async forget(name: string): Promise<void> {
     if (!this.isNative) return;
     const { Directory, Filesystem } = await import('@capacitor/filesystem');
@@ -34,7 +34,7 @@ function download(name: string, file: Blob): void {
   link.href = URL.createObjectURL(file);
   link.download = name;
   link.click();
-  // The browser reads the file after the click.
+  // The browser still reads the file after the click.
   setTimeout(() => URL.revokeObjectURL(link.href), MINUTE_MS);
 }
 

@@ -1,15 +1,15 @@
-/** A film that is being made of a camera or a drawing. */
+/** Records a video from a camera or a canvas. */
 export class FilmRecorder {
   private readonly recorder: MediaRecorder;
   private readonly file: Promise<File>;
 
-  /** Undefined when the device can't record. */
+  /** Starts to record. Returns undefined if the device can't. */
   static start(stream: MediaStream, name: string): FilmRecorder | undefined {
     return typeof MediaRecorder === 'undefined' ? undefined : new FilmRecorder(stream, name);
   }
 
   private constructor(stream: MediaStream, name: string) {
-    // Some browsers write an MP4 with a codec of their own, which on a busy device stays empty.
+    // With plain "video/mp4", some browsers choose another codec, and the file stays empty on a busy device.
     const kinds = ['video/mp4;codecs=avc1', 'video/webm', 'video/mp4'];
     const mimeType = kinds.find((kind) => MediaRecorder.isTypeSupported(kind));
     const recorder = (this.recorder = new MediaRecorder(stream, { mimeType }));

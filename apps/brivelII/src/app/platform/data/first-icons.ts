@@ -1,6 +1,6 @@
 /**
- * What the first page and the menus show. The package has all its drawings in one file: whoever takes one from there
- * before that page is drawn makes each visitor wait for those of the whole app.
+ * The icons of home and the menus. The Ionicons package has all icons in one file, so importing them from there would
+ * make every visitor download all of them before the first page appears.
  */
 export const arrowForward =
   "data:image/svg+xml;utf8,<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 512 512' class='ionicon'><path d='m268 112 144 144-144 144M392 256H100' stroke-linecap='round' stroke-linejoin='round' stroke-width='48px' class='ionicon-fill-none'/></svg>";

@@ -2,7 +2,7 @@ import { wait } from '@common/wait';
 import { expect, it, vi } from 'vitest';
 import { FocusManager } from './focus-manager';
 
-it('takes people to the heading of the page that they opened, and from there nobody away from where they went on', async () => {
+it('moves the focus to the heading of a new page, unless the person has already gone on from there', async () => {
   vi.spyOn(Element.prototype, 'getClientRects').mockReturnValue([{}] as unknown as DOMRectList);
   const listeners = vi.spyOn(document, 'addEventListener');
   new FocusManager();
@@ -16,14 +16,14 @@ it('takes people to the heading of the page that they opened, and from there nob
   outlet.firstElementChild?.dispatchEvent(new Event('ionViewDidEnter', { bubbles: true }));
   await vi.waitFor(() => expect(document.activeElement).toBe(outlet.querySelector('h1')));
 
-  // As a screen reader does, without a key.
+  // Screen readers move the focus without a key.
   const field = outlet.querySelector('textarea');
   field?.focus();
   field?.classList.add('has-focus');
   await wait(400);
   expect(document.activeElement).toBe(field);
 
-  // Another step of the same page, where they were in its field before.
+  // Now the page shows its next step, and the person is already in its field.
   const heading = outlet.querySelector('h1');
   heading?.focus();
   press('Enter', heading);

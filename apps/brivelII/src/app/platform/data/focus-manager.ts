@@ -3,13 +3,13 @@ import { isElementVisible } from './is-element-visible';
 import { currentWork } from './pending-work';
 import { hasNoFocus, hasPhysicalKeyboard } from './physical-keyboard';
 
-/** In milliseconds. What closes gives the focus back by itself meanwhile. */
+/** The delay in milliseconds before the focus is checked. Until then, a closing dialog may restore it by itself. */
 const PAUSE = 250;
 const KEPT = 40;
 
-/** By these something is done that may take away what has the focus. */
+/** Keys that can remove the element that has the focus, for example by closing a dialog or deleting a row. */
 const acting = new Set(['Enter', ' ', 'Escape', 'Delete', 'Backspace']);
-/** Here the last character does, whichever it is. */
+/** In the fields for a code, the last digit submits the form, so every key counts as an action. */
 const codes = 'app-code-boxes *';
 const questions = ['ion-modal', 'ion-popover', 'ion-alert', 'ion-action-sheet'];
 const overlays = `${questions.join()}, ion-loading, ion-menu`;
@@ -17,7 +17,7 @@ const frames = `${overlays}, ion-toast, .ion-page`;
 const controls = 'a[href], button, input, select, textarea, [tabindex]';
 const fields = 'input, textarea';
 
-/** Where the focus was: the control, what it lies in from the inside out, and of what it was a part. */
+/** Where the focus was: the element, its ancestors from the inside out, and the page or dialog that contains it. */
 interface Place {
   control: HTMLElement;
   kind: string;
@@ -26,23 +26,24 @@ interface Place {
 }
 
 /**
- * The one who decides where people go on that use the keyboard or a screen reader:
- * - A page that they opened: at its heading. So does another step of the same page, which its heading names as `data-step`.
- * - What had the focus is gone: where they were before, or at what took its place. What they pressed may be at work for
- *   long, and the screen may move the focus itself meanwhile: so only once that has ended and nothing has the focus.
+ * Moves the focus for people who use a keyboard or a screen reader:
+ * - When a page opens, to its heading. The same happens when a page shows its next step, which the heading names in
+ *   `data-step`.
+ * - When the focused element disappears, to the previous element or to the one that took its place. This waits until
+ *   the action that the key started has ended, and only happens if nothing else has the focus by then.
  */
 export class FocusManager {
   private places: Place[] = [];
-  /** What the last key met. Nothing after a tap. */
+  /** The element on which the last key was pressed. Undefined after a tap. */
   private pressed?: Element;
   private isTapped = false;
-  /** The page that has come since, or come back. */
+  /** The page that has opened since the last key press, and whether it is new or the person has returned to it. */
   private opened?: { page: Element; isNew: boolean };
-  /** All pages that came, and from where each was opened. */
+  /** All open pages, each with the element that opened it. */
   private way: { page: Element; opener?: HTMLElement }[] = [];
-  /** The step that was in front when a key was pressed. */
+  /** The step that the page showed when the last key was pressed. */
   private step?: string;
-  /** What was under way when a key was pressed: on the page, in a dialog on it, in one on that. */
+  /** The work that was already running when a key was pressed. The index is the number of open dialogs. */
   private before: Promise<unknown>[][] = [];
   private timer?: ReturnType<typeof setTimeout>;
   private readonly changes = new MutationObserver(() => this.lookSoon());
@@ -65,7 +66,7 @@ export class FocusManager {
       this.isTapped = true;
       this.end();
     });
-    // Some screen readers press a button without a key.
+    // Some screen readers click a button without a key event.
     hear('click', (event) => {
       if (event.isTrusted && !event.detail && !this.isTapped) {
         this.begin(event);
@@ -77,7 +78,7 @@ export class FocusManager {
   }
 
   private enter(page: Element): void {
-    // Of the pages beside a table the first is a part of it.
+    // Where pages stand side by side in an `ion-nav`, the first one belongs to the page around it.
     if (!page.matches('ion-router-outlet > *, ion-nav > :not(:first-child)')) return;
 
     const isNew = !this.way.some((step) => step.page === page);
@@ -97,9 +98,9 @@ export class FocusManager {
     const depth = openQuestions();
     this.before.length = depth;
     this.before[depth] = currentWork();
-    // A dialog may ask something before the step is done.
+    // The page may show a dialog before it goes to the next step, so the current step is remembered here.
     this.step = stepInFront()?.dataset['step'] ?? this.step;
-    // What this key does has its own time to give the focus back.
+    // The delay starts again with each key.
     clearTimeout(this.timer);
     this.timer = undefined;
     this.changes.observe(document.body, {
@@ -110,7 +111,7 @@ export class FocusManager {
     });
   }
 
-  /** Whoever does something else meanwhile isn't called away from it. */
+  /** Stops watching when the person does something else, so that the focus isn't moved away from there. */
   private end(): void {
     this.pressed = undefined;
     this.opened = undefined;
@@ -131,7 +132,7 @@ export class FocusManager {
 
   private lookSoon(): void {
     if (this.timer) return;
-    // By the next frame the page that was left is hidden.
+    // By the next frame, the previous page is hidden.
     const timer = setTimeout(
       () =>
         requestAnimationFrame(() => {
@@ -159,7 +160,7 @@ export class FocusManager {
     if (heading && this.step !== undefined && heading.dataset['step'] !== this.step) {
       this.step = heading.dataset['step'];
       const { activeElement } = document;
-      // As on a new page.
+      // The person is already typing in a field of the new step.
       if (activeElement !== this.pressed && activeElement?.matches(fields) && isElementVisible(activeElement))
         return;
       heading.tabIndex = -1;
@@ -177,11 +178,11 @@ export class FocusManager {
 
     const last = this.places.at(-1);
     const spot = last?.around.find(({ parent }) => isElementVisible(parent));
-    // It is back once that has ended.
+    // A spinner has replaced the element for now. The element returns when the work has ended.
     if (spot?.parent.children[spot.at]?.matches('ion-spinner')) return;
 
     const next = isElementVisible(last?.control) ? undefined : findNext(this.places);
-    // A phone would cover half of it with its keyboard.
+    // On a phone, focusing a field would open the keyboard over half of the screen.
     if (hasPhysicalKeyboard() || !next?.matches(fields)) {
       next?.focus();
     }
@@ -190,13 +191,13 @@ export class FocusManager {
   private goTo(page: Element, start?: HTMLElement): void {
     const { activeElement } = document;
     const overlay = isElementVisible(activeElement) && activeElement?.closest(overlays);
-    // What led there may still be closing.
+    // The dialog or menu that opened the page may still be closing.
     if (!start || (overlay && !overlay.contains(page))) return;
 
     this.opened = undefined;
-    // It isn't another step of the page before.
+    // The new page's step is the current one. Otherwise it would look like the next step of the previous page.
     this.step = stepInFront()?.dataset['step'] ?? this.step;
-    // Who uses a screen reader may have gone on meanwhile, without a key.
+    // A person with a screen reader may already have moved on without a key.
     const isThere =
       isElementVisible(activeElement) && (page.contains(activeElement) || activeElement?.matches(fields));
     if (!isThere) {
@@ -207,10 +208,10 @@ export class FocusManager {
 
 const allQuestions = () =>
   document.querySelectorAll(questions.map((kind) => `${kind}:not(.overlay-hidden)`).join());
-/** How many dialogs and other questions lie over the page. */
+/** The number of open dialogs, menus and alerts over the page. */
 export const openQuestions = () => allQuestions().length;
 
-/** The heading of a page that leads through several steps, unless something else has to be answered first. */
+/** The heading of the current step, if the page has steps. If a dialog is open, only its own steps count. */
 function stepInFront(): HTMLElement | undefined {
   const question = [...allQuestions()].at(-1) ?? document;
   return [...question.querySelectorAll<HTMLElement>('[data-step]')].reverse().find(isElementVisible);
@@ -233,7 +234,10 @@ function findNext(places: readonly Place[]): HTMLElement | undefined {
   return undefined;
 }
 
-/** What came into its place, or is nearest to it: of the next row the same button. */
+/**
+ * The element that took the place of a removed one, or the nearest one. In a list, this is the same button of the next
+ * row.
+ */
 function besides({ around, kind }: Place): HTMLElement | undefined {
   for (const [level, { parent, at }] of around.entries()) {
     if (!isElementVisible(parent)) continue;
@@ -259,7 +263,7 @@ function startOf(page: Element): HTMLElement | undefined {
   return heading;
 }
 
-/** Ionic's controls hold the browser's own. */
+/** The first element that can be focused. Ionic's components have the real button or link in their shadow root. */
 function firstIn(part?: Element): HTMLElement | undefined {
   for (const element of part ? [part, ...part.querySelectorAll('*')] : []) {
     const own = element.matches(controls) ? element : element.shadowRoot?.querySelector('button, a[href]');

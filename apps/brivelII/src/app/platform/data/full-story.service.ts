@@ -2,19 +2,19 @@ import { Injectable } from '@angular/core';
 
 type Recorder = { identify?(userId: string, properties: { displayName: string; email: string }): void };
 
-/** Tells the recording of a visit whose it is, where the page holds the recorder's script. */
+/** Tells the FullStory script who is using the app, if the page contains this script. */
 @Injectable({ providedIn: 'root' })
 export class FullStoryService {
-  /** A deployment that records visits has the recorder's script in its page. */
+  /** Does nothing, because deployments that record visits already have the script in their page. */
   appendFullStoryCode(): void {
-    // So there is nothing to add to it.
+    // The page already contains the script.
   }
 
   identifyUser(userId: number, displayName: string, email: string): void {
     try {
       (window as { FS?: Recorder }).FS?.identify?.(String(userId), { displayName, email });
     } catch {
-      // A visit that isn't recorded is nobody's trouble.
+      // The app works without the recording, so an error in it doesn't matter.
     }
   }
 }

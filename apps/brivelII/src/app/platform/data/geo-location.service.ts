@@ -1,10 +1,10 @@
 import { Injectable } from '@angular/core';
 import { HOUR_MS } from '@common/time';
 
-/** Where the device is. */
+/** Finds the device's location. */
 @Injectable({ providedIn: 'root' })
 export class GeoLocationService {
-  /** Fails when the person or the device doesn't say. The device asks for permission itself. */
+  /** Returns the location. Throws an error if the person refuses or the device can't find it. */
   async getCurrentPosition(): Promise<GeolocationPosition> {
     let position: GeolocationPosition | undefined;
     try {

@@ -2,7 +2,7 @@ import { isElementVisible } from './is-element-visible';
 
 const pages = 'ion-router-outlet > .ion-page';
 
-/** Of the innermost page that has one: beside a list, what is open there. */
+/** The heading of a page. If pages are nested, as beside a list, it is that of the innermost page that has one. */
 export function headingOf(page: Element | null): HTMLElement | undefined {
   const inner = [...(page?.querySelectorAll(pages) ?? [])].reverse().find(isElementVisible);
   for (let at = inner ?? page; at; at = at.parentElement?.closest(pages) ?? null) {

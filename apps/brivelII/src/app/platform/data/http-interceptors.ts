@@ -6,7 +6,7 @@ import { EndpointHostsService } from './endpoint-hosts.service';
 
 export const defaultTimeout = 40_000;
 
-/** Ends a request that isn't finished in time. A caller can set the limit with the header "timeout". */
+/** Cancels requests that take too long. A caller can set the limit in milliseconds with the header "timeout". */
 export const httpTimeoutInterceptor: HttpInterceptorFn = (request, next) => {
   const limit = timeLimit(request.url, Number(request.headers.get('timeout')));
   return new Observable((listener) => {
@@ -22,11 +22,12 @@ function timeLimit(address: string, asked: number): number {
   return under(Environment.renderService.host, address) === undefined ? asked || defaultTimeout : 90_000;
 }
 
-/** Sends what is meant for the product's server to that of the deployment. */
+/** Redirects requests for the default server to the server of this deployment. */
 export const urlRewriteInterceptor: HttpInterceptorFn = (request, next) => {
   const url = localSwitch(request.url, inject(EndpointHostsService));
   const isOurs = under(Environment.webHost, request.url) !== undefined;
-  // Mails and text messages speak the app's language, not the device's.
+  // The server writes emails and text messages in this language. By default, the browser would send the device's
+  // language.
   const setHeaders = isOurs ? { 'Accept-Language': document.documentElement.lang || 'en' } : undefined;
   return next(url === request.url && !isOurs ? request : request.clone({ url, setHeaders }));
 };
@@ -43,13 +44,13 @@ export function localSwitch(address: string, hosts: EndpointHostsService): strin
   return hosts.isTestInstanceApp() ? hosts.getTestInstanceHost() + path : address;
 }
 
-/** What follows the host in an address there. A host that only begins alike is another one. */
+/** The part of an address after the host, or undefined if the address has another host. */
 function under(host: string, address: string): string | undefined {
   const path = host && address.startsWith(host) ? address.slice(host.length) : undefined;
   return path === undefined || /^([/?#]|$)/.test(path) ? path : undefined;
 }
 
-/** Counts the requests under way. */
+/** Counts the running requests. */
 @Injectable({ providedIn: 'root' })
 export class HttpProgress {
   readonly inFlight = new BehaviorSubject(0);

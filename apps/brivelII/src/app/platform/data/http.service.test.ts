@@ -27,21 +27,24 @@ it.each([
   ['https://api.creatomate.com.example.org/', '', 40],
   ['/brivel/WriteWebsiteJSON.do?dec=none', '', 40],
   ['/brivel/WriteWebsiteJSON.do?dec=none', '3000', 3],
-])('gives %s, with the header "%s", %i s', async (address, timeout, seconds) => {
-  vi.useFakeTimers();
-  setUp();
-  const failed = vi.fn();
-  const headers: Record<string, string> = timeout ? { timeout } : {};
-  TestBed.inject(HttpClient).get(address, { headers }).subscribe({ error: failed });
-  expect(TestBed.inject(HttpProgress).inFlight.value).toBe(1);
-  vi.advanceTimersByTime(seconds * 1000 - 1);
-  expect(failed).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(1);
-  expect(failed).toHaveBeenCalled();
-  expect(TestBed.inject(HttpProgress).inFlight.value).toBe(0);
-});
+])(
+  'cancels a request to %s with the timeout header "%s" after %i seconds',
+  async (address, timeout, seconds) => {
+    vi.useFakeTimers();
+    setUp();
+    const failed = vi.fn();
+    const headers: Record<string, string> = timeout ? { timeout } : {};
+    TestBed.inject(HttpClient).get(address, { headers }).subscribe({ error: failed });
+    expect(TestBed.inject(HttpProgress).inFlight.value).toBe(1);
+    vi.advanceTimersByTime(seconds * 1000 - 1);
+    expect(failed).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(1);
+    expect(failed).toHaveBeenCalled();
+    expect(TestBed.inject(HttpProgress).inFlight.value).toBe(0);
+  },
+);
 
-it('moves only what is meant for the product to the host of a deployment', () => {
+it('redirects only requests for the default server to the server of a deployment', () => {
   vi.spyOn(Environment, 'webHost', 'get').mockReturnValue('https://web.test');
   const hosts = new EndpointHostsService();
   const page = `${Environment.websocketHost.replace('ws', 'http')}/brivel/gms/league.jsp?id=3`;
@@ -52,7 +55,7 @@ it('moves only what is meant for the product to the host of a deployment', () =>
   expect(localSwitch('/assets/a.json', hosts)).toBe('/assets/a.json');
 });
 
-it('escapes what people typed, once, and fails with the body of the reply', async () => {
+it('escapes typed text once, and rejects with the body of a failed response', async () => {
   const { service, far } = setUp();
   const address = 'brivel/Login/SendOneTimeLogin.do?dec=none';
   service.brivelPostEscape(address, { email: 'a+b@x.org', name: 'Ann & Bo' }).subscribe();
@@ -60,7 +63,7 @@ it('escapes what people typed, once, and fails with the body of the reply', asyn
   const sent = far.match(`${location.origin}/${address}`);
   const bodies = sent.map(({ request }) => request.body);
   expect(bodies).toEqual(['email=a%2Bb%40x.org&name=Ann+%26+Bo', 'email=a%2Bb%40x.org']);
-  // Without an answer they would fail 40 seconds later, in the midst of other tests.
+  // Unanswered requests would time out 40 seconds later, during other tests.
   for (const request of sent) {
     request.flush('');
   }

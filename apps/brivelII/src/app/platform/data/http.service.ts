@@ -5,13 +5,14 @@ import { catchError, type Observable, throwError } from 'rxjs';
 
 const form = { 'content-type': 'application/x-www-form-urlencoded' };
 
-/** Proves who asks, where the address and the form are not to hold it. */
+/** The header with a credential, for requests that must not have it in their address or form. */
 const proof = (credential?: string): Record<string, string> =>
   credential ? { authorization: `Bearer ${credential}` } : {};
 
 /**
- * Requests beside the connection. A path without a host is the product server's.
- * The replies of its `.do` pages are text: JSON, or the word "error".
+ * Sends HTTP requests. Most other requests go through the websocket. An address without a host leads to the default
+ * server.
+ * The pages that end with `.do` return text: JSON, or the word "error".
  */
 @Injectable({ providedIn: 'root' })
 export class HttpService {
@@ -33,7 +34,7 @@ export class HttpService {
     return this.absoluteGet(address, 'text', credential);
   }
 
-  /** For values that are escaped already; what a person typed goes through `brivelPostEscape`. */
+  /** Posts a form whose values are already escaped. For typed text, use `brivelPostEscape`. */
   brivelPost(address: string, fields: Record<string, string | number | boolean>): Observable<string> {
     const pairs = Object.entries(fields).map(([name, value]) => `${name}=${value}`);
     return this.formPost(address, pairs.join('&'));
@@ -61,17 +62,23 @@ export class HttpService {
     return this.http.post<T>(resolve(address), parts, { headers: proof(credential) });
   }
 
-  /** The same for a page whose answer is text. */
+  /** Like `postFile()`, for pages that return text. */
   postFileText(address: string, parts: FormData): Observable<string> {
     return this.http.post(resolve(address), parts, { responseType: 'text' });
   }
 
-  /** For a series of posts that stops at the first failure. */
+  /**
+   * Posts an object as JSON. An error is passed on unchanged, so a series of posts can stop at the first one that
+   * fails.
+   */
   postNoCatch(address: string, record: object): Observable<unknown> {
     return this.http.post(resolve(address), record);
   }
 
-  /** Fails with the whole `HttpErrorResponse`, whose `error` tells why. What takes long has its own `timeLimit`. */
+  /**
+   * Posts an object and returns text. An error is an `HttpErrorResponse`, whose `error` has the reason. `timeLimit` is
+   * in milliseconds.
+   */
   postAnyRetType(
     address: string,
     record: object,
@@ -87,7 +94,9 @@ function resolve(address: string): string {
   return new URL(address, Environment.webHost).href;
 }
 
-/** A missing file of the club's website is recognised by the text of the failed reply. */
+/**
+ * Replaces an error with the text of the response. Callers recognise a missing file of a club's website by this text.
+ */
 function failWithBody<T>(reply: Observable<T>): Observable<T> {
   return reply.pipe(
     catchError((failure: HttpErrorResponse) =>

@@ -8,7 +8,7 @@ interface Recaptcha {
   execute(siteKey: string, options: { action: string }): Promise<string>;
 }
 
-/** Proves to the server that a person acts, and not a program. Each token serves one request. */
+/** Proves to the server with reCAPTCHA that a person is using the app. Each token is valid for one request. */
 @Injectable({ providedIn: 'root' })
 export class HumanVerificationService {
   async execute(action: string): Promise<string> {

@@ -1,6 +1,6 @@
 type Icon = HTMLElement & { componentWillLoad(): void };
 
-/** An icon without a label is an ornament. A screen reader would stop at each one and say "image". */
+/** Hides icons without a label from screen readers, which would announce each of them as "image". */
 void whenDefined().then((icon) => {
   const { componentWillLoad } = icon.prototype as Icon;
   icon.prototype.componentWillLoad = function (this: Icon) {
@@ -12,8 +12,8 @@ void whenDefined().then((icon) => {
 });
 
 /**
- * A browser notes the line that asks. For one outside of all functions it reads the whole file again, which takes a cheap
- * phone a third of a second.
+ * When code outside a function calls `whenDefined()`, browsers parse the whole file again to record the line. On a
+ * cheap phone this takes a third of a second, so the call waits for a microtask first.
  */
 async function whenDefined(): Promise<CustomElementConstructor> {
   await undefined;

@@ -1,2 +1,2 @@
-/** Whether an element has a place on the page. Phones of some years ago don't know `checkVisibility()`. */
+/** Whether an element is displayed. Older phones don't support `checkVisibility()`. */
 export const isElementVisible = (element?: Element | null): boolean => !!element?.getClientRects().length;

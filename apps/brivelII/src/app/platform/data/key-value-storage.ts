@@ -5,7 +5,7 @@ import { PlatformService } from './platform.service';
 const prefix = 'brivel.';
 const native = () => import('@capacitor/preferences');
 
-/** Small texts that the device keeps, each under a key. What a club or a person owns belongs in the store. */
+/** Stores short texts on the device. Data of a club or a person belongs in the database instead. */
 @Injectable({ providedIn: 'root' })
 export class KeyValueStorage {
   private readonly isNative = inject(PlatformService).isNative;
@@ -15,7 +15,7 @@ export class KeyValueStorage {
     return localStorage.getItem(prefix + key) ?? undefined;
   }
 
-  /** Fails when the device has no room or keeps nothing. */
+  /** Throws an error if the device is full or the browser blocks storage. */
   async set(key: string, value: string): Promise<void> {
     if (this.isNative) {
       await (await native()).Preferences.set({ key, value });
@@ -24,7 +24,7 @@ export class KeyValueStorage {
     }
   }
 
-  /** What another window of the app writes under a key; undefined when it removes it. */
+  /** Emits when another window of the app changes a value. It emits undefined if the value was removed. */
   changedElsewhere(key: string): Observable<string | undefined> {
     return fromEvent<StorageEvent>(window, 'storage').pipe(
       filter((event) => event.key === prefix + key),

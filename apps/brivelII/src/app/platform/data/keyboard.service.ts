@@ -4,7 +4,7 @@ import { PlatformService } from './platform.service';
 
 export type KeyboardState = '' | 'keyboardOpen' | 'keyboardDidShow' | 'keyboardClosed' | 'keyboardDidHide';
 
-/** A device's on-screen keyboard. The look makes room for it by the root's class and variables. */
+/** Follows the on-screen keyboard. The stylesheets make room for it with a class and variables of the root element. */
 @Injectable({ providedIn: 'root' })
 export class KeyboardService {
   readonly keyboardState = new BehaviorSubject<KeyboardState>('');
@@ -17,14 +17,14 @@ export class KeyboardService {
     }
   }
 
-  /** The bar above an iPhone's keyboard that leads from field to field: for long forms. */
+  /** Shows or hides the bar above an iPhone's keyboard with the buttons for the next and the previous field. */
   async showAccessoryBar(isVisible: boolean): Promise<void> {
     if (!this.platform.isNative || this.platform.name !== 'ios') return;
     const { Keyboard } = await import('@capacitor/keyboard');
     await Keyboard.setAccessoryBarVisible({ isVisible });
   }
 
-  /** Once the keyboard was there. A browser never answers, so nobody may wait for it there. */
+  /** Resolves once the keyboard has opened for the first time. In a browser, this never happens. */
   ready(): Promise<true> {
     return firstValueFrom(
       this.keyboardState.pipe(

@@ -6,7 +6,7 @@ import { KeyValueStorage } from './key-value-storage';
 export const languages = ['en', 'es'] as const;
 export type Language = (typeof languages)[number];
 
-/** The language that the person chose, or at first the device's. */
+/** The app's language: the one that the person chose, or the device's by default. */
 @Injectable({ providedIn: 'root' })
 export class LanguageService {
   private readonly storage = inject(KeyValueStorage);
@@ -20,7 +20,7 @@ export class LanguageService {
 
   readonly current = computed(() => known(this.translations.currentLang() ?? '') ?? 'en');
 
-  /** The language with the device's country, which decides the order of a date: "en-GB". */
+  /** The language with the device's country, such as "en-GB". It also decides how dates are written. */
   readonly locale = computed(
     () => navigator.languages.find((locale) => known(locale) === this.current()) ?? this.current(),
   );
@@ -43,19 +43,22 @@ export class LanguageService {
 
   async choose(language: Language): Promise<void> {
     await this.show(language);
-    // On a full device the choice lasts until the next start.
+    // If the device is full, the choice is lost at the next start.
     await this.storage.set('language', language).catch(() => undefined);
   }
 
-  /** Before the first page there are no words, and on it few. Without a connection the rest comes later. */
+  /**
+   * Loads all texts of the app. At the start, only those of the first page are loaded. Without a connection, the others
+   * follow later.
+   */
   async loadAllTexts(): Promise<void> {
     await this.started;
     await this.loader?.complete?.().catch(() => undefined);
   }
 
-  /** The text under a key. What is no key is a text already and comes back as it is. */
+  /** The translated text for a key. Anything that isn't a key is returned unchanged. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
-    // Before the first dictionary has come there are no words.
+    // Before the first texts have loaded, there are no translations.
     const words = this.translations.getTranslations(this.current()) ?? {};
     const isWord = Object.hasOwn(words, keyOrText);
     if (!isWord && !/^\w+(\.[\w-]+)+$/.test(keyOrText)) return keyOrText;
@@ -64,8 +67,8 @@ export class LanguageService {
   }
 
   /**
-   * What the server says. Where a sentence holds a name or a number, the dictionary has braces in its place:
-   * "{name} is in the club already".
+   * Translates a message from the server. In the dictionary, names and numbers are in braces: "{name} is in the club
+   * already".
    */
   translateServerMessage(sentence: string): string {
     const words = this.translations.getTranslations(this.current()) ?? {};

@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { ToastService } from './toast.service';
 
-/** Its short toasts stand where the window has room for them, not always on top. */
+/** Shows short toasts at the top on a phone, and at the bottom on a wide screen. */
 @Injectable({ providedIn: 'root' })
 export class LibToastService extends ToastService {
   override presentToast(message: string, header?: string): Promise<void> {

@@ -6,25 +6,27 @@ import { escapeMarkup, type Markup } from './markup';
 import { trackWork } from './pending-work';
 import { UserFacingError } from './user-facing-error';
 
-/** The work took longer than it was given, and may still end well; or it didn't begin, without a connection. */
+/** The work took too long, though it may still succeed. Or it wasn't started, because there is no connection. */
 export class TimeOutError extends UserFacingError {}
 
 type Look = Omit<LoadingOptions, 'message'> & {
   message?: string | Markup;
-  /** The work needs no server. */
+  /** True for work that doesn't need the server. */
   offline?: boolean;
 };
 
-/** Holds the screen still while something short runs. Where the layout is known, show its shape instead. */
+/**
+ * Covers the screen with a spinner during short work. If the layout is already known, show a skeleton of it instead.
+ */
 @Injectable({ providedIn: 'root' })
 export class LoaderService {
   private readonly controller = inject(LoadingController);
   private readonly language = inject(LanguageService);
 
-  /** Whether the server can be asked. The connection to it says so. */
+  /** Whether the server can be reached. The service for the connection replaces this function. */
   isConnected = () => Promise.resolve(true);
 
-  /** For work that holds the screen in its own way: fails when there is no connection. */
+  /** Throws an error if there is no connection. For work that doesn't use `withLoader()`. */
   async requireConnection(): Promise<void> {
     if (!(await this.isConnected())) throw this.noConnection();
   }
@@ -34,8 +36,8 @@ export class LoaderService {
   }
 
   /**
-   * Shows a loader until the work answers, fails, or has taken `limit` milliseconds. Without a connection the work
-   * doesn't begin.
+   * Shows a spinner until the work has ended, or until `limit` milliseconds have passed. Without a connection, the work
+   * isn't started.
    */
   async withLoader<T>(
     work: () => Promise<T>,
@@ -67,7 +69,7 @@ export class LoaderService {
   }
 }
 
-/** Dismisses loaders that lie over each other, the topmost first. */
+/** Closes all open spinners, beginning with the top one. */
 export async function dismissStackedLoaders(
   getTop: () => Promise<HTMLIonLoadingElement | undefined>,
   dismiss: () => Promise<boolean>,

@@ -2,21 +2,21 @@ import { add, trophyOutline } from 'ionicons/icons';
 import { expect, it } from 'vitest';
 import { ownMarkup, sanitise } from './markup';
 
-it('leaves the drawings of icons as they are', () => {
+it('does not change the SVG of icons', () => {
   for (const icon of [add, trophyOutline]) {
     expect(ownMarkup(icon)).toBe(icon);
     expect(ownMarkup(icon.slice(icon.indexOf('<')))).toBe(icon.slice(icon.indexOf('<')));
   }
 });
 
-it('leaves what a search marks as it is, and closes what is open', () => {
+it('keeps the highlighting of search results, and closes open tags', () => {
   const found = "Tom &amp; <span class='highlight'>Mar</span>sh<br>";
   expect([ownMarkup(found), sanitise(found)]).toEqual([found, found]);
   expect(sanitise('<b>open')).toBe('<b>open</b>');
   expect(sanitise(`<span class='a' onclick='alert(1)'>x</span>`)).toBe('<span class="a">x</span>');
 });
 
-it('leaves icons in the app’s own texts', () => {
+it('keeps icons in the app’s own texts', () => {
   const sent = '<ion-icon name="paper-plane"></ion-icon>';
   expect(ownMarkup(sent)).toBe(sent);
 });
@@ -29,7 +29,7 @@ it.each([
   `<svg><path d="'><img src=x onerror=alert(1)>"/></svg><img src=x onerror=alert(1)>`,
   `<svg><path d=x onfocus=alert(1) /></svg>`,
   `<svg xmlns="http://www.w3.org/2000/svg'><script>alert(1)</script>"></svg>`,
-])('cleans %s', (drawing) => {
+])('removes scripts from %s', (drawing) => {
   const page = new DOMParser().parseFromString(ownMarkup(drawing), 'text/html');
   const elements = [...page.querySelectorAll('*')];
   expect(elements.filter(({ localName }) => localName === 'script')).toEqual([]);

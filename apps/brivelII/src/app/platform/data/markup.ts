@@ -2,10 +2,10 @@ import { externalHosts } from '@common/external-hosts';
 import { IonicSafeString } from '@ionic/core/components';
 import DOMPurify, { type Config } from 'dompurify';
 
-/** Markup that the app itself wrote, with every inserted value escaped. Made with the tag `markup`. */
+/** HTML that the app wrote itself, with all inserted values escaped. Create it with the tag `markup`. */
 export type Markup = IonicSafeString;
 
-/** For an alert with emphasis: markup`Send <strong>${name}</strong> a reminder?` */
+/** Creates HTML for an alert, with escaped values: markup`Send <strong>${name}</strong> a reminder?` */
 export function markup(parts: TemplateStringsArray, ...values: (string | number | Markup)[]): Markup {
   const texts = values.map((value) =>
     value instanceof IonicSafeString ? value.value : escapeMarkup(String(value)),
@@ -26,24 +26,24 @@ export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => signs[sign] as string);
 }
 
-/** The text that `escapeMarkup` was given. */
+/** Reverses `escapeMarkup`. */
 export function unescapeMarkup(text: string): string {
   return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (name) => names.get(name) as string);
 }
 
-/** Markup that texts of people carry. Any other "<" was typed, and means itself. */
+/** Matches each "<" that doesn't begin an HTML tag as it occurs in members' texts. Somebody typed it as a character. */
 const known = /<(?!!--|\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
 
 export const escapeTypedBrackets = (text: string) => text.replace(known, '&lt;');
 
 /**
- * Text with emphasis and nothing else. A search marks what it found in every row at each letter, and to clean one takes
- * a hundred times as long as to see that it is clean.
+ * Matches text with bold or highlighted words, but no other HTML. Search results consist of such text. This check is a
+ * hundred times faster than the sanitiser.
  */
 const plainText = /^(?:[^<]|<br>|<(b|strong|i|em|span)(?: class=(?:'[\w -]*'|"[\w -]*"))?>[^<]*<\/\1>)*$/;
 const isPlain = (text: string) => text.length < 10_000 && plainText.test(text);
 
-/** For markup from outside: no forms, and nothing that could lie over the app. */
+/** The rules for HTML from outside the app: no forms, and nothing that could cover the app. */
 const outside: Config = {
   USE_PROFILES: { html: true },
   ADD_ATTR: ['target'],
@@ -51,11 +51,11 @@ const outside: Config = {
 };
 const isOutside = (config: Config) => !!config.FORBID_TAGS?.length;
 
-// Formatting that can't lay itself over the app.
+// The CSS properties that are allowed in such HTML. None of them can cover the app.
 const styles =
   /^(color|background-color|text-(align|decoration.*)|font-.*|(max-)?(width|height)|(margin|padding)-.*|list-style-type|vertical-align)$/;
 
-// All share one sanitiser: a second would not be allowed its policy.
+// All functions here share one sanitiser, because the browser allows only one Trusted Types policy for it.
 DOMPurify.addHook('uponSanitizeAttribute', (_, attribute, config) => {
   if (attribute.attrName !== 'style' || !isOutside(config)) return;
   const { style } = document.createElement('span');
@@ -79,31 +79,32 @@ DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
 });
 
 /**
- * Cleans markup of people or the server. It keeps formatting, pictures and links with their classes and `data-`
- * attributes; scripts, forms and what could cover the app go.
+ * Cleans HTML that was written by people or comes from the server. Formatting, pictures and links stay, with their
+ * classes and `data-` attributes. Scripts, forms and anything that could cover the app are removed.
  */
 export function sanitise(text: string): string {
-  // The sanitiser would say so, too, but only when it has read its rules.
+  // This check avoids the sanitiser for most texts, because it is slow.
   if (!text.includes('<') || isPlain(text)) return text;
   return DOMPurify.sanitize(text, outside);
 }
 
-/** A drawing of plain shapes. */
+/** The rules for icons: only simple SVG shapes. */
 const icon: Config = {
   ALLOWED_TAGS: ['svg', 'g', 'path', 'circle', 'ellipse', 'rect', 'line', 'polyline', 'polygon'],
   FORBID_ATTR: ['style', 'class', 'id'],
 };
 
-/** Cleans the markup of an icon that comes from the server. */
+/** Cleans the SVG of an icon from the server. */
 export function sanitiseIcon(text: string): string {
   return DOMPurify.sanitize(text, icon);
 }
 
-/** What a chat message may carry, whoever wrote it. */
+/** The rules for chat messages. */
 const message: Config = {
   ALLOWED_TAGS: ['br', 'p', 'b', 'strong', 'i', 'em', 'ul', 'ol', 'li', 'span', 'a', 'img'],
   ALLOWED_ATTR: ['href', 'target', 'class', 'data-link', 'data-href', 'src', 'alt'],
-  // What they name is no address: "join:team:5" has no protocol.
+  // These attributes don't contain URLs, but values such as "join:team:5", which the sanitiser would take for an
+  // unknown protocol.
   ADD_URI_SAFE_ATTR: ['data-link', 'data-href'],
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
@@ -111,11 +112,11 @@ const message: Config = {
 const messageClasses = ['internalLink', 'supportLink', 'brivelPureImage', 'badge'];
 
 /**
- * Cleans the text of a chat message: emphasis, lists, links and a moving picture stay. What its links of the app's own
- * (`data-link`, `data-href`) may open is for who follows them to check.
+ * Cleans the HTML of a chat message. Bold text, lists, links and GIFs stay. Links within the app (`data-link`,
+ * `data-href`) aren't checked here, but by the code that opens them.
  */
 export function sanitiseMessage(text: string): string {
-  // Nothing in a template loads.
+  // Pictures in a template element aren't loaded.
   const template = document.createElement('template');
   template.innerHTML = DOMPurify.sanitize(text, message);
   const nodes = template.content;
@@ -132,7 +133,8 @@ export function sanitiseMessage(text: string): string {
   }
   for (const link of nodes.querySelectorAll('a')) {
     const isKnown = ['http:', 'https:', 'mailto:', 'tel:'].includes(link.protocol);
-    // The app's own links are followed by who shows the message, and by the keyboard, too.
+    // The component that shows the message opens links within the app. They need an `href` so that the keyboard can
+    // reach them.
     if (link.classList.contains('internalLink')) {
       link.setAttribute('href', '#');
     } else if (!isKnown) {
@@ -144,20 +146,20 @@ export function sanitiseMessage(text: string): string {
   return template.innerHTML;
 }
 
-/** The same as nodes, to change them before they are shown. */
+/** Cleans HTML like `sanitise()`, but returns nodes, which can be changed before they are shown. */
 export function markupNodes(text: string): DocumentFragment {
   const template = document.createElement('template');
   template.innerHTML = sanitise(text);
   return template.content;
 }
 
-/** A long list shows the same few icons again and again. Their markup was cleaned once. */
+/** A cache of cleaned icons, because long lists show the same few again and again. */
 const drawings = new Map<string, string>();
 const MOST_DRAWINGS = 500;
 
 /**
- * An icon's drawing and nothing else: plain shapes, with attributes that can do nothing. A page brings dozens, and to
- * clean one takes a hundred times as long as to see that it is clean.
+ * Matches an SVG that has only simple shapes and harmless attributes. A page has dozens of icons, and this check is a
+ * hundred times faster than the sanitiser.
  */
 const plainDrawing = new RegExp(
   `^(data:image/svg\\+xml;utf8,)?(</?(svg|g|path|circle|ellipse|rect|line|polyline|polygon)(${[
@@ -168,16 +170,16 @@ const plainDrawing = new RegExp(
     .join('|')})* ?/?>)+$`,
 );
 
-/** What libraries write, such as the drawings of icons. */
+/** Cleans HTML that libraries insert into the page, such as the SVG of icons. */
 export function ownMarkup(text: string): string {
   const known = drawings.get(text);
   if (known !== undefined) return known;
   if (isPlain(text) || (text.length < 10_000 && plainDrawing.test(text))) return text;
 
-  // Components keep their styles in front of all else.
+  // Without `FORCE_BODY`, the sanitiser would remove a style element at the beginning, where components have theirs.
   const clean = DOMPurify.sanitize(text, {
     USE_PROFILES: { html: true, svg: true },
-    // An icon in place of a text, as where something was sent.
+    // Some texts consist of an icon, such as the one for a sent message.
     ADD_TAGS: ['ion-icon'],
     ADD_ATTR: ['target'],
     FORCE_BODY: true,
@@ -188,7 +190,7 @@ export function ownMarkup(text: string): string {
   return clean;
 }
 
-/** Workers and scripts come from the app's own files, or from an outside service that is set up. */
+/** Allows scripts and workers only from the app itself and from the external services in the settings. */
 function knownScript(address: string): string | null {
   const { origin } = new URL(address, location.href);
   return [location.origin, ...externalHosts('scripts')].includes(origin) ? address : null;
@@ -198,7 +200,7 @@ interface TrustedTypes {
   createPolicy(name: string, rules: Record<string, (text: string) => string | null>): unknown;
 }
 
-// With Trusted Types, every string that becomes markup or a script's address passes this policy.
+// In browsers with Trusted Types, all HTML and all script addresses pass through this policy.
 (globalThis as { trustedTypes?: TrustedTypes }).trustedTypes?.createPolicy('default', {
   createHTML: ownMarkup,
   createScriptURL: knownScript,

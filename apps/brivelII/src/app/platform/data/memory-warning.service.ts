@@ -11,7 +11,7 @@ export class MemoryWarningService {
   private readonly alerts = inject(AlertsService);
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** What a warning does; a listener given once stays. */
+  /** Called at each warning. A listener passed to `listenForWarning()` replaces it permanently. */
   private listener: () => void = () => void this.warn();
 
   inIframe(): boolean {

@@ -7,12 +7,12 @@ import {
 } from '@ngx-translate/core';
 import { IntlMessageFormat } from 'intl-messageformat';
 
-/** Texts with names in braces and plurals: "{count, plural, one {# player} other {# players}}". */
+/** Fills in texts with placeholders and plurals, such as "{count, plural, one {# player} other {# players}}". */
 @Injectable()
 export class MessageFormatCompiler extends TranslateCompiler {
   compile(text: string, language: string): InterpolatableTranslation {
     if (!text.includes('{')) return text;
-    // "4,998 members", as in a plural.
+    // Writes large counts with a separator: "4,998 members". In plurals, this happens by itself.
     const grouped = text.replaceAll('{count}', '{count, number}');
     let message: IntlMessageFormat | undefined;
     return (values) => {

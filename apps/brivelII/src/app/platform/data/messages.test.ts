@@ -31,7 +31,7 @@ beforeEach(() => {
   });
 });
 
-it('shows names as they are written, and markup only of the app itself', async () => {
+it('escapes HTML in names, but not the app’s own', async () => {
   await TestBed.inject(ToastService).presentToast('Jo <b>wins</b> & stays');
   await TestBed.inject(AlertsService).presentAlertConfirm('Send?', markup`To <strong>${'<Jo>'}</strong>`);
 
@@ -44,13 +44,16 @@ it.each([
   { wide: true, duration: undefined, keepOpen: false, position: 'bottom', closes: 2000 },
   { wide: true, duration: 0, keepOpen: false, position: 'bottom', closes: 2000 },
   { wide: true, duration: 900, keepOpen: true, position: 'bottom', closes: 900 },
-])('places and closes a toast: %j', async ({ wide, duration, keepOpen, position, closes }) => {
-  resolution.isMobileResolution = !wide;
-  await TestBed.inject(ToastService).presentToastWithOptions('Hi', '', undefined, duration, keepOpen);
-  expect(shown[0]).toMatchObject({ position, duration: closes, translucent: true });
-});
+])(
+  'shows a toast in the right place for the right time: %j',
+  async ({ wide, duration, keepOpen, position, closes }) => {
+    resolution.isMobileResolution = !wide;
+    await TestBed.inject(ToastService).presentToastWithOptions('Hi', '', undefined, duration, keepOpen);
+    expect(shown[0]).toMatchObject({ position, duration: closes, translucent: true });
+  },
+);
 
-it('tells of a recovery once in five seconds', async () => {
+it('shows the message about a recovery at most once in five seconds', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'error').mockReturnValue();
   const conflicts = TestBed.inject(RecoveryConflictService);

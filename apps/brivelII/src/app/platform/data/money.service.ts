@@ -2,13 +2,13 @@ import { inject, Injectable } from '@angular/core';
 import { currencyCode } from '@common/money';
 import { LanguageService } from './language.service';
 
-/** Amounts as the person's language writes them: "£12.50", "12,50 €". */
+/** Formats amounts of money in the person's language: "£12.50" or "12,50 €". */
 @Injectable({ providedIn: 'root' })
 export class MoneyService {
   private readonly language = inject(LanguageService);
   private readonly formats = new Map<string, Intl.NumberFormat>();
 
-  /** In whole units of a currency such as "gbp". `short` leaves pence out where there are none. */
+  /** Formats an amount, which is in pounds and not in pence. With `short`, whole amounts have no decimals. */
   format(amount: number, currency: string, short = false): string {
     return this.formatOf(currency, short && Number.isInteger(amount) ? 0 : undefined).format(amount);
   }
@@ -16,7 +16,7 @@ export class MoneyService {
   private formatOf(currency: string, digits?: number): Intl.NumberFormat {
     const locale = this.language.locale();
     const key = [locale, currency, digits].join();
-    // To make one takes longer than to write a hundred amounts.
+    // Creating a formatter takes longer than formatting a hundred amounts, so they are cached.
     const format =
       this.formats.get(key) ??
       new Intl.NumberFormat(locale, {

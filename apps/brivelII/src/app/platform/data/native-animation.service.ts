@@ -7,7 +7,7 @@ const NativeAnimation = registerPlugin<{
   hide(): Promise<void>;
 }>('NativeAnimation');
 
-/** Plays an animation over the whole screen of a phone. A browser shows none. */
+/** Plays an animation over the whole screen of a phone. Browsers don't support it. */
 @Injectable({ providedIn: 'root' })
 export class NativeAnimationService {
   private readonly isNative = inject(PlatformService).isNative;

@@ -2,12 +2,12 @@ import { inject, Injectable, signal } from '@angular/core';
 import { BehaviorSubject, distinctUntilChanged, filter, skip } from 'rxjs';
 import { PlatformService } from './platform.service';
 
-/** Whether the device is in a network at all. Whether the server answers is the connection's to say. */
+/** Whether the device is connected to a network. This doesn't mean that the server can be reached. */
 @Injectable({ providedIn: 'root' })
 export class NetworkService {
   private readonly state = new BehaviorSubject(navigator.onLine);
   readonly connected = this.state.pipe(distinctUntilChanged());
-  /** Counts how often the network came back: what failed without one is worth another try. */
+  /** How often the network has returned. Components read it to retry what failed without a network. */
   readonly reconnectCount = signal(0);
 
   constructor() {

@@ -1,4 +1,4 @@
-/** Whether somebody opened the page, and the browser didn't only load it again. */
+/** Whether the page was opened by a link or an address, and not reloaded. */
 export function isNewNavigation(): boolean {
   const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   return load?.type === 'navigate';

@@ -1,8 +1,8 @@
 const opening = new Set<string>();
 
 /**
- * Shows a question. Until it covers the page, a second tap reaches what asks it: then it answers with nothing, as if
- * the person had turned back.
+ * Opens a dialog, unless the same one is just being opened. A second tap can reach the button before the dialog covers
+ * it. For this tap, the function returns undefined, as if the person had cancelled.
  */
 export async function openOnce<Overlay extends { present(): Promise<void> }>(
   words: unknown[],

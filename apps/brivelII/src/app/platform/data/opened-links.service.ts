@@ -7,14 +7,17 @@ interface LinkPlugin {
   addListener(event: string, listener: (link: { url: string }) => void): Promise<PluginListenerHandle>;
 }
 
-/** Addresses that somebody opened outside the app and the device hands to it. A browser opens them as pages. */
+/**
+ * Emits links to the app that the person opened in another app. Only phones need this, because a browser opens them as
+ * pages.
+ */
 @Injectable({ providedIn: 'root' })
 export class OpenedLinksService {
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** Links to the product's domain, and those that begin with a scheme of the app's own. */
+  /** Links to the app's domain, or with its own URL scheme. */
   readonly links = this.listen('App', 'appUrlOpen');
-  /** Links that also survive the installation of the app. */
+  /** Links that also work if the person has to install the app first. */
   readonly dynamicLinks = this.listen('DynamicLinks', 'deepLinkOpen');
 
   private listen(name: string, event: string): Observable<string> {

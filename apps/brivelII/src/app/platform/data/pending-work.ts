@@ -1,6 +1,6 @@
 const works = new Set<Promise<unknown>>();
 
-/** Notes what a person waits for until it has ended. */
+/** Remembers work that the person is waiting for, until it has ended. */
 export function trackWork<T>(work: Promise<T>): Promise<T> {
   works.add(work);
   const end = () => works.delete(work);
@@ -8,5 +8,5 @@ export function trackWork<T>(work: Promise<T>): Promise<T> {
   return work;
 }
 
-/** What people wait for now. */
+/** All work that the person is waiting for now. */
 export const currentWork = (): Promise<unknown>[] => [...works];

@@ -1,10 +1,10 @@
 import { Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 
-/** Timers in the console, which builds for people's devices don't have. */
+/** Measures times and prints them to the console, except in production. */
 @Injectable({ providedIn: 'root' })
 export class PerformanceMonitorService {
-  /** Answers the key that stops it: several may run under one name. */
+  /** Starts a timer. Returns the key that stops it, because several timers can have the same name. */
   timeFuncStart(name: string): string {
     const key = `${performance.now()}--${1 + Math.random() * 10}`;
     if (!Environment.production) {

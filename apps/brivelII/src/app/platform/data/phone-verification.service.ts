@@ -26,7 +26,7 @@ interface Answer {
   error?: { message: string };
 }
 
-/** Sends codes as text messages through a service for that, and proves them there. */
+/** Verifies phone numbers with a code in a text message. An external service sends and checks the codes. */
 @Injectable({ providedIn: 'root' })
 export class PhoneVerificationService {
   private readonly http = inject(HttpClient);
@@ -34,12 +34,12 @@ export class PhoneVerificationService {
   private human = Promise.resolve(localCaptchaToken('phone'));
   private sessionInfo = '';
 
-  /** Answers when a sent message can be reported. What was reported before is forgotten. */
+  /** Prepares for a new message, and discards the status of the previous one. */
   async smsSentListener(): Promise<void> {
     this.status = new ReplaySubject(1);
   }
 
-  /** Proves without a question that a person asks. The element holds the service's widget. */
+  /** Proves with an invisible reCAPTCHA that a person is using the app. Its widget is added to the given element. */
   async doInvisibleRecaptcha(_number: string, elementId: string): Promise<void> {
     if (!Environment.pushMessagingConfig.apiKey) return;
 
@@ -72,7 +72,7 @@ export class PhoneVerificationService {
     return this.status;
   }
 
-  /** Fails when it isn't the code. */
+  /** Throws an error if the code is wrong. */
   async confirmVerificationCode(code: string): Promise<{ token: string }> {
     const { sessionInfo } = this;
     const { idToken = '' } = await this.ask('POST', 'accounts:signInWithPhoneNumber', { sessionInfo, code });

@@ -1,15 +1,18 @@
-/** With a mouse there are keys, too. On a phone a field that takes the focus covers half the screen with a keyboard. */
+/**
+ * Whether the device has a keyboard, which is assumed if it has a mouse. On a phone, focusing a field opens the
+ * on-screen keyboard over half of the screen.
+ */
 export const hasPhysicalKeyboard = () => matchMedia('(hover: hover) and (pointer: fine)').matches;
 
-/** What had the focus is gone or was switched off, and nothing else took it. */
+/** Whether no element has the focus, for example because the focused one was removed or disabled. */
 export const hasNoFocus = () => !document.activeElement || document.activeElement === document.body;
 
-/** Ionic's own way does nothing while a field is still being drawn. */
+/** Focuses a field of Ionic. Its own `setFocus()` does nothing while the field is still being rendered. */
 export async function focusField(field?: { getInputElement(): Promise<HTMLElement> }): Promise<void> {
   (await field?.getInputElement())?.focus();
 }
 
-/** A list of choices has just opened: the arrow keys go on from the one that holds. */
+/** When a list of options opens, focuses the selected one, so that the arrow keys start from there. */
 export function focusChosen({ target }: Event): void {
   if (!(target instanceof HTMLElement) || !target.matches('.select-popover')) return;
   const [first, chosen] = ['', '[aria-checked=true]'].map((state) =>

@@ -1,16 +1,16 @@
 import { Injectable } from '@angular/core';
 import { Capacitor } from '@capacitor/core';
 
-/** Where the app runs. What only a device offers is asked of the services beside this one. */
+/** The platform that the app runs on. Other services provide the features of the device. */
 @Injectable({ providedIn: 'root' })
 export class PlatformService {
   readonly name = Capacitor.getPlatform() as 'ios' | 'android' | 'web';
-  /** Inside the native shell, not in a browser. */
+  /** True in the native app, and false in a browser. */
   readonly isNative = Capacitor.isNativePlatform();
-  /** A developer's build of the native shell. */
+  /** True in debug builds of the native app. */
   readonly isDebug = this.isNative && !!Capacitor.DEBUG;
 
-  /** Its engine plays other kinds of video than the rest, and every browser of an iPhone has it. */
+  /** Whether the browser uses Safari's engine, as all browsers on an iPhone do. It supports other video formats. */
   readonly isSafari =
     /iP(hone|ad|od)/.test(navigator.userAgent) ||
     (/Safari/.test(navigator.userAgent) && !/Chrom(e|ium)|Android/.test(navigator.userAgent));

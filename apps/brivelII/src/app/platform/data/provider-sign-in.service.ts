@@ -4,14 +4,14 @@ import { loadExternalScript } from './external-script';
 
 export type Provider = keyof typeof Environment.signIn;
 
-/** Who signed in at a provider, as far as it tells. */
+/** The account with which the person signed in at a provider. Not all providers return all fields. */
 export interface ProviderAccount {
   id: string;
   email?: string;
   givenName?: string;
   familyName?: string;
   imageUrl?: string;
-  /** For the server, which asks the provider whether all this is true. */
+  /** The server uses this code to check the account with the provider. */
   serverAuthCode?: string;
   idToken?: string;
 }
@@ -27,12 +27,12 @@ interface AppleId {
 
 const often = 200;
 
-/** Signs a person in at Google, Apple or Facebook, in a window of theirs. */
+/** Signs a person in with their account at Google, Apple or Facebook, in a popup window. */
 @Injectable({ providedIn: 'root' })
 export class ProviderSignInService {
   /**
-   * Call it straight from a tap, or the browser blocks the window. Fails with "popup_blocked", or with
-   * "not signed in" when the person closed it.
+   * Opens the provider's popup. Call it directly after a tap, or the browser blocks the popup. It fails with
+   * "popup_blocked", or with "not signed in" if the person closes the popup.
    */
   signIn(provider: Provider): Promise<ProviderAccount> {
     return provider === 'apple' && Environment.signIn.apple.clientId ? this.askApple() : this.ask(provider);
@@ -69,7 +69,7 @@ export class ProviderSignInService {
     };
   }
 
-  /** Apple names a new person only to its own script. */
+  /** Signs in with Apple's own script, because only this script returns the name of a new user. */
   private async askApple(): Promise<ProviderAccount> {
     const { clientId, scope } = Environment.signIn.apple;
     await loadExternalScript(
@@ -94,7 +94,7 @@ export class ProviderSignInService {
   }
 }
 
-/** Waits until the window is back on a page of the app, with the answer behind its address. */
+/** Waits until the popup has returned to the app's own domain. The provider's reply is in the hash of the address. */
 export function comingBack(popup: Window): Promise<URLSearchParams> {
   return new Promise((back, failed) => {
     const timer = setInterval(() => {
@@ -110,13 +110,13 @@ export function comingBack(popup: Window): Promise<URLSearchParams> {
           done(() => back(new URLSearchParams(hash.slice(1))));
         }
       } catch {
-        // It is still at the provider, where nobody may look.
+        // The popup still shows the provider's page, whose address can't be read.
       }
     }, often);
   });
 }
 
-/** What a token says. Only the server can tell whether it is true. */
+/** Reads the fields of an ID token. Only the server checks its signature. */
 function claims(token = ''): Record<string, string | undefined> {
   const [, said = ''] = token.split('.');
   if (!said) return {};

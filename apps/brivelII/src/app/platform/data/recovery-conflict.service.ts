@@ -4,7 +4,7 @@ import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
 import { below } from './toast.service';
 
-/** Says, once in five seconds at most, that the server still recovers what a request asked for. */
+/** Tells the person that the server is still recovering the requested data, at most once in five seconds. */
 @Injectable({ providedIn: 'root' })
 export class RecoveryConflictService {
   private readonly controller = inject(ToastController);
@@ -31,7 +31,7 @@ export class RecoveryConflictService {
     await this.toast.present();
   }
 
-  /** A whole number up to the bound, as text. */
+  /** A random whole number from 0 to `bound`, as text. */
   getRandom(bound: number): string {
     return String(Math.floor(Math.random() * (bound + 1)));
   }

@@ -12,4 +12,4 @@ it.each([
   ['{a: 1', undefined],
   ['{a 1}', undefined],
   ['', undefined],
-])('reads %s', (text, value) => expect(parseRelaxedJson(text)).toEqual(value));
+])('parses %s', (text, value) => expect(parseRelaxedJson(text)).toEqual(value));

@@ -1,4 +1,7 @@
-/** Reads JSON, or the same written by hand: single quotes, names without any, a comma too many. Runs nothing. */
+/**
+ * Parses JSON, also if it was written by hand with single quotes, unquoted keys or trailing commas. Returns undefined
+ * for invalid text. It never runs code.
+ */
 export function parseRelaxedJson(text: string): unknown {
   const reader = new Reader(text);
   try {
@@ -42,7 +45,7 @@ class Reader {
   private record(): Record<string, unknown> {
     const fields = this.list((): [string, unknown] => {
       const name = this.quoted() ?? this.take(/[\w$]+/y) ?? fail();
-      // It would reach behind the record.
+      // This key could change the object's prototype.
       if (name === '__proto__' || !this.take(/:/y)) {
         fail();
       }
@@ -69,7 +72,7 @@ class Reader {
       );
   }
 
-  /** What stands next, after any blanks. */
+  /** Skips spaces, and returns the text that matches the pattern at the current position. */
   private take(pattern: RegExp): string | undefined {
     while (/\s/.test(this.text.charAt(this.at))) {
       this.at++;

@@ -1,9 +1,9 @@
 import { DestroyRef, inject } from '@angular/core';
 
-/** Calls back whenever the person returns from another window or tab, as long as the injecting component is there. */
+/** Calls `back` whenever the person returns from another window or tab, until the current component is destroyed. */
 export function onReturnToWindow(back: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  // Who comes from another tab causes both events.
+  // Returning from another tab causes both events, so the short timer combines them.
   const seen = () => {
     clearTimeout(timer);
     if (document.visibilityState === 'visible') {

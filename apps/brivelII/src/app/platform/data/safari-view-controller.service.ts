@@ -4,14 +4,19 @@ import { FilesService } from './files.service';
 import { PlatformService } from './platform.service';
 import { toExternalUrl } from './urls';
 
-/** Opens addresses outside the app. What isn't a web, mail or telephone address stays shut. */
+/**
+ * Opens links outside the app. It ignores addresses that aren't for the web, an email, a text message or a phone call.
+ */
 @Injectable({ providedIn: 'root' })
 export class SafariViewControllerService {
   private readonly alerts = inject(AlertsService);
   private readonly files = inject(FilesService);
   private readonly platform = inject(PlatformService);
 
-  /** In the view that iOS lays over the app, elsewhere in a new window. On Android named documents need the latter. */
+  /**
+   * Opens an address in the phone's browser view over the app, or in a new window in a browser. On Android, documents
+   * with a name also open in a new window.
+   */
   async openUrl(address: string, name?: string): Promise<void> {
     const inApp = this.platform.name === 'ios' || (this.platform.name === 'android' && !name);
     if (inApp && /^https?:/.test(toExternalUrl(address) ?? '')) {
@@ -21,12 +26,12 @@ export class SafariViewControllerService {
     }
   }
 
-  /** In a new window, which learns nothing of this one. */
+  /** Opens an address in a new window, which has no access to this one. */
   sysOpenUrl(address: string): void {
     this.open(address, '_blank');
   }
 
-  /** With the device's own browser, to leave the app for a payment provider's page. */
+  /** Opens an address in the device's browser, for example the page of a payment provider. */
   sysAppOpenUrl(address: string): void {
     this.open(address, this.platform.isNative ? '_system' : '_blank');
   }
@@ -34,7 +39,7 @@ export class SafariViewControllerService {
   async browserOpenUrl(address: string): Promise<void> {
     const url = toExternalUrl(address);
     if (!url) return this.refuse(address);
-    // Browsers open a window only right after the tap, and to load something takes too long.
+    // Browsers open a window only right after a tap, so the plugin can't be loaded first.
     if (!this.platform.isNative) return this.sysOpenUrl(url);
     try {
       const { Browser } = await import('@capacitor/browser');
@@ -44,7 +49,7 @@ export class SafariViewControllerService {
     }
   }
 
-  /** Android can't show a PDF by its address, so the file itself is handed to an app that can. */
+  /** Downloads a PDF and passes it to another app, because Android can't show a PDF by its address. */
   async openUrlDroid(address: string, fileName: string): Promise<void> {
     const url = toExternalUrl(address);
     if (!url) return this.refuse(address);
@@ -58,7 +63,8 @@ export class SafariViewControllerService {
     if (!url) return this.refuse(address);
 
     const work = async () => void window.open(url, target, 'noopener,location=yes');
-    // The browser would open nothing, without a word, for who had to wait for the address.
+    // If the last tap was too long ago, the browser would silently block the window. So the person is asked for another
+    // tap.
     const isLate = !this.platform.isNative && navigator.userActivation?.isActive === false;
     const { host, pathname } = new URL(url);
     if (isLate) {

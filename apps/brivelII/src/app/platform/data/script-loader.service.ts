@@ -1,10 +1,10 @@
 import { Injectable } from '@angular/core';
 import { loadExternalScript } from './external-script';
 
-/** Adds the script of an outside service to the page. */
+/** Adds the scripts of external services to the page. */
 @Injectable({ providedIn: 'root' })
 export class ScriptLoaderService {
-  /** Once for each id: "loaded" when it was there already. */
+  /** Loads a script, unless an element with this id exists already. Then it returns "loaded". */
   async loadScript(source: string, id: string): Promise<true | 'loaded'> {
     if (document.getElementById(id)) return 'loaded';
     try {

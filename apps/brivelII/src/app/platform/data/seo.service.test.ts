@@ -3,7 +3,7 @@ import { Environment } from '@common/environment';
 import { expect, it } from 'vitest';
 import { SeoService } from './seo.service';
 
-it('names the page for the window, for shared links and for search engines', () => {
+it('sets the title, the tags for shared links and the canonical address', () => {
   const seo = TestBed.inject(SeoService);
   const content = (name: string) => document.head.querySelector(`meta[${name}]`)?.getAttribute('content');
   const canonical = () => document.head.querySelector('link[rel=canonical]')?.getAttribute('href');

@@ -3,7 +3,7 @@ import { Meta, type MetaDefinition, Title } from '@angular/platform-browser';
 import { Router } from '@angular/router';
 import { Environment } from '@common/environment';
 
-/** The window's title, and what search engines and shared links show of a page. */
+/** Sets the window's title, and the tags that search engines and shared links use. */
 @Injectable({ providedIn: 'root' })
 export class SeoService {
   private readonly meta = inject(Meta);
@@ -13,7 +13,7 @@ export class SeoService {
   readonly siteTitle = Environment.siteTitle;
   readonly staticDir = Environment.staticDir;
 
-  /** From the page to the whole: the site's own title follows. */
+  /** Sets the window's title. The parts go from the most specific to the most general, and the site's name is added. */
   setTitle(parts: string[]): this {
     this.title.setTitle(this.titleOf(parts));
     return this;
@@ -68,7 +68,7 @@ export class SeoService {
     }
   }
 
-  /** Tells search engines which of several addresses of a page counts. */
+  /** Tells search engines the main address of a page that has several. */
   createLinkForCanonicalURL(address: string): void {
     this.removeCanonicalTags();
     const [href = ''] = address.split('?');

@@ -9,14 +9,14 @@ export interface SharedLink {
   url?: string;
 }
 
-/** The device's own share sheet. A browser without one copies the link instead. */
+/** Opens the device's share sheet. In a browser without one, the link is copied instead. */
 @Injectable({ providedIn: 'root' })
 export class ShareService {
   private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);
   private readonly isNative = inject(PlatformService).isNative;
 
-  /** Calls `done` once the person has shared, and not when they turned back. */
+  /** Shares a link. `done` is called unless the person cancels. */
   async shareWithOptions(share: SharedLink, options?: { url?: string }, done?: () => void): Promise<void> {
     const url = options?.url ?? share.url;
     const shared = { title: share.title, text: share.description, url };
@@ -25,7 +25,7 @@ export class ShareService {
     }
   }
 
-  /** Hands on a picture or a document. False when the device can't; a download serves then. */
+  /** Shares a file. Returns false if the device can't, or if the person cancels. */
   async shareFile(file: File, title = file.name): Promise<boolean> {
     if (!navigator.canShare?.({ files: [file] })) return false;
     return this.inBrowser({ title, files: [file] });
@@ -50,7 +50,8 @@ export class ShareService {
     const { title = '', url = title } = shared;
     try {
       await share().catch((error: Error) => {
-        // What is shared may have come from the server since the tap.
+        // If loading the link took too long after the tap, the browser refuses to share it. So the person is asked for
+        // another tap.
         if (error.name !== 'NotAllowedError') throw error;
         return this.alerts.runAfterTap('platform.share', url, 'Share', share);
       });

@@ -9,11 +9,11 @@ interface Sheet<T> extends Omit<ActionSheetOptions, 'buttons'> {
   buttons: ActionSheetButton<T>[];
 }
 
-/** Red for what takes something away, marked for what holds now. */
+/** How a button looks. "destructive" is red, for deleting something. "selected" marks the current choice. */
 interface Look {
   role?: 'destructive' | 'selected';
   icon?: string;
-  /** Shown, but not for this person to choose: its text says why. */
+  /** Shows the button, but the person can't choose it. Its text says why. */
   disabled?: boolean;
 }
 
@@ -21,16 +21,19 @@ interface SheetWay extends Look {
   text: string;
 }
 
-/** What can be done, by name, with its texts. One without a text isn't offered. */
+/** The buttons of a sheet: their names and texts. A button without a text is left out. */
 export type SheetWays<Way extends string> = Partial<Record<Way, string | SheetWay>>;
 
-/** What can be done with something that was tapped, and short lists, at the foot of the window. */
+/** Shows action sheets: menus and short lists at the bottom of the window. */
 @Injectable({ providedIn: 'root' })
 export class SheetsService {
   private readonly controller = inject(ActionSheetController);
   private readonly language = inject(LanguageService);
 
-  /** Makes a sheet without showing it. What people or the club named stands on its buttons as it is. */
+  /**
+   * Creates a sheet without showing it. Button texts with a dot are keys of the dictionary. Others, such as names, are
+   * shown as they are.
+   */
   async create<T>(options: Sheet<T>): Promise<HTMLIonActionSheetElement> {
     await this.language.loadAllTexts();
     const text = (value?: string) => value && this.language.text(value);
@@ -45,7 +48,7 @@ export class SheetsService {
     });
   }
 
-  /** What the person wants to do; nothing when they turn back. */
+  /** Shows a menu. Returns the name of the chosen button, or undefined if the person cancels. */
   ask<Way extends string>(
     header: string | undefined,
     ways: SheetWays<Way>,
@@ -59,7 +62,7 @@ export class SheetsService {
     return this.show({ header, subHeader, buttons });
   }
 
-  /** One of a list; nothing when the person turns back. */
+  /** Lets the person choose one option from a list. Returns undefined if they cancel. */
   choose<T>(
     header: string | undefined,
     list: readonly (Choice<T> & Look)[],
@@ -75,7 +78,7 @@ export class SheetsService {
     return this.show({ header, subHeader, buttons });
   }
 
-  /** The sheet that is open now. */
+  /** The sheet that is open now, if there is one. */
   getTop(): Promise<HTMLIonActionSheetElement | undefined> {
     return this.controller.getTop();
   }

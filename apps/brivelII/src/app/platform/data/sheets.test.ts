@@ -5,7 +5,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it } from 'vitest';
 import { SheetsService } from './sheets.service';
 
-/** A sheet on which somebody taps the button with this text. */
+/** Prepares a sheet on which somebody taps the button with this text. */
 function tap(text: string) {
   const shown: ActionSheetButton[] = [];
   const create = async ({ buttons }: ActionSheetOptions) => {
@@ -19,7 +19,7 @@ function tap(text: string) {
   return { sheets: TestBed.inject(SheetsService), shown };
 }
 
-it('offers what can be done, and answers what was chosen', async () => {
+it('shows the buttons that have a text, and returns the chosen one', async () => {
   const { sheets, shown } = tap('Throw it away');
   const remove = { text: 'Throw it away', role: 'destructive' } as const;
   expect(await sheets.ask('The ball', { kick: 'Kick it', lend: undefined, remove })).toBe('remove');
@@ -30,7 +30,7 @@ it('offers what can be done, and answers what was chosen', async () => {
   ]);
 });
 
-it('answers nothing when the person turns back, and tells that from the first of a list', async () => {
+it('returns undefined if the person cancels, but 0 if they choose an option with this value', async () => {
   const list = [
     { label: 'Full price', value: 0 },
     { label: 'Reduced', value: 7, checked: true },

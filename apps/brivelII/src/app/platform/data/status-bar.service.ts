@@ -3,27 +3,30 @@ import type { Branding } from '@common/wire/club';
 import { BrandingService } from './branding.service';
 import { PlatformService } from './platform.service';
 
-/** The device's own bar over the app: its text must read on what lies beneath. */
+/** Sets the text colour of the phone's status bar, so that it is readable on the app's background. */
 @Injectable({ providedIn: 'root' })
 export class StatusBarService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly brandingService = inject(BrandingService);
   private branding?: Branding;
 
-  /** Dark text, for light backgrounds. */
+  /** Sets dark text, for light backgrounds. */
   async setLight(branding?: Branding): Promise<void> {
     await this.set('Light', branding);
   }
 
-  /** Light text, for dark backgrounds. */
+  /** Sets light text, for dark backgrounds. */
   async setDark(branding?: Branding): Promise<void> {
     await this.set('Dark', branding);
   }
 
-  /** For the club's band. Pages with another background call `setLight` when entered, and this when left. */
+  /**
+   * Sets the text colour that suits the club's colour. Pages with a light background call `setLight()` when they open,
+   * and this method when they close.
+   */
   async setBrandContrast(branding = this.branding): Promise<void> {
     if (!branding) return;
-    // Without a colour of the club the band has the app's own, which is dark.
+    // If the club has no colour, the app's own is behind the status bar, and that is dark.
     const isLight = branding.bgColor && this.brandingService.lightOrDark(branding.bgColor) === 'light';
     await this.set(isLight ? 'Light' : 'Dark', branding);
   }

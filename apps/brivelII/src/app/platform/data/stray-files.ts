@@ -1,4 +1,7 @@
-/** Without this, a file that is dropped beside its place opens instead of the app, and what was written is gone. */
+/**
+ * Ignores files that are dropped outside a file field. Otherwise the browser would open them in place of the app, and
+ * unsaved text would be lost.
+ */
 function keepOut(event: DragEvent): void {
   const { target, dataTransfer } = event;
   const isWelcome = event.defaultPrevented || (target instanceof HTMLInputElement && target.type === 'file');

@@ -1,12 +1,15 @@
 import { inject, Injectable } from '@angular/core';
 import { PlatformService } from './platform.service';
 
-/** The size of text that a person set on the device. The web view stays at 100 %, and the app scales its own text. */
+/**
+ * Applies the text size that the person set on the phone. The web view itself stays at 100 %, because the stylesheets
+ * scale the text.
+ */
 @Injectable({ providedIn: 'root' })
 export class TextZoomService {
   private readonly root = document.documentElement.style;
 
-  /** In percent. */
+  /** The text size in percent, or 0 if the device doesn't report it. */
   textZoom = 100;
 
   constructor() {
@@ -17,7 +20,7 @@ export class TextZoomService {
     }
   }
 
-  /** Text of 17 px at that size; nothing when the device tells no size. */
+  /** The size of 17-pixel text after scaling, or undefined if the device doesn't report its text size. */
   getFont17(): string | undefined {
     return this.textZoom ? `${(17 * this.textZoom) / 100}px` : undefined;
   }
@@ -25,7 +28,7 @@ export class TextZoomService {
   async getPreferredTextZoom(): Promise<number> {
     const { TextZoom } = await import('@capacitor/text-zoom');
     const percent = Math.round((await TextZoom.getPreferred()).value * 100);
-    // Devices count a little more than the app's own sizes need.
+    // The size that devices report is slightly too large for the app's layout.
     this.textZoom = percent && percent - 6;
     if (percent) {
       this.root.setProperty('--text-zoom', String(this.textZoom));

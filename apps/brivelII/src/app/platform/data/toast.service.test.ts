@@ -7,7 +7,7 @@ import { ToastService } from './toast.service';
 
 afterEach(() => vi.useRealTimers());
 
-it('says once why several parts of a page failed, and again when somebody tries again', async () => {
+it('shows the same error only once at a time, and shows it again after another attempt', async () => {
   vi.useFakeTimers();
   const dismiss = vi.fn();
   const create = vi.fn().mockResolvedValue({ present: async () => undefined, dismiss });
@@ -27,11 +27,11 @@ it('says once why several parts of a page failed, and again when somebody tries 
   await vi.advanceTimersByTimeAsync(1500);
   await toasts.presentToast('Nor tomorrow');
   expect(create).toHaveBeenCalledTimes(3);
-  // The earlier one makes room.
+  // The new toast has replaced the previous one.
   expect(dismiss).toHaveBeenCalledTimes(1);
 });
 
-it('leaves Escape to the dialog that stands last in the page', async () => {
+it('inserts toasts before an open dialog, so that Escape still closes the dialog', async () => {
   document.body.innerHTML = '<ion-modal></ion-modal>';
   const create = vi.fn(async () => {
     const toast = Object.assign(document.createElement('ion-toast'), { present: async () => undefined });

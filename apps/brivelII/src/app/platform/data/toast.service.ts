@@ -6,17 +6,19 @@ import { ResolutionService } from './resolution.service';
 
 type Position = 'top' | 'bottom' | 'middle';
 
-/** Parts of one page that fail for the same reason do so within this time. */
+/**
+ * The same message is ignored for this many milliseconds, because several parts of a page can fail for the same reason.
+ */
 const AT_ONCE = 1000;
 
 interface Way {
   text: string;
   go: () => unknown;
-  /** With which `dismiss` takes it back, once it would undo something newer. */
+  /** The toast's id, with which `dismiss()` can remove it when its button is out of date. */
   id?: string;
 }
 
-/** Short messages over the screen. Texts may be keys of the dictionary. */
+/** Shows short messages over the page. Texts may be keys of the dictionary. */
 @Injectable({ providedIn: 'root' })
 export class ToastService {
   private readonly controller = inject(ToastController);
@@ -24,12 +26,12 @@ export class ToastService {
   private readonly resolution = inject(ResolutionService);
   private last: { text: string; said: number; toast?: HTMLIonToastElement } = { text: '', said: 0 };
 
-  /** Says something for two seconds, or longer when it offers a way on. */
+  /** Shows a message for two seconds, or for five if it has a button. */
   presentToast(message: string, header?: string, way?: Way): Promise<void> {
     return this.present(message, header, 'top', way);
   }
 
-  /** At the foot, for what a page says by itself while a person begins to work at its top. */
+  /** Shows a message at the bottom, so that it doesn't cover the part of the page where the person is working. */
   presentBelow(message: string): Promise<void> {
     return this.present(message, undefined, 'bottom');
   }
@@ -57,7 +59,7 @@ export class ToastService {
       ...(way && { buttons: [{ text: this.language.text(way.text), handler: () => void way.go() }] }),
       ...(way?.id && { id: way.id }),
     });
-    // The same words again take the place of those that still stand there.
+    // The new toast replaces one with the same text that may still be open.
     if (before) {
       void before.toast?.dismiss();
     }
@@ -69,7 +71,10 @@ export class ToastService {
     positionAnchor?.remove();
   }
 
-  /** Stays until the person presses "Ok", unless it has a duration or `keepOpen` is false. Answers once it is gone. */
+  /**
+   * Shows a message until the person presses "Ok", or until its duration ends. With `keepOpen: false`, it closes after
+   * two seconds. Resolves when the message has closed.
+   */
   async presentToastWithOptions(
     message: string,
     header = '',
@@ -101,12 +106,12 @@ export class ToastService {
     return toast.onDidDismiss();
   }
 
-  /** Why something failed. Who tries it again takes that back first, with `dismiss(what)`: it may work now. */
+  /** Shows why something failed. Before the next attempt, call `dismiss(what)` to remove the message. */
   presentRefusal(what: string, message: string, header?: string) {
     return this.presentToastWithOptions(message, header, undefined, undefined, true, undefined, what);
   }
 
-  /** Takes back what was said with this id. */
+  /** Removes the toast with this id. */
   async dismiss(id: string): Promise<void> {
     const toast = document.getElementById(id) as HTMLIonToastElement | null;
     await toast?.dismiss();
@@ -117,20 +122,23 @@ export class ToastService {
   }
 }
 
-/** Escape and a phone's way back close what stands last in the page: that has to be a dialog, and no message over it. */
+/**
+ * Moves a toast before all other overlays in the page. Escape and Android's back button close the last one, which must
+ * be a dialog and not a toast.
+ */
 export function below(toast: HTMLIonToastElement): void {
   toast.parentElement?.prepend(toast);
 }
 
 /**
- * The ways out of a page stay free. A space of its own keeps the place: the bar itself may slide away with its modal just
- * then, and would take the message along.
+ * An element at the place of the header or the footer, next to which a toast can open, so that it doesn't cover their
+ * buttons. The bar itself can't be used, because it may disappear with its modal and take the toast along.
  */
 function barAt(position: Position): HTMLElement | undefined {
   if (position === 'middle') return undefined;
 
   const isTop = position === 'top';
-  // A loader may lie over the page.
+  // A spinner may cover the bar, so all elements at this point are searched.
   const atEdge = document.elementsFromPoint?.(innerWidth / 2, isTop ? 24 : innerHeight - 24) ?? [];
   const bars = atEdge.map((element) => element.closest(isTop ? 'ion-header' : 'ion-footer, ion-tab-bar'));
   const bar = bars.find((found) => found !== null);

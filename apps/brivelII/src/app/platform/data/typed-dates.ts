@@ -1,10 +1,10 @@
-/** After each digit of the year, browsers name a date: in the year 2, 20, 202 and then 2026. */
+/** While somebody types the year 2026, the browser already reports the years 2, 20 and 202. */
 const isUnfinished = (date: string) => date.startsWith('0');
 
 const dateField = ({ target }: Event) =>
   target instanceof HTMLInputElement && target.type === 'date' ? target : undefined;
 
-/** The nearest year that ends with these two digits, as people write them. */
+/** Completes a year of two digits, such as 26: with 20, or with 19 if the date would be too late. */
 function nearest(date: string, max: string): string | undefined {
   const latest = max || `${new Date().getFullYear() + 20}-12-31`;
   return date.startsWith('00')
@@ -12,7 +12,7 @@ function nearest(date: string, max: string): string | undefined {
     : undefined;
 }
 
-/** The app hears of a date that somebody types once its year is whole. */
+/** Hides changes of a date field from the app until the year is complete. */
 export function holdTypedDates(): void {
   let last = '';
   const hold = (event: Event) => {

@@ -9,13 +9,13 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type * as Reload from './unsaved-changes';
 
 let { ignoreUnsavedChanges, guardUnsavedChanges, isWritingElsewhere } = {} as typeof Reload;
-// An earlier test may have had the app start anew at once, which asks nobody any more.
+// An earlier test may have called `forceReload()`, after which nobody is asked any more.
 beforeEach(async () => {
   vi.resetModules();
   ({ ignoreUnsavedChanges, guardUnsavedChanges, isWritingElsewhere } = await import('./unsaved-changes'));
 });
 
-it('holds up a reload only while a screen is there that has something to lose', () => {
+it('asks before a reload only while an open page has unsaved changes', () => {
   const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
   let hasUnsaved = false;
   runInInjectionContext(screen, () => guardUnsavedChanges(() => hasUnsaved));
@@ -27,7 +27,7 @@ it('holds up a reload only while a screen is there that has something to lose', 
   expect(isAsked()).toBe(false);
 });
 
-it('asks nobody again about a page that they have left, until they are back there', () => {
+it('does not ask again about a page that the person has left, until they return to it', () => {
   const [host, page] = [document.createElement('div'), {}];
   const providers = [{ provide: ElementRef, useValue: new ElementRef(host) }];
   const screen = createEnvironmentInjector(providers, TestBed.inject(EnvironmentInjector));
@@ -42,7 +42,7 @@ it('asks nobody again about a page that they have left, until they are back ther
   screen.destroy();
 });
 
-it('asks the other tabs whether somebody is writing there, and answers them', async () => {
+it('asks the other tabs whether they have unsaved changes, and answers their questions', async () => {
   const screen = createEnvironmentInjector([], TestBed.inject(EnvironmentInjector));
   let hasUnsaved = false;
   runInInjectionContext(screen, () => guardUnsavedChanges(() => hasUnsaved));

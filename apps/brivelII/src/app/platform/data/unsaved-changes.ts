@@ -1,23 +1,26 @@
 import { DestroyRef, ElementRef, inject } from '@angular/core';
 import { withTimeout } from '@common/wait';
 
-/** By then the other tabs have said whether somebody is writing there. */
+/** How many milliseconds the other tabs have to answer. */
 const TABS_ANSWER = 300;
 
 let isUrgent = false;
 const guards = new Set<() => boolean>();
 let tabs: BroadcastChannel | undefined;
 
-/** Starts the app anew though somebody may have typed something: what the page shows may not stay. */
+/** Reloads the app without asking about unsaved changes, because the current page must not stay open. */
 export function forceReload(): void {
   isUrgent = true;
   location.reload();
 }
 
-/** Somebody has signed out: nothing of what they were writing is kept for the next start. */
+/** True after somebody has signed out. Then their drafts must not be stored for the next start. */
 export const mustDiscardDrafts = (): boolean => isUrgent;
 
-/** Has the browser ask who reloads or closes the page, while there is something to lose. Answers with how to end it. */
+/**
+ * Lets the browser ask before the page is closed or reloaded while there are unsaved changes. Returns a function that
+ * ends this.
+ */
 export function guardPageUnload(hasUnsaved: () => boolean): () => void {
   const ask = (event: Event) => {
     if (!isUrgent && hasUnsaved()) {
@@ -35,7 +38,10 @@ export function guardPageUnload(hasUnsaved: () => boolean): () => void {
 
 export const hasUnsavedChanges = (): boolean => !isUrgent && [...guards].some((hasUnsaved) => hasUnsaved());
 
-/** For somebody who signs out and was asked about their unsaved changes, or has no choice: no page asks them again. */
+/**
+ * Stops all questions about unsaved changes. Call it when somebody signs out and has already been asked, or has no
+ * choice.
+ */
 export const giveUpChanges = (): void => void (isUrgent = true);
 
 function answerTabs(): void {
@@ -48,7 +54,7 @@ function answerTabs(): void {
   });
 }
 
-/** Whether something is being written in another tab, which ends with the session. */
+/** Whether another tab has unsaved changes, which would be lost if the person signs out. */
 export async function isWritingElsewhere(): Promise<boolean> {
   answerTabs();
   const said = new Promise<boolean>((resolve) => {
@@ -58,13 +64,13 @@ export async function isWritingElsewhere(): Promise<boolean> {
   return withTimeout(said, TABS_ANSWER, false);
 }
 
-/** Pages that were left with what was changed in them. They may live on behind others. */
+/** Pages that the person has left without saving. They may still exist behind the current page. */
 const left = new WeakSet<object>();
 export const ignoreUnsavedChanges = (page: object): void => void left.add(page);
 
 /**
- * The same for a screen while it is made. A listener of its own would ask for every `false` that it answers. A `page` whose
- * route asks who leaves it says so: nobody is asked again for it elsewhere.
+ * Like `guardPageUnload()`, but it ends when the current component is destroyed. If the route of a `page` asks about
+ * unsaved changes itself, the page is ignored after the person has left it.
  */
 export function guardUnsavedChanges(hasUnsaved: () => boolean, page?: object): void {
   const host = inject<ElementRef<HTMLElement>>(ElementRef, { optional: true })?.nativeElement;

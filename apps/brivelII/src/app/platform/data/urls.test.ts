@@ -14,7 +14,7 @@ it.each([
   ['https://evil.example', false],
   ['/https://evil.example', false],
   ['javascript:alert(1)', false],
-])('follows "%s": %s', (address, followed) => {
+])('opens "%s" in the app: %s', (address, followed) => {
   expect(inAppPath(address)).toBe(followed ? address : undefined);
 });
 
@@ -30,9 +30,9 @@ it.each([
   ['two words.org', undefined],
   ['club', undefined],
   ['', undefined],
-])('reads the address %j of a link', (typed, address) => expect(toLinkUrl(typed)).toBe(address));
+])('turns the typed link %j into %j', (typed, address) => expect(toLinkUrl(typed)).toBe(address));
 
-it('shows pictures of other sites by way of the server, and the club’s own as they are', () => {
+it('loads pictures of other sites through the server, and the club’s own directly', () => {
   const own = `${Environment.mediaStorage}/team.png`;
   expect(toSafeImageUrl(own)).toBe(own);
   expect(toSafeImageUrl('data:image/png;base64,AA')).toBe('data:image/png;base64,AA');

@@ -1,2 +1,2 @@
-/** Says in words for the person why something failed. */
+/** An error whose message can be shown to the person. */
 export class UserFacingError extends Error {}

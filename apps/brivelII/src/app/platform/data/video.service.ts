@@ -3,17 +3,22 @@ import { Injectable } from '@angular/core';
 export interface VideoInfo {
   width: number;
   height: number;
-  /** In seconds. */
+  /** The length in seconds. */
   duration: number;
 }
 
-/** After so long a browser that shows no picture without more of the file gets it. */
+/**
+ * After this many milliseconds, the whole file is loaded. Some browsers need more than the metadata to show a picture.
+ */
 const BRIEFLY = 1000;
 
-/** What a video file holds, as far as the device can play it. */
+/** Reads information and pictures from video files. */
 @Injectable({ providedIn: 'root' })
 export class VideoService {
-  /** Fails when the device can't play the file. A given element goes on to show it. */
+  /**
+   * Returns the size and the length of a video. Throws an error if the device can't play it. If an element is given, it
+   * then shows the video.
+   */
   async getInfo(file: Blob, element?: HTMLVideoElement): Promise<VideoInfo> {
     return this.open(file, element, async (video) => {
       const { videoWidth: width, videoHeight: height, duration } = video;
@@ -21,10 +26,10 @@ export class VideoService {
     });
   }
 
-  /** A picture from the start of the video, so many pixels high. */
+  /** Creates a preview image from the beginning of the video. `height` is in pixels. */
   async makeThumbnail(file: Blob, height: number): Promise<Blob> {
     return this.open(file, undefined, async (video) => {
-      // The very first picture is often black.
+      // The first frame is often black.
       await seek(video, Math.min(0.5, (video.duration || 1) / 2));
       const canvas = document.createElement('canvas');
       canvas.height = Math.min(height, video.videoHeight);
@@ -36,7 +41,7 @@ export class VideoService {
     });
   }
 
-  /** Fills the canvas with pictures of the whole video, side by side. */
+  /** Fills the canvas with a row of frames from the whole video. */
   async drawStrip(file: Blob, canvas: HTMLCanvasElement, signal: AbortSignal): Promise<void> {
     await this.open(file, undefined, async (video) => {
       const width = Math.ceil((canvas.height * video.videoWidth) / video.videoHeight);
@@ -57,7 +62,7 @@ export class VideoService {
     const address = URL.createObjectURL(file);
     video.muted = true;
     video.playsInline = true;
-    // Of a long file the browser would hold so much that to let go of it stops the screen.
+    // The browser would load so much of a long video that the app freezes when this memory is freed.
     video.preload = element ? 'auto' : 'metadata';
     const timer = setTimeout(() => (video.preload = 'auto'), BRIEFLY);
     try {

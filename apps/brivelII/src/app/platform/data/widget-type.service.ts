@@ -1,12 +1,15 @@
 import { Injectable } from '@angular/core';
 
-/** Recognises that the app runs as a widget in another site's page, which then names it on the root element. */
+/**
+ * Recognises whether the app runs as a widget in another website. Then the root element has a class with the widget's
+ * type.
+ */
 @Injectable({ providedIn: 'root' })
 export class WidgetTypeService {
-  /** Where the widget began, with its key. */
+  /** The address with which the widget was opened, including its key. */
   address = '';
 
-  /** "day-cal-brivel-widget" is the only one so far. */
+  /** The widget's type. So far, only "day-cal-brivel-widget" exists. */
   getWidgetType(): string | undefined {
     const classes = [...document.documentElement.classList];
     const type = classes.filter((name) => name.endsWith('brivel-widget')).pop();

@@ -2,10 +2,13 @@ import { Injectable } from '@angular/core';
 import { filter, fromEvent, map, type Observable } from 'rxjs';
 import { parseRelaxedJson } from './relaxed-json';
 
-/** What pages of other sites say to this one, when they frame it or lie in a frame of it. */
+/** Receives messages from other websites that contain the app in a frame, or that the app shows in one. */
 @Injectable({ providedIn: 'root' })
 export class WindowMessagesService {
-  /** Only what comes from that window while it shows a page of that origin; without an origin nothing. */
+  /**
+   * Emits the objects that a window sends while it shows a page of the given origin. Without an origin, it emits
+   * nothing.
+   */
   from<Message extends object>(origin: string, source: () => Window | null | undefined): Observable<Message> {
     return this.texts(origin, source).pipe(
       map(parseRelaxedJson),
@@ -13,7 +16,7 @@ export class WindowMessagesService {
     );
   }
 
-  /** The same as it was written. */
+  /** Like `from()`, but emits the messages as unparsed text. */
   texts(origin: string, source: () => Window | null | undefined): Observable<string> {
     return fromEvent<MessageEvent<unknown>>(window, 'message').pipe(
       filter((event) => !!origin && event.origin === origin && !!event.source && event.source === source()),

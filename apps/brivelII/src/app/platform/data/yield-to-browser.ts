@@ -1,2 +1,2 @@
-/** Lets the screen draw and answer before long work goes on. */
+/** Pauses long work, so that the browser can update the screen and react to taps. */
 export const yieldToBrowser = () => new Promise<void>((free) => setTimeout(free));

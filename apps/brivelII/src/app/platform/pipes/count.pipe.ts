@@ -1,7 +1,7 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { LanguageService } from '../data/language.service';
 
-/** `members().length | count`: 4998 as "4,998", or however the person's language writes it. */
+/** Writes a number in the person's language: `members().length | count` gives "4,998". */
 @Pipe({ name: 'count', pure: false })
 export class CountPipe implements PipeTransform {
   private readonly language = inject(LanguageService);

@@ -1,7 +1,9 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { LanguageService } from '../data/language.service';
 
-/** "21st"; with `onlySuffix` "st" alone. In Spanish, where dates have no suffix, "21.º" and nothing. */
+/**
+ * Adds the suffix to a day: "21st", or only "st" with `onlySuffix`. Spanish gets "21.º", or nothing with `onlySuffix`.
+ */
 @Pipe({ name: 'dateSuffix', pure: false })
 export class DateSuffixPipe implements PipeTransform {
   private readonly language = inject(LanguageService);

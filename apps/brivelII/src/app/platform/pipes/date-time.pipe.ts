@@ -2,12 +2,12 @@ import { inject, Pipe, type PipeTransform } from '@angular/core';
 import type { ToRelativeOptions } from 'luxon';
 import { type DatePreset, DateTimeService } from '../data/date-time.service';
 
-/** In a template a missing record's field is null. */
+/** In templates, a field of a missing record can be null. */
 type Time = number | null | undefined;
 
 /**
- * A time in words, in the club's zone: `event().startDate | dateTime: 'toFormat' : 'd MMM'`.
- * It isn't pure, so that a change of language or club shows at once. Nothing stands for no time.
+ * Formats a time in the club's time zone: `event().startDate | dateTime: 'toFormat' : 'd MMM'`. It returns an empty
+ * text if there is no time. The pipe isn't pure, so that the text changes with the language and the club.
  */
 @Pipe({ name: 'dateTime', pure: false })
 export class DateTimePipe implements PipeTransform {
@@ -30,7 +30,7 @@ export class DateTimePipe implements PipeTransform {
     const seen = [value, mode, argument, this.dates.conventions(), now];
     if (seen.some((part, at) => part !== this.seen[at])) {
       this.seen = seen;
-      // Every object has a function called "toLocaleString".
+      // `toLocaleString` also exists on every object, so only the object's own keys may be read.
       const operation = Object.hasOwn(operations, mode) ? operations[mode] : undefined;
       const write = this.dates[operation ?? 'toLocaleString'] as (...needs: unknown[]) => string | number;
       this.text = (value ?? undefined) === undefined ? '' : write.call(this.dates, value, argument);
@@ -42,7 +42,7 @@ export class DateTimePipe implements PipeTransform {
 type TextMode =
   'weekDayShort' | 'monthShort' | 'birthday' | 'moreDays' | 'toISO' | 'dayDivider' | 'dayWithYear';
 
-/** What they say changes while it stands there. */
+/** The results of these modes change as time passes. */
 const passing = new Set([
   'toRelative',
   'toRelativeHours',

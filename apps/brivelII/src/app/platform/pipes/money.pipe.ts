@@ -1,7 +1,10 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { MoneyService } from '../data/money.service';
 
-/** `product.cost | money: product.currency`; with `true` after it "£12", not "£12.00". */
+/**
+ * Formats an amount: `product.cost | money: product.currency`. With `true` as the last argument, it gives "£12" and not
+ * "£12.00".
+ */
 @Pipe({ name: 'money', pure: false })
 export class MoneyPipe implements PipeTransform {
   private readonly money = inject(MoneyService);

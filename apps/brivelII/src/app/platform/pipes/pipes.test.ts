@@ -10,7 +10,7 @@ const pipe = <T>(kind: new () => T) => {
   return TestBed.runInInjectionContext(() => new kind());
 };
 
-it('counts days as English does, and as Spanish does', () => {
+it('adds the English and the Spanish suffix to a day', () => {
   const suffix = pipe(DateSuffixPipe);
   const numbers = [1, 2, 3, 4, 11, 12, 13, 21, 22, 101, 111, '21', 'soon'];
   expect(numbers.map((number) => suffix.transform(number)).join(' ')).toBe(
@@ -21,11 +21,11 @@ it('counts days as English does, and as Spanish does', () => {
   expect(suffix.transform(22)).toBe('22.º');
 });
 
-it('heads a statement with the month before it', () => {
+it('shows the previous month as the heading of a statement', () => {
   expect(pipe(StatementHeadingPipe).transform(Date.UTC(2023, 0, 15))).toBe('December 2022');
 });
 
-it('writes a date anew when the language changes, and nothing for no date', () => {
+it('updates a date when the language changes, and shows nothing for a missing date', () => {
   const dateTime = pipe(DateTimePipe);
   const text = () => dateTime.transform(+new Date(2024, 7, 6, 12), 'toFormat', 'cccc');
   expect(text()).toBe('Tuesday');

@@ -1,7 +1,7 @@
 import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { capitalised, DateTimeService } from '../data/date-time.service';
 
-/** The month that a payment statement covers: the one before it was made. */
+/** The month that a payment statement covers, which is the one before it was created. */
 @Pipe({ name: 'statementHeading', pure: false })
 export class StatementHeadingPipe implements PipeTransform {
   private readonly dates = inject(DateTimeService);
