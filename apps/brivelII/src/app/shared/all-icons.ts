@@ -1,4 +1,4 @@
-/** What home shows is drawn in `home-icons.ts`, too. */
+/** The icons of all pages except the home page, whose icons are in `home-icons.ts`. */
 export {
   add,
   addCircleOutline,

@@ -4,9 +4,9 @@ import { type CanDeactivate, NavigationCancel, NavigationStart, Router } from '@
 import { ignoreUnsavedChanges, mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
 import { first } from 'rxjs';
 
-/** A page that wants a say before it is left, such as one with unsaved changes. */
+/** A page that can stop people from leaving it, for example because of unsaved changes. */
 export interface AsksBeforeLeaving {
-  /** True lets the person go. */
+  /** Returns true if the person may leave the page. */
   canDeactivate(): boolean | Promise<boolean>;
 }
 
@@ -29,9 +29,11 @@ export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeavi
     return false;
   }
 
-  /** After a refused way back the router names the entry before this page like this page. */
+  /**
+   * Repairs the browser history after a refused step back, because the router overwrites the entry before this page.
+   */
   private keepHistory(here: string, before: string): void {
-    // At once: who goes back again in between would leave the app.
+    // Repair it as soon as the navigation is over. Otherwise a second step back would leave the app.
     const isOver = (event: unknown) => event instanceof NavigationCancel || event instanceof NavigationStart;
     this.router.events.pipe(first(isOver)).subscribe((event) => {
       if (event instanceof NavigationStart) return;

@@ -1,6 +1,9 @@
 import { Directive, ElementRef, inject, type OnDestroy } from '@angular/core';
 
-/** An open menu lies outside the part that holds it, and would stay when that goes: over a comment that is gone. */
+/**
+ * Closes an open popover when the component that contains it is destroyed. Ionic moves popovers elsewhere in the page,
+ * so they would stay open.
+ */
 @Directive({ selector: 'ion-popover' })
 export class CloseWithOwnerDirective implements OnDestroy {
   private readonly popover = inject<ElementRef<HTMLIonPopoverElement>>(ElementRef).nativeElement;

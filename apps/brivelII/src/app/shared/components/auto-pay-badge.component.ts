@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 
 const drawn = ['EUR', 'GBP', 'USD'];
 
-/** The sign of monthly payments, with the club's money where there is a picture with it. */
+/** The icon for automatic monthly payments. It shows the club's currency if there is a drawing for it. */
 @Component({
   selector: 'app-auto-pay-badge',
   template: `<img alt="" [src]="address()" />`,

@@ -8,7 +8,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DeadlinePipe } from '../pipes/deadline.pipe';
 
-/** Until when members can answer. In the last hour it counts down. */
+/** Shows until when members can reply to an event, with a countdown shortly before the deadline. */
 @Component({
   selector: 'app-availability-deadline',
   imports: [ionic, DeadlinePipe, TranslatePipe],
@@ -36,7 +36,7 @@ import { DeadlinePipe } from '../pipes/deadline.pipe';
       gap: 2px 6px;
       font: var(--text-note);
     }
-    /* Nobody answers there. */
+    /* The calendar widget has no buttons to reply, so it needs no deadline. */
     :host-context(.day-cal-brivel-widget) {
       display: none;
     }
@@ -55,7 +55,7 @@ import { DeadlinePipe } from '../pipes/deadline.pipe';
       margin-inline-start: auto;
       color: var(--ink-soft);
     }
-    /* A card on a phone has no room for it on this line, but who can't see the line hears it. */
+    /* On a phone, a card has no room for this word. Screen readers still read it. */
     @container (max-width: 420px) {
       .word {
         position: absolute;
@@ -81,19 +81,22 @@ export class AvailabilityDeadlineComponent {
   protected readonly until = computed(() => this.deadlineTimestamp() ?? responseDeadline(this.event()));
   private readonly second = signal(0);
   protected readonly now = computed(() => Math.max(this.second(), this.dates.now()));
-  /** What lies further ahead needs its day, and after a week "Fri" would be taken for the next one. */
+  /**
+   * The deadline in words. If it is almost a week away or more, the date is added, because "Fri" alone would mean the
+   * coming Friday.
+   */
   protected readonly end = computed(() => {
     const until = this.until() ?? 0;
     const away = Math.abs(until - this.now());
     const isNear = away < 6 * DAY_MS;
     const format = (time: number, near: string, far: string) =>
       this.dates.toFormat(time, isNear ? near : far);
-    // Nobody is sure which night the midnight of a Friday is.
+    // "Midnight on Friday" could mean two different nights, so write "the end of Friday" instead.
     if (this.dates.fromMillis(until).startOf('day').toMillis() === until) {
       const isTonight = until > this.now() && away <= DAY_MS;
       return { words: isTonight ? 'midnight' : 'endOfDay', time: format(until - 1, 'cccc', 'ccc d MMM') };
     }
-    // The next morning, last night's hour would be taken for tonight's.
+    // Without the weekday, a time last night could be mistaken for tonight.
     return away < DAY_MS / 2 && until >= this.dates.startOfToday()
       ? { words: 'hour', time: this.dates.toFormat(until, 'HH:mm') }
       : { words: 'day', time: format(until, 'ccc HH:mm', 'ccc d MMM HH:mm') };
@@ -112,7 +115,7 @@ export class AvailabilityDeadlineComponent {
   private tick(until: number): void {
     clearTimeout(this.timer);
     const left = until - Date.now();
-    // Until then each minute will do.
+    // Count the seconds only in the last two minutes. Before that, an update each minute is enough.
     if (left <= 0 || left > 2 * MINUTE_MS) return;
     this.timer = setTimeout(() => {
       this.second.set(Date.now());

@@ -1,7 +1,7 @@
 import { Component, input, type Type } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** A stack of pages with an id, by which pages elsewhere find it. */
+/** A stack of pages with an id, so that other code can find it. */
 @Component({
   selector: 'app-base-modal-nav',
   imports: [ionic],

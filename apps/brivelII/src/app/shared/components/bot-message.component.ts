@@ -7,7 +7,7 @@ import { ModalService } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 import { videoPlayer } from '../shared.screens';
 
-/** An answer of the support with cards, pictures and buttons. Where those lead is for the page that shows it. */
+/** A reply from the support bot, with cards, pictures and buttons. The page around it handles taps on them. */
 @Component({
   selector: 'app-bot-message',
   imports: [ionic, SafePipe],
@@ -142,14 +142,16 @@ export class BotMessageComponent {
   private readonly modals = inject(ModalService);
 
   readonly jsonObject = input.required<BotRichResponse>();
-  /** Shapes stand in for what one could press. */
+  /** Shows grey placeholders instead of buttons and links. */
   readonly preRendering = input(false);
 
   readonly pressed = output<BotAction>();
 
   protected readonly address = toMediaUrl;
 
-  /** People write these by hand, so a list may be something else. */
+  /**
+   * Returns an empty list if the value is no list. People write these replies by hand, so they can contain mistakes.
+   */
   protected list<T>(items: T[] | undefined): T[] {
     return Array.isArray(items) ? items.filter(Boolean) : [];
   }

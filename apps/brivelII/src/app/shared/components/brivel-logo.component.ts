@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
 
-/** The product's name in its own letters, in the colour of the text around it. */
+/** The name "Brivel" in the style of the logo, in the colour of the text around it. */
 @Component({
   selector: 'app-brivel-logo',
   template: 'Brivel',

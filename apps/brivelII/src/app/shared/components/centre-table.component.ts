@@ -19,7 +19,10 @@ import { scaleWithFontSize } from '../data/row-height';
 import { VirtualList } from '../virtual-list';
 import { VisibleColumns } from '../visible-columns';
 
-/** What stands in a cell. It is given the table's rows only to know their type, and to the table as its `cell`. */
+/**
+ * The template of a table's cells. Its rows are only needed to infer their type. Pass the directive to the table as
+ * `cell`.
+ */
 @Directive({ selector: 'ng-template[centreCell]', exportAs: 'centreCell' })
 export class CentreCellDirective<Row> {
   readonly centreCell = input.required<readonly Row[] | undefined>();
@@ -35,20 +38,20 @@ export class CentreCellDirective<Row> {
 
 interface NearColumn {
   key: string;
-  /** Where one begins that stays in sight. */
+  /** The left offset in pixels, if the column stays visible while the table scrolls. */
   start?: number;
-  /** How many it stands for that nobody sees. */
+  /** The number of hidden columns that this empty cell replaces. */
   span?: number;
 }
 
-/** In pixels. */
+/** The height of a row in pixels. */
 const ROW = 48;
 const HEAD = 40;
-/** Of a sum at the foot, and what is around it. */
+/** The width in pixels of a digit in the footer, and of the space around a total. */
 const DIGIT = 8;
 const AROUND = 16;
 
-/** In pixels, for letters of the usual size. */
+/** The width of a heading in pixels, at the normal font size. */
 const widthOf = (heading: string): number => {
   const canvas = document.createElement('canvas').getContext('2d');
   if (!canvas) return 0;
@@ -56,7 +59,9 @@ const widthOf = (heading: string): number => {
   return Math.ceil(canvas.measureText(heading).width);
 };
 
-/** Thousands of members or invoices, one in a row. A column named "action" holds the boxes to tick. */
+/**
+ * A table for thousands of rows, such as members or invoices. A column with the key "action" contains the checkboxes.
+ */
 @Component({
   selector: 'app-centre-table',
   imports: [ionic, NgTemplateOutlet, TranslatePipe],
@@ -178,43 +183,43 @@ const widthOf = (heading: string): number => {
 export class CentreTableComponent<Row> {
   private readonly language = inject(LanguageService);
 
-  /** By what the rows were chosen, as a text: with another one the table begins at its top. */
+  /** Identifies the current search and filters. When it changes, the table scrolls back to the top. */
   readonly view = input('');
-  /** Undefined while they load. */
+  /** The rows, or undefined while they are loading. */
   readonly rows = input.required<readonly Row[] | undefined>();
   readonly cell = input.required<CentreCellDirective<Row>>();
   readonly idOf = input.required<(row: Row) => number>();
   readonly nameOf = input.required<(row: Row) => string>();
   readonly columns = input.required<readonly { key: string; width: number }[]>();
-  /** In the dictionary, before a column's key. */
+  /** The start of the translation keys of all headings. The column's key follows it. */
   readonly headings = input.required<string>();
-  /** In place of these, for narrow columns. */
+  /** Translation keys of shorter headings, for narrow columns. */
   readonly shortHeadings = input<Partial<Record<string, string>>>({});
-  /** Columns with numbers that are read as sums. */
+  /** The keys of columns that contain amounts or other numbers. */
   readonly sums = input<readonly string[]>([]);
-  /** What all rows come to, in a line that stays at the foot. */
+  /** Returns the total of a column, which is shown in a fixed footer. */
   readonly footer = input<(column: string) => string>();
-  /** Rows that add up others. */
+  /** Returns true for a row that adds up other rows. */
   readonly isTotal = input<(row: Row) => boolean>(() => false);
-  /** Nothing can be done with the others. */
+  /** Returns true if a row can be selected with its checkbox. */
   readonly canTick = input<(row: Row) => boolean>(() => true);
-  /** So many columns stay in sight when the others scroll, as far as there is room. */
+  /** The number of columns at the start that stay visible while the table scrolls, if there is enough room. */
   readonly pinned = input(0);
-  /** Those that stay in sight at the other edge. */
+  /** The keys of the columns at the end that stay visible while the table scrolls. */
   readonly held = input<readonly string[]>([]);
-  /** By what a column sorts; those without can't. */
+  /** The sort key of each column. Columns without one can't be sorted. */
   readonly sortKeys = input<Partial<Record<string, string>>>({});
   readonly sortedBy = input('');
   readonly direction = input<1 | -1>(1);
   readonly ticked = input<ReadonlySet<number>>(new Set());
-  /** Who is open beside the table. */
+  /** The id of the row whose details are open beside the table. */
   readonly selected = input(0);
   readonly isLoading = input(false);
 
   readonly sorted = output<string>();
   readonly opened = output<Row>();
   readonly chosen = output<{ row: Row; isTicked: boolean }>();
-  /** Who is ticked from then on, with those whom an earlier search had found. */
+  /** The ids of all selected rows, including those from earlier searches. */
   readonly allChosen = output<number[]>();
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
@@ -225,8 +230,8 @@ export class CentreTableComponent<Row> {
     return new Map(withWords.map(({ key }) => [key, widthOf(heading(key))]));
   });
   /**
-   * Wider for who reads larger letters, for the sums of a large club and for a long heading, so that dates, sums and
-   * headings stay whole.
+   * The columns with their widths. They grow with the font size, the totals and the headings, so that nothing is cut
+   * off.
    */
   protected readonly sized = computed(() => {
     const sumOf = this.footer() ?? (() => '');
@@ -241,17 +246,17 @@ export class CentreTableComponent<Row> {
     let start = 0;
     return this.sized().map(({ width }) => (start += width) - width);
   });
-  /** How far from that edge each of these ends. */
+  /** The distance in pixels between each fixed column at the end and the table's edge. */
   protected readonly ends = computed(() => {
     let end = 0;
     const held = this.sized().filter(({ key }) => this.held().includes(key));
     return new Map(held.reverse().map(({ key, width }) => [key, (end += width) - width]));
   });
-  /** The first of them, under which the others go on. */
+  /** The key of the first fixed column at the end. The other columns scroll under it. */
   protected readonly edge = computed(() => [...this.ends().keys()].at(-1));
   protected readonly width = computed(() => this.sized().reduce((sum, { width }) => sum + width, 0));
   private readonly inSight = new VisibleColumns();
-  /** Those of the columns that are worth drawing; the others are one empty cell on each side. */
+  /** The columns that are drawn. All others are replaced by one empty cell on each side, to keep the table fast. */
   protected readonly near = computed<NearColumn[]>(() => {
     const [columns, starts, pinned, held] = [this.sized(), this.starts(), this.pinned(), this.ends()];
     const cells: NearColumn[] = [];
@@ -289,7 +294,7 @@ export class CentreTableComponent<Row> {
   });
 
   constructor() {
-    // A window that was made larger shows columns that nobody has drawn yet.
+    // Draw more columns when the window gets larger.
     effect((onCleanup) => {
       const scroller = this.scroller()?.nativeElement;
       const sizes = new ResizeObserver(() => this.look());
@@ -298,7 +303,7 @@ export class CentreTableComponent<Row> {
       }
       onCleanup(() => sizes.disconnect());
     });
-    // What is said in place of rows stands at the left.
+    // Scroll back to the left if there are no rows, so that the message in their place is visible.
     effect(() => {
       if (this.rows()?.length === 0) {
         this.scroller()?.nativeElement.scrollTo({ left: 0 });
@@ -322,7 +327,6 @@ export class CentreTableComponent<Row> {
     }
   }
 
-  /** Brings a column into sight. */
   showColumn(key: string): void {
     const at = this.sized().findIndex((column) => column.key === key);
     const scroller = this.scroller()?.nativeElement;

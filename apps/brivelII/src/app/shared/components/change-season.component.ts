@@ -4,7 +4,7 @@ import { isArchivedSeason } from '@common/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Of which of the club's seasons a page speaks. Shows nothing where there is no choice. */
+/** Lets people choose one of the club's seasons. Shows nothing if there is only one. */
 @Component({
   selector: 'app-change-season',
   imports: [ionic, TranslatePipe],
@@ -38,12 +38,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class ChangeSeasonComponent {
   readonly seasons = input.required<ClubSeason[]>();
   readonly clubSeasonId = input<number>();
-  /** Stands among other fields. */
+  /** Shows a label above the field, as for other fields of a form. */
   readonly labelled = input(false, { transform: booleanAttribute });
   readonly changeLocalSeason = output<ClubSeason>();
 
   protected readonly isArchivedSeason = isArchivedSeason;
-  /** The latest first. */
+  /** The seasons, with the latest first. */
   protected readonly sorted = computed(() =>
     [...this.seasons()].sort((one, other) => other.startTimestamp - one.startTimestamp),
   );

@@ -3,7 +3,7 @@ import { isStockImage } from '@common/branding';
 import type { ClubRecord } from '@common/wire/session';
 import { StoreImageComponent } from './store-image.component';
 
-/** A club's logo as it is, or the club's initials while it has none of its own. Nothing for a club that hides its logo. */
+/** A club's logo, or its initials if it has no logo. Shows nothing if the club hides its logo. */
 @Component({
   selector: 'app-club-crest',
   imports: [StoreImageComponent],
@@ -44,10 +44,10 @@ export class ClubCrestComponent {
     const all = this.club()
       .title.split(/\s+/)
       .filter((word) => /^[\p{L}\p{N}]/u.test(word));
-    // The "y" and "de" between names don't count.
+    // Leave out small words between names, such as "y" and "de".
     const names = all.filter((word) => !/^\p{Ll}/u.test(word));
     const words = names.length ? names : all;
-    // A single "O" looks like a score.
+    // Use two letters for a name with a single word, because an "O" alone looks like a score.
     if (words.length === 1) return [...(words[0] ?? '')].slice(0, 2).join('').toLocaleUpperCase();
     return words
       .slice(0, 3)

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What there is to do about notifications. Closes with "settings" or "waitingRoom". */
+/** A menu with actions for notifications. Closes with "settings" or "waitingRoom". */
 @Component({
   selector: 'app-club-page-options',
   imports: [ionic, TranslatePipe],

@@ -14,12 +14,12 @@ import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ShirtComponent } from './shirt.component';
 
-/** How long a code that the device filled in can be read before it is checked. */
+/** The time in milliseconds for which a code that the device filled in is shown before it is checked. */
 const reading = 800;
 
 /**
- * Takes a code, one shirt a character. It can be typed, pasted from anywhere, or filled in by the device, and
- * is handed on as soon as it is whole.
+ * A field for a code, with a shirt for each character. People can type or paste the code, or let the device fill it in.
+ * It is emitted as soon as it is complete.
  */
 @Component({
   selector: 'app-code-boxes',
@@ -30,10 +30,10 @@ const reading = 800;
 })
 export class CodeBoxesComponent {
   readonly length = input(5);
-  /** What one box may hold. */
+  /** Matches the characters that are allowed. */
   readonly pattern = input(/[0-9]/);
   readonly invalid = input(false);
-  /** The code is being checked: it can't be changed, and the shirts do the wave. */
+  /** True while the code is checked. It can't be changed then, and the shirts do a wave. */
   readonly checking = input(false);
   readonly whole = output<string>();
 
@@ -51,7 +51,7 @@ export class CodeBoxesComponent {
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
   }
 
-  /** Puts the cursor where the next character goes. */
+  /** Moves the cursor to the first empty box. */
   focus(): void {
     this.moveTo(Math.max(0, this.parts().indexOf('')));
   }
@@ -61,7 +61,7 @@ export class CodeBoxesComponent {
     this.focus();
   }
 
-  /** Who types before a box has the cursor, or while an alert still closes, loses nothing. */
+  /** Also accepts characters that are typed while no box has the focus, for example while an alert is closing. */
   protected caught(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey, altKey } = event;
     const isPart = key.length === 1 && this.pattern().test(key) && !ctrlKey && !metaKey && !altKey;
@@ -78,7 +78,7 @@ export class CodeBoxesComponent {
   protected typed(event: Event, index: number): void {
     const box = event.target as HTMLInputElement;
     const characters = this.fitting(box.value);
-    // A tap may have put the cursor beside the character that is being replaced.
+    // The new character may stand before or after the old one, depending on where the person tapped.
     const replaced = characters.indexOf(this.parts()[index] ?? '');
     if (characters.length === 2 && replaced !== -1) {
       characters.splice(replaced, 1);
@@ -90,7 +90,7 @@ export class CodeBoxesComponent {
     } else {
       this.set(index, '');
     }
-    // The signal may be what it was, and then nobody takes the surplus out of the box.
+    // Remove extra characters from the box. Angular doesn't do it if the value of the signal is the same as before.
     box.value = this.parts()[index] ?? '';
   }
 
@@ -102,7 +102,7 @@ export class CodeBoxesComponent {
     }
     if (!characters.length || characters.length >= this.length()) return;
 
-    // Codes of old teams are shorter.
+    // Some old team codes are shorter than the field.
     this.parts.set(this.parts().map(() => ''));
     this.put(characters, 0);
   }
@@ -128,7 +128,7 @@ export class CodeBoxesComponent {
     }
   }
 
-  /** A tap on a shirt takes its character away; a tap beyond the first gap leads to the gap. */
+  /** On a touch screen, a tap on a filled box clears it. A tap behind the first empty box moves to that empty box. */
   protected entered(index: number): void {
     this.focused.set(index);
     const gap = this.parts().indexOf('');
@@ -150,7 +150,7 @@ export class CodeBoxesComponent {
     return [...text.toLowerCase()].filter((character) => this.pattern().test(character));
   }
 
-  /** The next part may be there already, from a code that was refused: it is selected, and typing replaces it. */
+  /** Fills the boxes from this index on and selects the next box. If it still has a character, typing replaces it. */
   private put(characters: string[], index: number): void {
     const parts = [...this.parts()];
     parts.splice(index, characters.length, ...characters);
@@ -173,7 +173,7 @@ export class CodeBoxesComponent {
   private hand(delay = 0): void {
     this.boxes()[this.focused()]?.nativeElement.blur();
     clearTimeout(this.timer);
-    // Meanwhile, a tap may take a character away.
+    // The code may be incomplete after the delay, because a tap can clear a box.
     if (delay) {
       this.timer = setTimeout(() => this.ready() && this.whole.emit(this.code()), delay);
     } else {
@@ -185,7 +185,7 @@ export class CodeBoxesComponent {
     this.parts.set(this.parts().map((other, at) => (at === index ? part : other)));
   }
 
-  /** At once: the next key may come before the page is drawn. */
+  /** Clears a box immediately, because the next key may be pressed before Angular updates the page. */
   private empty(index: number): void {
     this.set(index, '');
     const box = this.boxes()[index]?.nativeElement;

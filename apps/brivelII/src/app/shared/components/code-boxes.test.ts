@@ -3,7 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { expect, it, vi } from 'vitest';
 import { CodeBoxesComponent } from './code-boxes.component';
 
-it('hands on what the device filled in only while it is whole, and the page there', () => {
+it('emits a code that the device filled in only while it is complete and the page still exists', () => {
   vi.useFakeTimers();
   const host = document.createElement('div');
   TestBed.configureTestingModule({ providers: [{ provide: ElementRef, useValue: new ElementRef(host) }] });

@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class ColorPickerComponent implements ControlValueAccessor {
   protected readonly value = signal('#313b44');
-  /** What the open picker shows, until it is chosen. */
+  /** The colour in the open picker, until the person confirms it. */
   protected readonly shown = signal(this.value());
   protected readonly opened = signal<Event | undefined>(undefined);
   protected readonly disabled = signal(false);

@@ -4,7 +4,7 @@ import { toMediaUrl } from '@app/platform/data/urls';
 import type { ContactLabel } from '@common/wire/contacts';
 import { teamInitials } from '../data/person';
 
-/** A team's or group's picture, or its initials on a colour of its own. What stands inside lies over its corner. */
+/** The picture of a team or group, or its initials on a coloured background. Content inside appears over its corner. */
 @Component({
   selector: 'app-contact-label-icon',
   template: `
@@ -24,12 +24,12 @@ export class ContactLabelIconComponent {
     input.required<Pick<ContactLabel, 'contactLabelId' | 'name' | 'initials' | 'imageUrl'>>();
 
   protected readonly picture = linkedSignal(() => {
-    // One that failed without a network is worth another try.
+    // Try to load a failed picture again when the network is back.
     this.network.reconnectCount();
     const { imageUrl } = this.contactLabel();
     return typeof imageUrl === 'string' && imageUrl ? toMediaUrl(imageUrl) : '';
   });
   protected readonly initials = computed(() => teamInitials(this.contactLabel()));
-  /** Neighbours in a list lie far apart on the wheel of colours. */
+  /** The background colour. The factor gives teams with neighbouring ids very different colours. */
   protected readonly hue = computed(() => (this.contactLabel().contactLabelId * 137) % 360);
 }

@@ -12,7 +12,7 @@ import { highlightSearch } from '../data/texts';
 import { SafePipe } from '../pipes/safe.pipe';
 import { UserImageComponent } from './user-image.component';
 
-/** A member on one line, wherever members are listed. The screen around it handles the tap. */
+/** A member in a list. The page around it handles taps. */
 @Component({
   selector: 'app-contact',
   imports: [ionic, DateTimePipe, NgTemplateOutlet, SafePipe, TranslatePipe, UserImageComponent],
@@ -23,15 +23,15 @@ export class ContactRowComponent {
   private readonly roles = inject(RoleNamesService);
 
   readonly contact = input.required<Contact>();
-  /** The one who looks is support staff: activity in place of teams. */
+  /** Shows the member's last activity instead of their teams, for support staff. */
   readonly isSupportUser = input(false);
   readonly noTeams = input(false);
-  /** With `noTeams`: the label whose role is shown; -1 for none. */
+  /** With `noTeams`, the id of the team whose role is shown, or -1 for none. */
   readonly roleInTeam = input(-1);
-  /** Where the family that a role names is found. */
+  /** The members by their id, to show the names of relatives in a role. */
   readonly members = input<ReadonlyMap<number, Contact>>(new Map());
   readonly lastEditedTimestamp = input<number>();
-  /** What was searched for, to be marked. */
+  /** The search text, which is highlighted. */
   readonly fromSearch = input('');
   readonly allowLongP = input(false);
   readonly showCheckBox = input(false);
@@ -39,17 +39,20 @@ export class ContactRowComponent {
   readonly showLastActive = input(false);
   readonly lastViewedReadable = input('');
   readonly disabled = input(false);
-  /** A tap opens something. */
+  /** Whether a tap on the row opens something. */
   readonly button = input(true);
-  /** Open beside the list. */
+  /** Whether this member is open beside the list. */
   readonly chosen = input(false);
-  /** Marks on the portrait whether they have paid to be a member, and what their teams ask them to buy. */
+  /**
+   * Marks on the photo whether the member has paid for their membership, and which products of their teams they have
+   * bought.
+   */
   readonly checkedMembership = input(false);
   readonly requiredTeamProducts = input<{ stripeProductId: number; title?: string }[]>();
   readonly selected = model(false);
 
   protected readonly name = computed(() => fullName(this.contact()));
-  /** The club entered them and they never signed up, or nobody let them in yet. */
+  /** Explains why the member can't use the club yet: nobody has accepted them, or they haven't signed up. */
   protected readonly pending = computed(() => {
     const contact = this.contact();
     if (isWaiting(contact)) return 'shared.waitingToJoin';
@@ -69,7 +72,7 @@ export class ContactRowComponent {
   });
   protected readonly firstClub = computed(() => this.contact().dravoVouchers?.[0]);
 
-  /** The whole row ticks, not only the text beside the box. */
+  /** Selects the member on a tap anywhere in the row, not only on the checkbox. */
   protected tap({ target }: Event): void {
     const onBox = target instanceof Element && target.closest('ion-checkbox');
     if (this.showCheckBox() && !this.disabled() && !onBox) {

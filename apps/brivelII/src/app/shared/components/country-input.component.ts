@@ -7,7 +7,7 @@ import { countryNameFormatter } from '../data/country-names';
 import { ModalService } from '../modal.service';
 import { chooseCountry } from '../shared.screens';
 
-/** A form control for a country, found in a list over the form. Its value is the country's id. */
+/** A form control for a country, which people choose from a list in a modal. Its value is the country's id. */
 @Component({
   selector: 'app-country-input',
   imports: [TranslatePipe],
@@ -27,7 +27,7 @@ export class CountryInputComponent implements ControlValueAccessor {
   private readonly language = inject(LanguageService);
 
   readonly label = input.required<string>();
-  /** Ids of those that lead the list. */
+  /** The ids of the countries at the top of the list. */
   readonly first = input([1000, 1015, 1002]);
 
   protected readonly disabled = signal(false);
@@ -37,7 +37,7 @@ export class CountryInputComponent implements ControlValueAccessor {
     return country && countryNameFormatter(this.language)(country);
   });
 
-  /** Where the person is comes before all others. */
+  /** The countries at the top of the list, starting with the one from the device's language settings. */
   private readonly leading = computed(() => {
     const here = countryByCode(new Intl.Locale(this.language.locale()).region ?? '');
     return [...new Set([...(here ? [here.id] : []), ...this.first()])];

@@ -15,7 +15,7 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 import { Crop, type CropView, type Size } from '../data/images/crop-view';
 
-/** More than anybody gets to see, and little enough for a phone to move. */
+/** The longest side of a loaded picture in pixels. Larger pictures would be slow to move on a phone. */
 const largestSide = 2400;
 const smallestSide = 720;
 
@@ -27,8 +27,8 @@ const keys: Record<string, [x: number, y: number]> = {
 };
 
 /**
- * A picture under a frame. It is moved with a finger, the mouse or the arrow keys, and enlarged with two fingers, the
- * wheel, "+" and "-".
+ * Lets people choose a part of a picture under a frame. They move it with a finger, the mouse or the arrow keys, and
+ * zoom with two fingers, the wheel, "+" and "-".
  */
 @Component({
   selector: 'app-crop-surface',
@@ -60,13 +60,13 @@ const keys: Record<string, [x: number, y: number]> = {
 })
 export class CropSurfaceComponent {
   readonly image = input.required<string>();
-  /** The size that the crop is for; it keeps their ratio. */
+  /** The size that the cropped picture is for. The frame has the same aspect ratio. */
   readonly width = input.required<number>();
   readonly height = input.required<number>();
   readonly round = input(false);
-  /** The picture may be smaller than the frame. */
+  /** Allows people to make the picture smaller than the frame. */
   readonly loose = input(false);
-  /** It begins with all of the picture. */
+  /** Shows the whole picture at first. */
   readonly whole = input(false);
   readonly ready = output();
   readonly failed = output();
@@ -75,9 +75,9 @@ export class CropSurfaceComponent {
   private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('picture');
 
   protected readonly size = signal<Size | undefined>(undefined);
-  /** Of the area on the screen. */
+  /** The size of the visible area in pixels. */
   private readonly room = signal<Size>({ width: 0, height: 0 });
-  /** Pixels of the screen for each of the frame. */
+  /** The scale at which the frame is drawn on the screen. */
   protected readonly shown = computed(() => {
     const { width, height } = this.room();
     return Math.max(0, Math.min((width - 32) / this.width(), (height - 32) / this.height()));
@@ -93,7 +93,7 @@ export class CropSurfaceComponent {
   );
   private readonly view = linkedSignal<Crop, CropView>({
     source: this.crop,
-    // Its frame may be turned: the picture lies as before.
+    // Keep the position of the picture if only the shape of the frame changes.
     computation: (crop, before) =>
       crop.start(before?.source.picture === crop.picture ? before.value : undefined),
   });
@@ -101,7 +101,10 @@ export class CropSurfaceComponent {
   readonly smallestZoom = computed(() => this.crop().smallestZoom);
   readonly isReady = computed(() => !!this.size());
 
-  /** What lies under the frame, from 0 to 1 of the picture, as long as it isn't turned. */
+  /**
+   * The part of the picture under the frame, as fractions from 0 to 1. It is only right while the picture isn't
+   * rotated.
+   */
   readonly region = computed(() => {
     const { width, height } = this.size() ?? { width: 1, height: 1 };
     const scale = this.crop().scale(this.view());
@@ -122,7 +125,7 @@ export class CropSurfaceComponent {
     return `translate(-50%, -50%) translate(${x * shown}px, ${y * shown}px) scale(${flipX}, ${flipY}) rotate(${turns * 90}deg) scale(${scale})`;
   });
 
-  /** Fingers and the mouse, where they were last. */
+  /** The last position of each finger or of the mouse, by its pointer id. */
   private readonly pointers = new Map<number, { x: number; y: number }>();
 
   constructor() {
@@ -164,8 +167,9 @@ export class CropSurfaceComponent {
   }
 
   /**
-   * What lies in the frame, in so many pixels: exactly those, or with `most` no more than the picture has. A `fill`
-   * stands where the picture leaves a gap.
+   * Draws the part of the picture in the frame. With `exact`, the result has this size. Otherwise its longer side has
+   * at most `most` pixels, and the picture isn't enlarged. `fill` is the colour for areas that the picture doesn't
+   * cover.
    */
   cropped({ exact, most, fill }: { exact?: Size; most?: number; fill?: string }): HTMLCanvasElement {
     const [width, height, view] = [this.width(), this.height(), this.view()];
@@ -239,7 +243,7 @@ export class CropSurfaceComponent {
     event.preventDefault();
   }
 
-  /** From the middle of the frame, in its pixels. */
+  /** The position of the pointer, measured from the centre of the frame. */
   private place({ clientX, clientY }: MouseEvent): { x: number; y: number } {
     const { left, top, width, height } = this.area().nativeElement.getBoundingClientRect();
     const shown = this.shown() || 1;
@@ -260,13 +264,13 @@ export class CropSurfaceComponent {
     }
     if (!isCurrent()) return;
 
-    // A drawing may have no size of its own.
+    // An SVG may have no size of its own.
     const [width, height] = [
       image.naturalWidth || this.width() * 2,
       image.naturalHeight || this.height() * 2,
     ];
     const longest = Math.max(width, height);
-    // A small drawing gets sharper, and a small photo no worse.
+    // Shrink huge pictures. Enlarge small ones, because this makes an SVG sharper.
     const less = Math.min(largestSide, Math.max(longest, smallestSide)) / longest;
     const canvas = this.canvas().nativeElement;
     canvas.width = Math.round(width * less);

@@ -15,7 +15,7 @@ import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
 import { CropSurfaceComponent } from './crop-surface.component';
 
-/** Cuts a picture that is at hand already, such as a club's logo. */
+/** A modal to crop an existing picture, such as a club's logo. */
 @Component({
   selector: 'app-cropper',
   imports: [ionic, ModalHeadComponent, CropSurfaceComponent, TranslatePipe],
@@ -59,7 +59,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
     }
   });
 
-  /** Whoever left now would have the new picture, and not see it. */
+  /** Keeps the modal open while the picture is being saved, unless the server takes too long to answer. */
   protected override canLeave(): boolean {
     return !this.save.running() || this.delivery.isLate;
   }

@@ -28,8 +28,8 @@ type Part = 'day' | 'month' | 'year';
 const FIRST_YEAR = 1930;
 
 /**
- * A form control for a day that is known rather than looked up, such as a birthday. Its value is "1990-06-12". Half a
- * date, such as "-6-12", is kept as it is and makes the control invalid, as one does that doesn't exist.
+ * A form control for a date that people know by heart, such as a birthday. Its value is a text such as "1990-06-12". An
+ * incomplete date, such as "-6-12", is kept, but makes the control invalid. So does a date that doesn't exist.
  */
 @Component({
   selector: 'app-date-input',
@@ -53,11 +53,11 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   protected readonly chosen = signal<Record<Part, string>>({ day: '', month: '', year: '' });
   protected readonly focused = signal<Part | undefined>(undefined);
   protected readonly disabled = signal(false);
-  /** What is wrong with the form's control, once the person has left it. */
+  /** The error of the form control, once the person has left it. */
   protected readonly trouble = signal<'needed' | 'wrong' | undefined>(undefined);
 
   protected readonly hasValue = computed(() => Object.values(this.chosen()).some(Boolean));
-  /** False for the 31st of June, not while a part is missing. */
+  /** False for a date that doesn't exist, such as 31 June. Incomplete dates count as valid here. */
   protected readonly isValid = computed(() => !this.isComplete() || this.read().isValid);
   protected readonly options = computed(() => {
     const years = Array.from({ length: this.lastYear() - FIRST_YEAR + 1 }, (_, at) =>
@@ -81,7 +81,7 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   constructor() {
     const [injector, destroyed] = [inject(Injector), inject(DestroyRef)];
     afterNextRender(() => {
-      // It asks for this component, so it can't be injected sooner.
+      // `NgControl` depends on this component, so it can't be injected before the component exists.
       const control = injector.get(NgControl, null, { self: true, optional: true })?.control;
       control?.events.pipe(startWith(undefined), takeUntilDestroyed(destroyed)).subscribe(() => {
         const isTrouble = control.touched && control.invalid;

@@ -3,7 +3,7 @@ import { fullName } from '@common/members';
 import type { Person } from '../data/person';
 import { UserImageComponent } from './user-image.component';
 
-/** Whom of a family something concerns: a small portrait, and the name beside it unless that is left out. */
+/** Shows which member of a family something is about, with a small photo and their name. */
 @Component({
   selector: 'app-dependant-in-event',
   imports: [UserImageComponent],
@@ -26,7 +26,7 @@ import { UserImageComponent } from './user-image.component';
 export class DependantInEventComponent {
   readonly contact = input.required<Person>();
   readonly imageOnly = input(false, { transform: booleanAttribute });
-  /** Among many people, first names say little. */
+  /** Adds the surname, for lists of many people. */
   readonly withSurname = input(false, { transform: booleanAttribute });
   protected readonly fullName = fullName;
 }

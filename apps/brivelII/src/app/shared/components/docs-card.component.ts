@@ -15,7 +15,7 @@ export interface DocsCardTab {
   heading: string;
 }
 
-/** A page about a feature on the club website of the product. */
+/** A help page about a feature, on Brivel's own club website. */
 export interface HelpPage {
   url: string;
   bannerImageUrl?: string;
@@ -24,7 +24,10 @@ export interface HelpPage {
 const defaultTabs = ['overview', 'video', 'faq'];
 const popOut = 'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,width=360,height=560';
 
-/** Presents a feature: a picture, what it is for, and ways to learn more. What stands inside comes before its heading. */
+/**
+ * Presents a feature with a picture, a short description and links to learn more. Content inside appears above the
+ * heading.
+ */
 @Component({
   selector: 'app-docs-card',
   imports: [ionic, FeatureBadgesComponent, TranslatePipe],
@@ -39,28 +42,28 @@ export class DocsCardComponent {
   readonly heading = input('');
   readonly desc = input('');
   readonly img = input('');
-  /** A background, before which the picture stands a little to the side. */
+  /** A background image. The picture is placed on it with a small offset. */
   readonly imgOffsetBg = input('');
-  /** "thumbnail__photo" lets the picture fill the upper part. */
+  /** With "thumbnail__photo", the picture fills the upper part of the card. */
   readonly overlay = input('');
   readonly thumb = input<string>();
   readonly page = input<HelpPage>();
-  /** Name of an Ionicon that the caller has added. */
+  /** The name of an Ionicon, which the caller has to register. */
   readonly icon = input('');
-  /** Names the feature's help page. */
+  /** The key of the feature, for the address of its help page. */
   readonly key = input('');
-  /** The caller listens to the card's `click`. */
+  /** Makes the card a button. The caller listens to its `click`. */
   readonly clickable = input(false, { transform: booleanAttribute });
   readonly desktopOnly = input(false);
-  /** Until when a badge shows. */
+  /** The times until which the card shows the badges "updated", "new" and "beta". */
   readonly updated = input(0);
   readonly new = input(0);
   readonly beta = input(0);
-  /** "default" stands for the overview, videos and questions. */
+  /** The buttons below the text. "default" adds the overview, the videos and the questions. */
   readonly tabs = input<DocsCardTab[] | 'default'>([]);
-  /** Something that a person does once, by which the card knows that it was done. */
+  /** The name of a user action. The card is marked as done once the person has done it. */
   readonly action = input<string>();
-  /** The position of the tab. */
+  /** Emits the index of the tab. */
   readonly tabClicked = output<number>();
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -93,7 +96,7 @@ export class DocsCardComponent {
     this.tabClicked.emit(index);
   }
 
-  /** Opens the feature's help beside the app. */
+  /** Opens the feature's help page in a small window. */
   protected newWindow(event: Event): void {
     event.preventDefault();
     event.stopPropagation();

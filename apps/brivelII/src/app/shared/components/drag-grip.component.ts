@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { moveByKey } from '../move-by-key';
 
-/** By it an entry is dragged to another place of its list. The arrow keys move it, too. */
+/** A handle to move an entry of a list, by dragging or with the arrow keys. */
 @Component({
   selector: 'app-drag-grip',
   imports: [ionic, TranslatePipe],

@@ -13,8 +13,8 @@ import { GeneralUtilsService } from '../data/general-utils.service';
 import { EventDateIconComponent } from './event-date-icon.component';
 
 /**
- * An event wherever some are listed: its shirt, who, what, when and where, and the result. What stands inside comes
- * beside or below that; in the calendar those are the answers, which `app-event-item` adds.
+ * An event in a list: its date, teams, title, time, place and result. Content inside appears beside or below them. In
+ * the calendar, `app-event-item` adds the replies there.
  */
 @Component({
   selector: 'app-event-card',
@@ -27,20 +27,20 @@ export class EventCardComponent {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly event = input.required<EventFixture>();
-  /** The club's, among which those of the event are. */
+  /** All teams of the club. The card finds those of the event by their ids. */
   readonly contactLabels = input<readonly ContactLabel[]>([]);
-  /** Where the event opens. Without it the card only shows. */
+  /** The address of the event's page. Without it, the card can't be tapped. */
   readonly link = input<string>();
-  /** What follows after its address, such as the chat to return to. */
+  /** The query parameters of the link, such as the chat to return to. */
   readonly query = input<Params>();
-  /** In place of the page that is open, so that one step back leads out of a list. */
+  /** Replaces the current page in the browser history, so that one step back leaves the list. */
   readonly replaces = input(false);
   readonly hideScore = input(false, { transform: booleanAttribute });
-  /** Leaves out where it is. */
+  /** Hides the event's place. */
   readonly compact = input(false, { transform: booleanAttribute });
 
   protected readonly endOf = eventEnd;
-  /** Lists leave it out, but somebody may be looking at it, or has paid for it. */
+  /** True for a deleted event. Lists leave it out, but people may have its page open or have paid for it. */
   protected readonly gone = computed(() => !isExistingEvent(this.event()));
   protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   protected readonly score = computed(() => {

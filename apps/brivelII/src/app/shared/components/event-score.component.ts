@@ -9,7 +9,7 @@ export interface GoalScorer {
   goals?: number;
 }
 
-/** A match's result, with who scored where that is known. */
+/** The result of a match, with its goal scorers if they are known. */
 @Component({
   selector: 'app-score',
   imports: [TranslatePipe],
@@ -54,12 +54,12 @@ export class EventScoreComponent {
 
   readonly event = input.required<EventFixture>();
   readonly goalScorers = input<GoalScorer[]>();
-  /** The sport counts goals, so somebody scored them. */
+  /** Whether goals are counted in this sport. */
   readonly goalsSupported = input(false);
 
   protected readonly home = computed(() => scoreText(this.event().homeScore));
   protected readonly away = computed(() => scoreText(this.event().awayScore));
-  /** In cricket the figures alone don't say who won. */
+  /** The result in words, for cricket only, because the numbers alone don't say who won. */
   protected readonly sentence = computed(() => {
     const isCricket = hasScore(this.event()) && isCricketMatch(this.event());
     return isCricket ? this.scores.sentence(this.event()) : '';

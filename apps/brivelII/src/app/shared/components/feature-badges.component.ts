@@ -1,7 +1,7 @@
 import { Component, computed, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Marks a feature as new, updated or in beta until a given time, and as one for large screens only. */
+/** Badges that mark a feature as new, updated or in beta until a given time, or as available on large screens only. */
 @Component({
   selector: 'app-feature-badges',
   imports: [TranslatePipe],

@@ -18,16 +18,16 @@ import { FeatureBadgesComponent } from './feature-badges.component';
   styleUrl: './feature-card.component.css',
 })
 export class FeatureCardComponent {
-  /** Texts, or keys of the dictionary. */
+  /** A text or a translation key. */
   readonly heading = input('');
   readonly desc = input('');
   readonly img = input('');
   readonly route = input<string>();
   readonly clickable = input(false, { transform: booleanAttribute });
-  /** What it leads to stands beside it. */
+  /** Whether the page that this card opens is shown beside it. */
   readonly current = input(false);
   readonly desktopOnly = input(false);
-  /** Until when a badge shows. */
+  /** The times until which the card shows the badges "updated" and "new". */
   readonly updated = input(0);
   readonly new = input(0);
 }

@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 
-/** Plays a film of an outside service in its place on the page. */
+/** Embeds a video from another website, such as a video platform. */
 @Component({
   selector: 'app-film',
   imports: [SafePipe],

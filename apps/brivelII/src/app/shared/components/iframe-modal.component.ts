@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 
-/** A page of another site. Its host has to stand in `external-hosts.ts`. */
+/** Shows a page of another website. Its host must be listed in `external-hosts.ts`. */
 @Component({
   selector: 'app-iframe-modal',
   imports: [ionic, ModalHeadComponent, SafePipe],

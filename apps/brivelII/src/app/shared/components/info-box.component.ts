@@ -5,7 +5,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SafePipe } from '../pipes/safe.pipe';
 
-/** A short explanation beside what it explains. Open it with `MoreInfoService`. */
+/** A popover with a short explanation. Open it with `MoreInfoService`. */
 @Component({
   selector: 'app-info-box',
   imports: [ionic, SafePipe, TranslatePipe],
@@ -40,7 +40,7 @@ export class InfoBoxComponent {
   private readonly popovers = inject(PopoverController);
 
   readonly heading = input('Brivel Heading');
-  /** May carry formatting. */
+  /** The explanation, which may contain HTML. */
   readonly message = input('Loading...');
 
   protected async closeInfoBox(): Promise<void> {

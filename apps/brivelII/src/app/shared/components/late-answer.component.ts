@@ -1,12 +1,12 @@
 import { Component, effect, input, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** By then the loader is gone that held the screen. */
+/** The delay in milliseconds before the message appears. By then, the loading indicator has disappeared. */
 const PATIENCE = 5000;
 
 /**
- * Stands above a button whose request may take a minute to be answered, since it is never sent twice. It says what the
- * greyed button waits for, and that nobody has to stay for it.
+ * Explains above a disabled button that its request is still running, and that people needn't wait for it. Some
+ * requests take long because the app never sends them twice.
  */
 @Component({
   selector: 'app-late-answer',

@@ -4,13 +4,12 @@ import type { Loadable } from '@common/loadable';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NotLoadedComponent } from './not-loaded.component';
 
-/** Longer than a slow answer takes. */
+/** The time in milliseconds after which a loading indicator says that loading takes long. */
 const PATIENCE = 15_000;
 
 /**
- * Stands beside what a screen shows of something it asked for, and speaks while there is nothing to show: its shape
- * until it is known, a failure with another try, or that there is none, with the next step. What is put inside takes
- * the place of the usual shape.
+ * Shows the state of data while there is nothing else to show: a placeholder while it loads, an error with a button to
+ * try again, or a message that there is none. Content inside replaces the standard placeholder.
  */
 @Component({
   selector: 'app-loading-state',
@@ -68,11 +67,11 @@ const PATIENCE = 15_000;
 })
 export class LoadingStateComponent {
   readonly value = input.required<Loadable<unknown> | Resource<unknown>>();
-  /** What it means that there is none, and more about it. */
+  /** The title and text of the message if there is no data. */
   readonly emptyTitle = input('');
   readonly emptyText = input('');
   readonly icon = input('');
-  /** The next step, on a button. */
+  /** The text of the button that is shown if there is no data. */
   readonly actionText = input('');
   readonly action = output<void>();
   readonly retry = output<void>();
@@ -83,7 +82,7 @@ export class LoadingStateComponent {
     if (known === false) return 'failed';
     return known === null || (Array.isArray(known) && !known.length) ? 'none' : 'known';
   });
-  /** What stays unanswered is asked again and again: who waits hears that nobody has forgotten them. */
+  /** True if loading takes long. The request is repeated until it is answered, so people only need to wait. */
   protected readonly isLate = signal(false);
 
   constructor() {
@@ -102,7 +101,7 @@ function valueOf(known: Loadable<unknown> | Resource<unknown>): unknown {
   if (!isResource(known)) return known;
   if (known.status() === 'error') return false;
   const value = known.hasValue() ? known.value() : undefined;
-  // What failed and is asked for again isn't known.
+  // Show the placeholder again while a failed request is repeated.
   return value === false && known.isLoading() ? undefined : value;
 }
 

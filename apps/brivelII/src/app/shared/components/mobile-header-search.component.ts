@@ -29,12 +29,12 @@ import { renderedSignal } from '../rendered-signal';
 import { BrivelLogoComponent } from './brivel-logo.component';
 import { SkipListComponent } from './skip-list.component';
 
-/** So long a page shows its title. */
+/** The time in milliseconds for which a page shows its title before the search bar replaces it. */
 const TITLE = 1500;
 
 /**
- * The header of the app's main pages, with the search over everything. Buttons of the page go inside.
- * What is found covers the page below, until the person goes back or opens something.
+ * The header of the app's main pages, with a search for everything in the club. The results cover the page until the
+ * person goes back or opens one of them. The page's own buttons go inside.
  */
 @Component({
   selector: 'app-mobile-header-search',
@@ -47,19 +47,22 @@ export class MobileHeaderSearchComponent {
   private readonly loadPanel = inject(AREA_SLOTS).find(({ search }) => search)?.search;
 
   readonly heading = input('');
-  /** Above the heading, where a page speaks of a club. */
+  /** The club's name, shown above the heading. */
   readonly clubTitle = input('');
   readonly placeHolder = input('search.placeholder');
-  /** The tab that the page belongs to. */
+  /** The tab of the main navigation to which the page belongs. */
   readonly currentTab = input('dashboard');
-  /** A button in the place of the bar, which then comes when it is tapped. */
+  /** Shows only a search button at first. A tap on it opens the search bar. */
   readonly usesCondense = input(false, { transform: booleanAttribute });
-  /** Only what is found: the page has a header of its own, and calls `showSearchNFocus`. */
+  /**
+   * Shows only the search results, for pages with a header of their own. They call `showSearchNFocus` to open the
+   * search.
+   */
   readonly bare = input(false, { transform: booleanAttribute });
   readonly showBack = input(false, { transform: booleanAttribute });
-  /** Name of the icon of the button with the page's options; none without it. */
+  /** The icon of the button for the page's options. Without an icon, there is no button. */
   readonly optionsIcon = input('');
-  /** What that button does, for who can't see it. */
+  /** The label of that button for screen readers. */
   readonly optionsLabel = input('');
   readonly showOptions = output<Event>();
   readonly backClicked = output<true>();
@@ -67,7 +70,7 @@ export class MobileHeaderSearchComponent {
   private readonly bar = viewChild(IonSearchbar);
   private readonly language = inject(LanguageService);
 
-  /** What the page is about stands out in the hint. */
+  /** The hint in the search bar, with the page's heading in bold. */
   protected readonly placeHolderHtml = computed(() => {
     const hint = escapeMarkup(this.language.text(this.placeHolder()));
     const heading = escapeMarkup(this.language.text(this.heading()));
@@ -81,12 +84,12 @@ export class MobileHeaderSearchComponent {
 
   readonly canSearch = !!this.loadPanel;
   private readonly isDrawn = renderedSignal();
-  /** What isn't in sight yet comes after the page. */
+  /** With `bare`, the component is drawn after the page, because nothing of it is visible at first. */
   protected readonly isDue = computed(() => !this.bare() || this.isDrawn());
-  /** A wide window has the search in the strip above. */
+  /** On wide screens, the search is in the bar at the top of the window. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isOpen = signal(false);
-  /** The title is there; it gives way to the search a moment after the page was entered. */
+  /** Whether the page's title is shown in place of the search bar. */
   readonly showLabel = signal(true);
   private giveWay?: ReturnType<typeof setTimeout>;
   protected readonly hasBar = computed(() => this.canSearch && (!this.usesCondense() || this.isOpen()));
@@ -103,7 +106,7 @@ export class MobileHeaderSearchComponent {
   constructor() {
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
     closeOnBack(this.isOpen, () => this.turnBack(host));
-    // The keyboard and screen readers don't reach what is covered.
+    // Keep the keyboard and screen readers away from the page while the results cover it.
     effect(() => {
       for (const covered of host.parentElement?.children ?? []) {
         if (covered !== host) {
@@ -124,7 +127,7 @@ export class MobileHeaderSearchComponent {
     });
   }
 
-  /** When the page is shown again, it begins with its title and without a search. */
+  /** Resets the header when the page is shown again: it closes the search and shows the title first. */
   didEnter(): void {
     this.didLeave();
     this.giveWay = setTimeout(() => {
@@ -150,7 +153,7 @@ export class MobileHeaderSearchComponent {
 
   async showSearchNFocus(): Promise<void> {
     const loaded = this.showSearch();
-    // The bar was hidden until now, and only what is shown takes the focus.
+    // Wait until the search bar is visible, because hidden elements can't get the focus.
     await new Promise((drawn) => requestAnimationFrame(drawn));
     await this.bar()?.setFocus();
     await loaded;
@@ -163,7 +166,7 @@ export class MobileHeaderSearchComponent {
 
   private turnBack(host: HTMLElement): void {
     const { activeElement } = document;
-    // The bar opens the search when it gets the focus, so it can't keep it.
+    // Remove the focus, because the search bar opens the search again when it gets the focus.
     if (activeElement instanceof HTMLElement && host.contains(activeElement)) {
       activeElement.blur();
     }

@@ -25,7 +25,9 @@ import { BadgesService } from '../data/badges.service';
 import { ClubCrestComponent } from './club-crest.component';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
-/** The club's own band: cover, logo and name as its branding asks. Tools of the page around it go inside. */
+/**
+ * The header of a club's pages, with the cover image, logo and name of its branding. The page's own buttons go inside.
+ */
 @Component({
   selector: 'app-mobile-header',
   imports: [ionic, ClubCrestComponent, ProfileMenuButtonComponent, TranslatePipe],
@@ -37,18 +39,20 @@ export class MobileHeaderComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
-  /** Opens the editor of the club's looks at its cover or its logo. */
+  /** Opens the editor of the club's branding at the cover image or the logo. */
   private readonly design = actionOf(inject(AREA_SLOTS), 'appDesign');
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input<CurrentUser>();
   readonly showRefresh = input(false);
-  /** Only to look at: without the way into the menu, and without tools. */
+  /** Shows the header as a preview, without any buttons. */
   readonly previewOnly = input(false);
-  /** Without logo and name, where a strip on top of the window has them. */
+  /** Hides the logo and the name, for wide screens where a bar at the top of the window shows them. */
   readonly onlyCover = input(false);
   readonly doRefresh = output<true>();
-  /** The slide that the page below shows, where it has several: 0 the dashboard, 1 the notifications, 2 the club. */
+  /**
+   * The selected tab of the page below, if it has tabs: 0 for the dashboard, 1 for the notifications, 2 for the club.
+   */
   readonly currentTabIndex = input<number>();
   readonly tabChange = output<number>();
 
@@ -59,7 +63,7 @@ export class MobileHeaderComponent {
   private readonly name = viewChild<ElementRef<HTMLElement>>('name');
 
   protected readonly branding = computed(() => this.currentClub().branding ?? {});
-  /** The club still has the cover that it began with. */
+  /** Whether the club still uses the default cover image. */
   private readonly bannerNeverChanged = computed(() => isStockImage(this.currentClub().bannerImage));
   protected readonly getCoverImage = computed(() => {
     const cover = visibleCoverImage(this.currentClub());
@@ -83,7 +87,7 @@ export class MobileHeaderComponent {
   );
 
   constructor() {
-    // It may be drawn while the page is still hidden, or before its typeface is there.
+    // Measure the name again when its size changes, because the page may be hidden at first or its font not loaded yet.
     afterRenderEffect((onCleanup) => {
       this.currentClub();
       const element = this.name()?.nativeElement;
@@ -114,7 +118,7 @@ export class MobileHeaderComponent {
   }
 }
 
-/** A name of more than two lines is set smaller, whatever the width, and so is one with a word that would break. */
+/** Uses smaller letters if the name needs more than two lines or has a word that doesn't fit on one line. */
 function fit(element: HTMLElement): void {
   element.classList.remove('longName');
   element.style.overflowWrap = 'normal';

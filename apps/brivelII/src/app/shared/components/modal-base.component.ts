@@ -1,7 +1,7 @@
 import { Component, input, type Type } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** A stack of pages within a modal. `ModalService` opens it for a screen with the look `stack`. */
+/** A modal with a stack of pages. `ModalService` opens it for screens with the look `stack`. */
 @Component({
   selector: 'app-modal-base',
   imports: [ionic],

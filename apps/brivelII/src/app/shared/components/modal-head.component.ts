@@ -14,7 +14,10 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { TranslatePipe } from '@ngx-translate/core';
 import { goBackOrDismiss } from '../data/modal-leaving';
 
-/** The top of a modal: its title, the buttons that stand inside, and the way out, which asks `mayLeave()` first. */
+/**
+ * The header of a modal, with its title and a button to close it. More buttons go inside. The screen can refuse to
+ * close, for example because of unsaved changes.
+ */
 @Component({
   selector: 'app-modal-head',
   imports: [ionic, TranslatePipe],
@@ -62,7 +65,7 @@ import { goBackOrDismiss } from '../data/modal-leaving';
         white-space: normal;
       }
     }
-    /* Two words stand beside it: with large letters it has two lines of the bar. */
+    /* With large letters, the title needs two lines, because there are buttons on both sides. */
     @media (width < 18em) {
       .beside {
         font: var(--kit-title);
@@ -75,15 +78,15 @@ import { goBackOrDismiss } from '../data/modal-leaving';
 export class ModalHeadComponent {
   protected readonly overlay = inject(IonModalToken, { optional: true });
 
-  /** An `h1` inside takes its place. */
+  /** The title. Use an `h1` inside instead if it needs formatting. */
   readonly title = input('');
-  /** Whether the screen has a step before this one. Where nobody says it, a page that lies on others leads to them. */
+  /** Whether to show a back button. By default, there is one if the page was opened on top of another page. */
   readonly hasBack = input<boolean>();
   readonly back = output();
-  /** Beside a "Done" on top the way out is "Cancel". */
+  /** Shows "Cancel" on the left instead of the cross on the right, for modals that also have a "Done" button. */
   readonly cancels = input(false, { transform: booleanAttribute });
 
-  /** Nobody gets around it. */
+  /** Hides the button to close the modal. */
   readonly stays = input(false, { transform: booleanAttribute });
 
   protected readonly isPushed = signal(false);
@@ -103,7 +106,7 @@ export class ModalHeadComponent {
     }
   }
 
-  // As a tap beside it: then the screen is asked.
+  // Closes the modal like a tap beside it, so that the screen can refuse.
   protected leave(): void {
     void this.overlay?.dismiss(undefined, 'backdrop');
   }

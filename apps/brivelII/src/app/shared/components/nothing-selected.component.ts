@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Stands beside a list until something in it is chosen. A route names the icon in its data. */
+/** A placeholder beside a list while nothing in it is selected. Routes can set its inputs in their `data`. */
 @Component({
   selector: 'app-nothing-selected',
   imports: [ionic, TranslatePipe],
@@ -34,6 +34,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NothingSelectedComponent {
   readonly icon = input<string>('people');
-  /** What there is to do, in the route's data as well. */
+  /** A hint for what to do. */
   readonly hint = input('');
 }

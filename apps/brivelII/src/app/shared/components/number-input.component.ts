@@ -15,7 +15,10 @@ import { currencyDecimals } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pastedKeys, typedOnTill } from '../data/till';
 
-/** An amount that is typed like on a till: each digit moves the others up. */
+/**
+ * A field for an amount of money that works like a till: people type all digits, including the pence, without a decimal
+ * point.
+ */
 @Component({
   selector: 'app-number-input',
   imports: [TranslatePipe],
@@ -43,18 +46,18 @@ import { pastedKeys, typedOnTill } from '../data/till';
 export class NumberInputComponent implements OnInit {
   private readonly money = inject(MoneyService);
 
-  /** Digits of the smaller unit: 2 for pence. */
+  /** The number of decimals in `amount`, such as 2 for pence. */
   readonly precision = input(2);
-  /** In the smaller unit, as digits: "1250" is 12.50. */
+  /** The initial amount in the smaller unit. For example, "1250" is 12.50. */
   readonly amount = input('');
   readonly currency = input.required<string>();
-  /** In the smaller unit. */
+  /** Emits the amount in the smaller unit. */
   readonly amountEntered = output<number>();
 
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
-  /** Without a sign in the field, phones don't tell that somebody deletes. */
+  /** An invisible character that keeps the field from being empty. Otherwise phones don't report the delete key. */
   protected readonly blank = '\u200b';
-  /** A yen has no smaller unit to type. */
+  /** The number of decimals that people type. It is 0 for currencies without a smaller unit, such as the yen. */
   private readonly places = computed(() => Math.min(this.precision(), currencyDecimals(this.currency())));
   private readonly scale = computed(() => 10 ** (this.precision() - this.places()));
   protected readonly digits = linkedSignal(() => {
@@ -63,14 +66,14 @@ export class NumberInputComponent implements OnInit {
   });
   private decimals?: number;
   protected readonly focused = signal(false);
-  /** Who comes back to an amount writes another one, as in any marked text. */
+  /** True when somebody returns to the field. The next digit then replaces the whole amount, as with selected text. */
   protected readonly marked = signal(false);
   protected readonly shown = computed(() =>
     this.money.format(Number(this.digits()) / 10 ** this.places(), this.currency()),
   );
 
   protected readonly zeros = computed(() => '0'.repeat(this.places()));
-  /** Who types "25" may want £25.00, and not £0.25. */
+  /** The amount that people may mean when they type only "25": £25.00 instead of £0.25. */
   protected readonly meant = computed(() => {
     const [typed, isSmall] = [Number(this.digits()), this.digits().length <= this.places()];
     return this.focused() && typed && isSmall && this.money.format(typed, this.currency());

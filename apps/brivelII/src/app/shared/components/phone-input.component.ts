@@ -34,8 +34,8 @@ import { parsePhone, phoneCountry, type PhoneValue } from '../data/phone-value';
 let inputs = 0;
 
 /**
- * A phone number of any country. As a form's control it holds a `PhoneValue`, and nothing while it is empty;
- * a number that can't be one makes the control invalid.
+ * A form control for a phone number of any country. Its value is a `PhoneValue`, or undefined if the field is empty. An
+ * invalid number makes the control invalid.
  */
 @Component({
   selector: 'app-phone-input',
@@ -51,11 +51,11 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   private readonly language = inject(LanguageService);
 
   readonly label = input('');
-  /** Two-letter codes that lead the list. */
+  /** The two-letter codes of the countries at the top of the list. */
   readonly preferredCountries = input<string[]>(['gb']);
-  /** The country where the person is, when known. Else they are near their club. */
+  /** The code of the person's country, if it is known. The default is the country of the club. */
   readonly near = input('');
-  /** Shows what a number of that country looks like. */
+  /** Shows an example of a phone number of the selected country. */
   readonly example = input(false);
   readonly inputId = input(`phone-${++inputs}`);
 
@@ -78,7 +78,10 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected readonly preferred = computed(() =>
     this.preferredCountries().map((code) => this.named(code.toUpperCase())),
   );
-  /** It stands twice in the list then, and is chosen where it leads. */
+  /**
+   * True if the selected country is one of those at the top. It is also in the full list below, but must be selected
+   * only once.
+   */
   protected readonly isPreferred = computed(() =>
     this.preferred().some(({ code }) => code === this.country()),
   );
@@ -87,7 +90,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
       .map((code) => this.named(code))
       .sort((one, other) => one.name.localeCompare(other.name)),
   );
-  /** Nobody is told off for a number that may still become one. */
+  /** True for an invalid number. While the person is still typing, only a number that is too long counts as wrong. */
   protected readonly wrong = computed(
     () =>
       !!this.text().trim() &&
@@ -103,7 +106,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
       return PhoneNumberValidator(new FormControl({ internationalNumber }));
     },
   });
-  /** Some have no other, so it is taken all the same. */
+  /** Whether it is a landline number. Some people have no other, so it is accepted. */
   protected readonly isLandline = computed(
     () => this.kind.hasValue() && this.kind.value()?.['wrongNumber'] === 'FIXED_LINE',
   );
@@ -122,7 +125,8 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
         before = this.country();
         if (!typed || !last || last === before || this.chosen()) return;
 
-        // A whole number stays what it is; any other may be one of the country that is known only now.
+        // The person's country is known only now. If the typed number is valid there but not in the previous country,
+        // switch to it.
         if (!parsePhone(typed, before) && parsePhone(typed, last)) {
           this.chosen.set(last);
         }

@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BadgesService } from '../data/badges.service';
 import { UserImageComponent } from './user-image.component';
 
-/** The person's portrait: the way into the side menu. Its badge counts what the person owes. */
+/** The signed-in person's photo, which opens the side menu. Its badge shows how many payments are due. */
 @Component({
   selector: 'app-profile-menu-button',
   imports: [ionic, TranslatePipe, UserImageComponent],

@@ -6,10 +6,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, map, type Observable, of, switchMap, timer } from 'rxjs';
 import { ModalScreen } from '../modal.service';
 
-/** What mends itself at once isn't worth a word. */
+/** The time in milliseconds before a lost connection is shown. Short interruptions aren't worth a message. */
 const PATIENCE = 2000;
 
-/** How far a loop of requests has come. Run the loop with `ProgressService`. */
+/** Shows the progress of a series of requests. Use `ProgressService` to run them. */
 @Component({
   selector: 'app-progress-modal',
   imports: [ionic, TranslatePipe],
@@ -53,7 +53,7 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   readonly heading = input.required<string>();
   readonly progressIndexBehaviour = input.required<Observable<number>>();
   readonly total = input.required<number>();
-  /** A button ends the work before all is done. */
+  /** Shows a button to stop before everything is done. */
   readonly canStop = input(false);
 
   private readonly latest = toSignal(
@@ -61,16 +61,16 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   );
   protected readonly index = computed(() => this.latest() ?? 0);
 
-  /** What is asked now waits for the next connection, which may be far. */
+  /** True if the connection is lost. The next request then waits until it is back. */
   protected readonly isOffline = toSignal(
-    // A connection may look open long after the network is gone.
+    // Check both, because the socket can seem open long after the network is gone.
     combineLatest([this.wss.networkConnected, this.wss.socketConnected]).pipe(
       map(([hasNetwork, state]) => hasNetwork && state === 'isOpenWs'),
       switchMap((isConnected) => (isConnected ? of(false) : timer(PATIENCE).pipe(map(() => true)))),
     ),
   );
 
-  /** The work goes on, and closes it. */
+  /** Keeps the modal open until the work is done, unless people may stop it. */
   protected override canLeave(): boolean {
     return this.canStop();
   }

@@ -28,7 +28,7 @@ const checkInterval = 500;
 
 type Watched = readonly string[] | undefined;
 
-/** Short videos side by side, which play one after another over the whole screen. */
+/** A row of short videos. A tap opens them in full screen, where they play one after another. */
 @Component({
   selector: 'lib-reel-player',
   imports: [ionic, DragScrollDirective, NgTemplateOutlet, SafePipe, StoreImageDirective, TranslatePipe],
@@ -40,16 +40,16 @@ export class ReelsPlayerComponent implements OnInit {
   private readonly reels = inject(ReelsService);
   private readonly resolution = inject(ResolutionService);
 
-  /** Leaves out the reels that are only for users. */
+  /** Hides the videos that are only for signed-in users. */
   readonly advert = input(false);
   readonly noHeader = input(false);
-  /** The ids of those that the member has seen, which then come last. */
+  /** The ids of the videos that the member has already watched. They move to the end. */
   readonly watchedBrivelReels = input<readonly string[]>();
   readonly format = input<'advert' | 'inline'>('inline');
   readonly modalFormat = input<'inline' | 'coverflow'>('inline');
   readonly desktopModal = input(false);
   readonly autoPlay = input(false);
-  /** Once for each reel. */
+  /** Emits each video once, when it counts as watched. */
   readonly watched = output<Reel>();
   readonly shareThis = output<Reel>();
 
@@ -57,7 +57,7 @@ export class ReelsPlayerComponent implements OnInit {
 
   protected readonly shownFormat = linkedSignal(() => this.format());
   private readonly loaded = signal<readonly Reel[]>([]);
-  /** As of the first moment in which that is known: no reel leaves its place while it plays. */
+  /** The watched videos as they were first known. Later changes are ignored, so that no video moves while it plays. */
   private readonly watchedBefore = linkedSignal<Watched, Watched>({
     source: this.watchedBrivelReels,
     computation: (watched, before) => before?.value ?? watched,
@@ -66,13 +66,13 @@ export class ReelsPlayerComponent implements OnInit {
   protected readonly ready = signal(false);
   protected readonly muted = signal(true);
   protected readonly isModalOpen = signal(false);
-  /** From the first tap until it has moved away: a page with reels on it has no dialog meanwhile. */
+  /** Whether the dialog exists in the page: from the first tap on a video until its closing animation is over. */
   protected readonly hasModal = signal(false);
-  /** Shows at first that there is more beside it. */
+  /** Whether to play the animation which shows that there are more videos. */
   protected readonly bounce = signal(false);
   protected readonly fadeText = signal(false);
   protected readonly bufferingDetected = signal(false);
-  /** In the coverflow, and in the modal. */
+  /** The index of the selected video in the coverflow, and of the one that plays in full screen. */
   protected readonly current = signal(0);
   protected readonly active = signal(-1);
   protected readonly isBrivel = Environment.appName === 'brivel';
@@ -108,7 +108,7 @@ export class ReelsPlayerComponent implements OnInit {
     );
   }
 
-  /** Of the row on the page: which one stands in front. */
+  /** Updates the selected video when the row on the page is scrolled. */
   protected scrolled(track: HTMLElement): void {
     this.current.set(slideOf(track));
   }
@@ -134,7 +134,7 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   protected slideChangeTransitionStart(track: HTMLElement): void {
-    // Who swipes on may turn back at once, to the one that plays.
+    // Wait a moment, because people who swipe may return to the current video immediately.
     this.after('slide', checkInterval, () => {
       const index = slideOf(track);
       if (index !== this.active()) {
@@ -143,7 +143,7 @@ export class ReelsPlayerComponent implements OnInit {
     });
   }
 
-  /** To the one beside it, for who has no finger on the screen. */
+  /** Shows the next or previous video, for people without a touch screen. */
   protected turn(by: 1 | -1): void {
     const track = this.isModalOpen() && this.modalTrack()?.nativeElement;
     if (track) {
@@ -169,7 +169,7 @@ export class ReelsPlayerComponent implements OnInit {
     this.shareThis.emit(reel);
   }
 
-  /** Past its middle, a reel counts as watched. */
+  /** Counts a video as watched once half of it has been played. */
   protected played(reel: Reel, { currentTime, duration }: HTMLVideoElement): void {
     if (currentTime > duration / 2) {
       this.recordOnce(reel);
@@ -234,7 +234,7 @@ export class ReelsPlayerComponent implements OnInit {
 
     this.lastPlaying = video;
     video.muted = this.muted();
-    // The sources came after the video.
+    // Load the video again if its sources were added after the video element.
     if (video.networkState !== HTMLMediaElement.NETWORK_LOADING && !video.readyState) {
       video.load();
     }
@@ -259,7 +259,7 @@ export class ReelsPlayerComponent implements OnInit {
     this.watched.emit(reel);
   }
 
-  /** One of a kind at a time. */
+  /** Starts a timer, and stops the previous one of the same kind. */
   private after(kind: string, milliseconds: number, work: () => void): void {
     clearTimeout(this.timers.get(kind));
     this.timers.set(kind, setTimeout(work, milliseconds));
@@ -282,7 +282,7 @@ export class ReelsPlayerComponent implements OnInit {
 const bringIn = (slide?: Element) =>
   slide?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
 
-/** The slide in the middle of a row. */
+/** The index of the slide in the middle of a row. */
 function slideOf(track: HTMLElement): number {
   const middle = track.scrollLeft + track.clientWidth / 2;
   const apart = [...track.children].map((slide) => {

@@ -14,7 +14,7 @@ import { personalise } from '../data/question-title';
 import { LinkTextPipe } from '../pipes/link-text.pipe';
 import { SafePipe } from '../pipes/safe.pipe';
 
-/** One of a club's questions, with the field that its answer needs. */
+/** A question from a club's registration form, with a field for the answer. */
 @Component({
   selector: 'app-reg-question',
   imports: [ionic, LinkTextPipe, NgTemplateOutlet, SafePipe, TranslatePipe],
@@ -26,31 +26,37 @@ export class RegQuestionComponent {
 
   readonly question = input.required<RegistrationOption>();
   readonly currentClub = input.required<ClubRecord>();
-  /** Somebody really answers; without it, it is a preview. */
+  /** Whether the question can be answered. Otherwise it is only a preview. */
   readonly liveForm = input(false);
-  /** Whose answer it is, and who gives it. */
+  /** The person whom the answer is about, and the person who gives it. */
   readonly targetUserAccountId = input(0);
   readonly authorizingUserAccountId = input(0);
-  /** Begins with the answer that was given. */
+  /** Shows the existing answer. */
   readonly showAnswers = input(false);
-  /** One answer alone, with buttons to save it or to turn back. */
+  /** Shows buttons to save or cancel, for editing a single answer. */
   readonly inlineEdit = input(false);
-  /** For texts that address the member; else those of the reader. */
+  /** The member's name, for texts that talk about them. Without it, the texts address the reader. */
   readonly fullName = input('');
-  /** The form wants an answer to this before it goes on. */
+  /** Whether to show that this question still needs an answer. */
   readonly missing = input(false);
-  /** The answer is on its way to the server, or has come there. */
+  /** Whether the answer is being saved, and whether it has been saved. */
   readonly saving = input(false);
   readonly saved = input(false);
-  /** With the new answer, which the screen around it saves; the question itself when the person turned back. */
+  /**
+   * Emits the question with its new answer, which the page has to save. Emits the original question if the person
+   * cancels.
+   */
   readonly answered = output<RegistrationOption>();
 
   protected readonly answerRequiredError = signal(false);
   protected readonly personalisedTitle = computed(() => this.personalise(this.question().title));
   protected readonly personalisedDes = computed(() => this.personalise(this.question().description ?? ''));
-  /** For who hears the field's name. */
+  /** The label of the field for screen readers. */
   protected readonly label = computed(() => markupToText(this.personalisedTitle() || this.personalisedDes()));
-  /** What was ticked here: also what the club has changed since can be taken away, and ticked again after a slip. */
+  /**
+   * All choices that were selected before. They stay in the list even if the club has removed them, so that people can
+   * deselect them and select them again.
+   */
   private readonly ticked = linkedSignal<RegistrationOption, string[]>({
     source: this.question,
     computation: (question, before) => {
@@ -63,14 +69,14 @@ export class RegQuestionComponent {
     ...new Set([
       ...choicesOf(this.question()),
       ...this.ticked(),
-      // The club may have put it into other words since.
+      // Keep an answer that the child can't change in the list, even if the club has changed its wording.
       ...(this.isFixed() ? [this.kept()?.textValue ?? ''] : []).filter(Boolean),
     ]),
   ]);
   private readonly isOfSeveral = computed(() => this.question().type === 'MULTInMULTIANSWER');
   protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
 
-  /** A tap anywhere on the row confirms, unless there is a link in it to be opened. */
+  /** Whether the text contains a link. If not, a tap anywhere on the row confirms the question. */
   protected readonly hasLink = computed(() =>
     /<a\s/i.test(this.personalisedTitle() + linkText(this.personalisedDes(), 'andFormat')),
   );
@@ -78,14 +84,17 @@ export class RegQuestionComponent {
   private readonly given = computed(() =>
     this.inlineEdit() || this.showAnswers() ? this.question().value : null,
   );
-  /** What a child can't take back. What the club asks in another way by now is answered anew. */
+  /**
+   * The part of the answer that a child can't remove. If the club has changed the question since, it has to be answered
+   * again.
+   */
   protected readonly kept = computed(() => {
     const { kept } = this.question();
-    // To a yes without words a child may still add them.
+    // For other questions, an answer without a text keeps nothing, so the child can still write one.
     const isWhole = this.isYesNo() || !!kept?.textValue;
     return isWhole && !hasOutdatedAnswer(this.question()) ? kept : undefined;
   });
-  /** Stands before what the child adds. */
+  /** The part of a text that a child can't remove, shown before what they add. */
   protected readonly keptText = computed(() =>
     ['TEXT', 'LONG_TEXT'].includes(this.question().type) ? (this.kept()?.textValue ?? '') : '',
   );
@@ -131,7 +140,7 @@ export class RegQuestionComponent {
     this.answered.emit(this.question());
   }
 
-  /** A form of many questions saves them itself. */
+  /** Emits each change at once if the question is part of a form. A single answer is emitted by its save button. */
   private changed(): void {
     this.answerRequiredError.set(false);
     if (this.liveForm() && !this.inlineEdit()) {

@@ -5,7 +5,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MoneySignComponent } from './money-sign.component';
 
-/** Says what the shirts on the portraits above it stand for. */
+/** Explains the small shirts on the members' photos, which stand for products that a team's members have to buy. */
 @Component({
   selector: 'app-required-team-products',
   imports: [ionic, MoneySignComponent, TranslatePipe],

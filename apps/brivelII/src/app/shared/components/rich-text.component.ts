@@ -18,7 +18,7 @@ import { pasteLetter } from '../data/pasted-html';
 import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 
-/** What the buttons above the text do, as browsers call it, and their signs: a letter, or the lines of a drawing. */
+/** The buttons above the text: the browser's name of each command, and a letter or an SVG path as its icon. */
 const tools = [
   { command: 'bold', letter: 'B' },
   { command: 'italic', letter: 'I' },
@@ -35,7 +35,7 @@ const tools = [
   { command: 'indent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3' },
 ] as const;
 
-/** Takes a text with its formatting, for mails. */
+/** A text editor with formatting, for emails. */
 @Component({
   selector: 'app-rich-text',
   imports: [ionic, SafePipe, TranslatePipe],
@@ -121,7 +121,7 @@ const tools = [
       padding-block-start: var(--space-4);
       outline: 0;
     }
-    /* As mail programs show it. */
+    /* Use the same spacing as email programs. */
     .editor ::ng-deep :is(p, ol, ul):not(:last-child) {
       margin-block-end: 1em;
     }
@@ -146,9 +146,9 @@ export class RichTextComponent {
   private readonly links = inject(LinkDialogService);
 
   readonly label = input.required<string>();
-  /** What it begins with. */
+  /** The initial text. */
   readonly html = input('');
-  /** Takes what is pasted. */
+  /** Inserts pasted content. */
   readonly paste = input(pasteLetter);
   readonly changed = output();
 
@@ -164,7 +164,7 @@ export class RichTextComponent {
     });
   }
 
-  /** Empty without a text or a picture. */
+  /** Returns the text as HTML, or an empty string if it has neither text nor pictures. */
   markup(): string {
     const editor = this.editor().nativeElement;
     return editor.textContent.trim() || editor.querySelector('img') ? sanitise(editor.innerHTML) : '';
@@ -177,7 +177,7 @@ export class RichTextComponent {
     this.readFormats();
   }
 
-  /** What holds for the text where the person writes. */
+  /** Finds out which formats apply at the cursor, to highlight their buttons. */
   protected readFormats(): void {
     type Formats = { queryCommandState: (command: string) => boolean };
     const asked = document as unknown as Formats;

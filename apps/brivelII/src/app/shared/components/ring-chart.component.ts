@@ -3,12 +3,12 @@ import { CountPipe } from '@app/platform/pipes/count.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
 export interface RingSlice {
-  /** Key of its text. */
+  /** The translation key of the label. */
   name: string;
   value: number;
 }
 
-/** How many there are of each kind: a ring in parts of one colour around them all, with their names beside it. */
+/** A ring chart that shows how many there are of each kind, with the total in the middle and a legend beside it. */
 @Component({
   selector: 'app-ring-chart',
   imports: [CountPipe, TranslatePipe],
@@ -64,7 +64,7 @@ export interface RingSlice {
   `,
 })
 export class RingChartComponent {
-  /** The darkest comes first. */
+  /** The parts of the ring. The first one gets the darkest colour. */
   readonly slices = input.required<readonly RingSlice[]>();
 
   protected readonly focused = signal<RingSlice | undefined>(undefined);
@@ -80,7 +80,7 @@ export class RingChartComponent {
     return total ? `conic-gradient(${parts.join(', ')})` : 'var(--sunk)';
   });
 
-  /** Points out the largest part. */
+  /** Highlights the largest part. */
   triggerFocus(): void {
     const [largest] = [...this.slices()].sort((one, other) => other.value - one.value);
     this.focused.set(largest?.value ? largest : undefined);

@@ -5,7 +5,6 @@ interface Role {
   initial: string;
 }
 
-/** A row with a button for each role. */
 @Component({
   selector: 'app-role-chooser',
   template: `

@@ -14,7 +14,10 @@ import { UserImageComponent } from './user-image.component';
 
 const collator = new Intl.Collator();
 
-/** Finds one member. Closes with the member, with "none" for no author or somebody who isn't there yet, or with nothing. */
+/**
+ * Lets people choose a member. Closes with the member, with "none" if they choose nobody or want to add somebody new,
+ * or with nothing if they cancel.
+ */
 @Component({
   selector: 'app-select-contact-modal',
   imports: [
@@ -31,11 +34,11 @@ const collator = new Intl.Collator();
 })
 export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
   readonly members = input.required<Contact[]>();
-  /** "Author" also offers to name nobody. */
+  /** The title. "Author" also adds the option to choose no author. */
   readonly title = input<string>();
-  /** Offers "none" in these words. */
+  /** The text of the option to choose nobody. */
   readonly none = input<string>();
-  /** Who isn't found can be brought into the club. */
+  /** Offers to add somebody new if the search finds nobody. */
   readonly offersNew = input(false);
   readonly userCollection = input('contacts');
 
@@ -69,7 +72,7 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
       }));
   });
 
-  /** A mother and her daughter may have one name. */
+  /** Shows the age and email address, to distinguish members with the same name. */
   private tellApart({ dob, email }: Contact): string {
     const age = ageOf(dob);
     const years = age === 'Unknown' ? '' : this.language.text('selectContact.age', { age });

@@ -9,7 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ModalScreen } from '../modal.service';
 
-/** Where a picture may go. Closes with "newsfeed" when it is to be posted there. */
+/** Offers places to share a picture. Closes with "newsfeed" if the caller has to post it there. */
 @Component({
   selector: 'app-share-to2',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -38,7 +38,7 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
     void this.close(target);
   }
 
-  /** The chats' own chooser opens over this. */
+  /** Opens the list of chats on top of this modal. */
   protected async chooseChat(): Promise<void> {
     if (await this.chat?.(this.injector, { dataUrl: this.dataUrl(), fileName: this.fileName() })) {
       await this.close();

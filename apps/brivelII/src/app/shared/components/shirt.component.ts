@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
 
-/** The back of a shirt, in the colours `--shirt`, `--shirt-edge` and `--shirt-trim`; as large as its place. */
+/** A drawing of the back of a shirt. Set its colours with `--shirt`, `--shirt-edge` and `--shirt-trim`. */
 @Component({
   selector: 'app-shirt',
   template: `

@@ -1,7 +1,7 @@
 import { Component } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 
-/** The shape of a post that is on its way. */
+/** A placeholder for a post while it loads. */
 @Component({
   selector: 'app-skeleton-card',
   imports: [ionic],

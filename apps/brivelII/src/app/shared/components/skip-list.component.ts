@@ -2,7 +2,7 @@ import { afterNextRender, Component, ElementRef, inject, signal } from '@angular
 import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whoever goes by keyboard needn't pass hundreds of rows to reach what stands beside them. Seen when it has the focus. */
+/** A button to skip a long list, for people who use the keyboard. It is visible only while it has the focus. */
 @Component({
   selector: 'app-skip-list',
   imports: [TranslatePipe],

@@ -13,7 +13,7 @@ import { tryGoBack } from '../data/go-back';
 import { SafePipe } from '../pipes/safe.pipe';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
-/** The top of a page, for an `ion-header`: the way back, its title, and the buttons that stand inside. */
+/** The content of a page's `ion-header`: a back button and the title. More buttons go inside. */
 @Component({
   selector: 'app-standard-header',
   imports: [ionic, ProfileMenuButtonComponent, RouterLink, SafePipe, TranslatePipe],
@@ -40,23 +40,26 @@ export class StandardHeaderComponent {
   private readonly router = inject(Router);
   private readonly stack = inject(IonNav, { optional: true });
 
-  /** May carry formatting. */
+  /** The title, which may contain HTML. */
   readonly title = input('');
-  /** It may be the name of a section or a product, too: "Juniors <U12" loses nothing. */
+  /** The title as HTML. A name such as "Juniors <U12" also appears in full. */
   protected readonly markup = computed(() => escapeTypedBrackets(this.title()));
-  /** A second line below it. */
+  /** A second line below the title. */
   readonly note = input('');
   readonly backButton = input(false);
   readonly neverBackButton = input(false);
-  /** Where its list stands beside the page there is no way back to it. */
+  /** Hides the back button while the list to which it leads is visible beside the page. */
   readonly besideList = input(false, { transform: booleanAttribute });
   readonly showProfile = input(false);
-  /** Leads back within the page, before it is left. */
+  /** Goes back one step within the page, for pages with several steps. */
   readonly stepBack = input<() => void>();
-  /** Where "back" leads when no page was open before this one. */
+  /** The address to which the back button leads if no other page was open before. */
   readonly defaultHref = input<string>();
 
-  /** The name of the area that the page belongs to: on a wide window it leads back there, to `defaultHref`. */
+  /**
+   * The name of the area above this page, as a translation key. On wide screens, it becomes a link to `defaultHref` and
+   * replaces the back button.
+   */
   readonly above = input('');
 
   private readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
@@ -65,7 +68,10 @@ export class StandardHeaderComponent {
   protected readonly isBelow = computed(() => !!this.above() && !this.isMobile());
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  /** Back in the modal's own pages, else to the page before, else up to the tab that this page stands beside. */
+  /**
+   * Goes back within the page, then within the modal, then to the previous page. If there is none, it opens
+   * `defaultHref` or the tab to which this page belongs.
+   */
   async universalBack(): Promise<void> {
     const stepBack = this.stepBack();
     if (stepBack) return stepBack();

@@ -14,14 +14,17 @@ import type { ImageRowRef, PictureCollection } from '../data/files/image-row-ref
 import { otherThumbnail } from '../data/files/thumbnails';
 
 interface Picture {
-  /** The server's address, and the path of the device's copy. */
+  /** The picture's address on the server, and the path of its copy on the device. */
   live?: string;
   local?: string;
-  /** The row that is told where the copy is. */
+  /** The record that stores the path of the copy. */
   rowRef?: ImageRowRef;
 }
 
-/** A picture of a member, a club or a chat: the device's copy when there is one, else the remote address. */
+/**
+ * A picture of a member, a club or a chat. It uses the copy on the device if there is one, and loads the picture from
+ * the server otherwise.
+ */
 @Component({
   selector: 'app-store-image',
   imports: [ionic],
@@ -54,25 +57,25 @@ export class StoreImageComponent {
   readonly contact = input<Partial<Contact>>();
   readonly club = input<Partial<ClubRecord>>();
   readonly conversation = input<{ conversationId?: number; image?: string; localImage?: string }>();
-  /** Of a message, in the conversation beside it. */
+  /** An attachment of a message. `conversation` has to be set, too. */
   readonly attachment = input<Attachment>();
-  /** Where the record is kept: the signed-in person's own is in "user". */
+  /** The collection of the record. The record of the signed-in person is in "user". */
   readonly collectionName = input<string>(StoreCollection.CONTACTS);
-  /** Shown instead of the record's own remote address. */
+  /** Replaces the address in the record. */
   readonly liveSourceChanger = input<string>();
-  /** Asks the server for the picture, so that the app may draw it on a canvas. */
+  /** Loads the picture through the server, so that the app can draw it on a canvas. */
   readonly proxy = input(false);
-  /** For a picture that may still change, such as a logo that isn't saved. */
+  /** Stores no copy on the device. Use it for pictures that may still change, such as a logo that isn't saved. */
   readonly dontCache = input(false);
-  /** Keeps its proportions, as a club's logo does. */
+  /** Keeps the picture's aspect ratio, for example for a club's logo. */
   readonly notAvatar = input(false);
   readonly size = input('regular');
   readonly alt = input('');
   readonly loadFunc = input<() => void>();
-  /** No address brought a picture. */
+  /** Emits if none of the addresses works. */
   readonly failed = output();
 
-  /** What the record says of its picture. */
+  /** The addresses of the picture that are stored in the record. */
   private readonly own = computed((): Picture => {
     const [contact, club, conversation] = [this.contact(), this.club(), this.conversation()];
     const attachment = this.attachment();
@@ -104,7 +107,7 @@ export class StoreImageComponent {
   });
   private readonly liveSource = computed(() => this.liveSourceChanger() ?? this.own().live);
 
-  /** In the order in which they are tried; undefined while the device looks for a copy. */
+  /** The addresses in the order in which they are tried, or undefined while the app looks for a copy on the device. */
   private readonly addresses = computed(() => {
     const live = this.liveSource();
     const sizes = live ? [live, otherThumbnail(live)] : [];
@@ -112,7 +115,7 @@ export class StoreImageComponent {
 
     const remote = sizes.map(toSafeImageUrl);
     const { live: ownLive, local } = this.own();
-    // The row's copy is one of its own picture, and may be smaller than what is asked for.
+    // The record's own copy may only be used for the picture in the record. It may also be smaller than necessary.
     const copies = [
       remote[0]?.startsWith('http') ? this.fss.copyOf(remote[0])() : '',
       local && (!live || live === ownLive) ? this.fss.fileOf(local)() : '',
@@ -120,13 +123,16 @@ export class StoreImageComponent {
     if (copies.includes(undefined)) return undefined;
     return [...new Set([...copies, ...remote])].filter((address) => !!address);
   });
-  /** What couldn't be had without a network is tried again once it is back. */
+  /** The index of the address to try. It starts again at 0 when the network is back. */
   private readonly attempt = linkedSignal({
     source: () => `${this.liveSource()} ${this.network.reconnectCount()}`,
     computation: () => 0,
   });
 
-  /** Stays as long as the picture does: it would blink if the device's copy took its place once that is there. */
+  /**
+   * The address that was loaded. It stays the same until the picture changes, because a switch to the device's copy
+   * would make it flicker.
+   */
   protected readonly loaded = linkedSignal({
     source: () => this.liveSource() || this.own().local,
     computation: () => '',
@@ -150,7 +156,7 @@ export class StoreImageComponent {
 
   protected tryNext(address: string): void {
     const live = this.liveSource();
-    // A copy that can't be shown is fetched anew.
+    // Delete a copy that can't be displayed, so that it is downloaded again.
     if (live && !address.startsWith('http')) {
       void this.fss.deleteURLsFile(toSafeImageUrl(live));
     }

@@ -14,14 +14,14 @@ import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A word that is offered, with what it finds. One that ends in a colon is completed by who chose it. */
+/** A suggested search word. If it ends in a colon, people have to complete it. */
 export interface TagSuggestion {
   value: string;
-  /** Key or text. */
+  /** An explanation, as a text or a translation key. */
   explain?: string;
 }
 
-/** Finds rows by several words: each becomes a tag with Enter or a comma, and is changed by a tap on it. */
+/** A search with several words. Each one becomes a tag after Enter or a comma. People can tap on a tag to change it. */
 @Component({
   selector: 'app-tag-search',
   imports: [ionic, TranslatePipe],
@@ -35,7 +35,8 @@ export interface TagSuggestion {
       (ionFocus)="isOpen.set(true)"
     />
     @if (isOpen() && suggestions().length) {
-      <!-- A press on a suggestion leaves the field alone, so that the suggestion is still there for the tap. -->
+      <!-- Keep the focus in the field when a suggestion is pressed. Otherwise the list would close before the click
+           arrives. -->
       <ul class="card" (mousedown)="$event.preventDefault()">
         @if (heading()) {
           <li class="head">{{ heading() | translate }}</li>
@@ -132,23 +133,23 @@ export class TagSearchComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
 
   readonly tags = model.required<string[]>();
-  /** What is not a tag yet. */
+  /** The text that isn't a tag yet. */
   readonly typed = model.required<string>();
   readonly placeholder = input.required<string>();
   readonly suggestions = input<readonly TagSuggestion[]>([]);
-  /** Above the suggestions. */
+  /** The heading above the suggestions, as a translation key. */
   readonly heading = input('');
-  /** The suggestions may be put away. */
+  /** Whether people can hide the suggestions permanently. */
   readonly canHide = input(false);
   readonly hidden = output();
-  /** Keywords look other than phrases. */
+  /** Returns true for keywords, which look different from normal words. */
   readonly isKeyword = input<(tag: string) => boolean>(() => false);
 
   private readonly field = viewChild<IonSearchbar>('field');
   protected readonly isOpen = signal(false);
   private readonly known = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
 
-  /** The keyboard goes on from the field to what it offers. */
+  /** Keeps the suggestions open if the focus moves from the field to one of them. */
   protected left({ relatedTarget }: FocusEvent): void {
     const offered = this.element.nativeElement.querySelector('ul');
     if (!offered?.contains(relatedTarget as Node | null)) {
@@ -159,12 +160,12 @@ export class TagSearchComponent {
   protected putAway(event: Event): void {
     if (!this.isOpen()) return;
     event.stopPropagation();
-    // Else the browser empties the field, too.
+    // Otherwise the browser would also clear the field.
     event.preventDefault();
     this.isOpen.set(false);
   }
 
-  /** Also what was pasted may hold several. */
+  /** Turns the typed or pasted text into tags, except for the part after the last comma. */
   protected type(text: string): void {
     if (text) {
       this.isOpen.set(true);
@@ -178,7 +179,7 @@ export class TagSearchComponent {
   protected add(): void {
     this.take([this.typed()]);
     this.write('');
-    // What was found lies below them.
+    // Close the suggestions, because they cover the search results.
     this.isOpen.set(false);
   }
 
@@ -190,7 +191,7 @@ export class TagSearchComponent {
     this.isOpen.set(false);
   }
 
-  /** At once in the field, too: who types fast is there before it is drawn. */
+  /** Also updates the field itself, because people may type the next letter before Angular does it. */
   private write(text: string): void {
     this.typed.set(text);
     const field = this.field();

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A few words about something new. Open it with `ToolTipService`. */
+/** A popover that introduces a new feature in a few words. Open it with `ToolTipService`. */
 @Component({
   selector: 'app-tool-tip-pop',
   imports: [ionic, TranslatePipe],

@@ -15,7 +15,7 @@ interface Place {
   score: string;
 }
 
-/** A square card with the best three of a team, only ever seen as a picture. */
+/** A square card with the best three members of a team. It is only used to create a picture. */
 @Component({
   selector: 'app-top-performers',
   imports: [ionic, ClubCrestComponent, TranslatePipe, UserImageComponent],

@@ -12,8 +12,8 @@ import { isImageUrl } from '../data/files/thumbnails';
 import { StoreImageDirective } from '../directives/store-image.directive';
 
 /**
- * What a screen is about to send: the files on their way, and the attachments that wait for their message. Name the
- * folder, the chat or the club that they are for.
+ * Shows the files that are being uploaded, and attachments that will be sent with the next message. Set the folder,
+ * chat or club to which they belong.
  */
 @Component({
   selector: 'app-upload-progress',
@@ -25,24 +25,24 @@ export class UploadPreviewComponent {
   private readonly picker = inject(AttachmentPickerService);
   protected readonly isImageUrl = isImageUrl;
 
-  /** Names the files, and lets the person take them back. */
+  /** Shows the names of the files, with buttons to remove them. */
   readonly showUploadDetail = input(false);
-  /** For the files of the club's next post. */
+  /** Shows the files of this club's next post. */
   readonly currentClubName = input<string>();
-  /** For those of a message to many. */
+  /** Shows the files of a broadcast message. */
   readonly broadcast = input(false);
   readonly pendingAttachments = input<readonly Attachment[]>([]);
   readonly chatId = input<number>();
   readonly inModal = input(false);
   readonly sessionFolderId = input<number>();
-  /** How many files there still are: the panel may be higher or lower now. */
+  /** Emits the number of files when it changes, because the height of the panel may have changed, too. */
   readonly probableResize = output<number>();
   readonly removeAttachment = output<{ attachment: Attachment; index: number }>();
-  /** False while only the heading shows. */
+  /** Emits true when people open the list, and false when they close it. */
   readonly toggled = output<boolean>();
 
   private readonly pending = toSignal(this.picker.pendingFiles, { requireSync: true });
-  /** A post that was sent before may still be on its way. */
+  /** The uploads that existed before this component. They may belong to an earlier post. */
   private readonly ofEarlier = new Set(this.pending().map(({ sendIdent }) => sendIdent));
   protected readonly files = computed(() => this.pending().filter((file) => this.isMeant(file)));
   protected readonly open = signal(true);
@@ -52,12 +52,12 @@ export class UploadPreviewComponent {
       this.files().reduce((total, { progress }) => total + progress[field], 0);
     return Math.round((100 * sum('bytesUploaded')) / Math.max(1, sum('bytesTotal')));
   });
-  /** Until then they only wait for what they go with. */
+  /** Whether the upload has started. Before that, the files wait until the post or message is sent. */
   protected readonly isSending = computed(() => this.files().some(({ sendIdent }) => sendIdent));
   private readonly count = computed(() => this.files().length);
-  /** Videos that the browser can't show. */
+  /** The ids of videos that the browser can't display. */
   protected readonly unseen = signal<ReadonlySet<string>>(new Set());
-  /** The attachment that plays, and whether it does so already. */
+  /** The attachment that people want to play, and whether it is still loading. */
   protected readonly playing = signal<Attachment | undefined>(undefined);
   protected readonly working = signal(false);
 
@@ -69,7 +69,7 @@ export class UploadPreviewComponent {
     this.picker.removeFile(id);
   }
 
-  /** Shows an icon instead. */
+  /** Shows an icon instead of a file that the browser can't display. */
   protected fallback({ id }: PendingFile): void {
     this.unseen.update((unseen) => new Set([...unseen, id]));
   }

@@ -13,7 +13,7 @@ import { imagePreview } from '../shared.screens';
 import { MoneySignComponent } from './money-sign.component';
 import { StoreImageComponent } from './store-image.component';
 
-/** A person's portrait, or their initials on their own colour, with the badges that a list asks for. */
+/** A person's photo, or their initials on a coloured background. It can have badges for payments and guardians. */
 @Component({
   selector: 'app-user-image',
   imports: [
@@ -38,26 +38,29 @@ export class UserImageComponent {
   private readonly network = inject(NetworkService);
 
   readonly contact = input<Person>();
-  /** The store's collection that holds the person. */
+  /** The collection in the store that contains the person. */
   readonly collectionName = input('contacts');
   readonly size = input<'small' | 'regular' | 'big' | 'full'>('regular');
-  /** In pixels, where none of the sizes fits. */
+  /** The width in pixels, if none of the sizes fits. */
   readonly width = input<number>();
   readonly canZoom = input(false);
-  /** Loads this address instead, after a portrait was changed. */
+  /** The address of a new photo, which replaces the one in the record. */
   readonly reset = input<string>();
   readonly dontCache = input(false);
   readonly proxy = input(false);
   readonly noImage = input(false);
-  /** The badges alone. */
+  /** Shows only the badges, without the photo. */
   readonly paymentsOnly = input(false);
   readonly checkedMembership = input(false);
   readonly requiredTeamProducts = input<{ stripeProductId: number; title?: string }[]>();
   readonly showGuardianIcon = input(false);
-  /** Marks who has a guardian in this club. */
+  /** The `addressBookId` of a club. People who have a guardian in this club get a badge. */
   readonly showGuardianAddressBookId = input<number>();
 
-  /** Another record of the same person brings no other picture: without a network, each would make the face blink. */
+  /**
+   * Identifies the photo. If only the rest of the record changes, a failed photo isn't loaded again, because it would
+   * flicker without a network.
+   */
   private readonly wanted = computed(() =>
     [this.contact()?.portraitSource, this.reset(), this.network.reconnectCount()].join(' '),
   );

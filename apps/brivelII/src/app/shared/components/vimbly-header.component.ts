@@ -12,7 +12,7 @@ const logos: Record<string, { file: string; name: string }> = {
   Vimbly: { file: 'VimblyLogoSm.png', name: 'Vimbly' },
 };
 
-/** The top of a modal: what it is, and the way out. What stands inside comes before its buttons. */
+/** The header of a modal, with its title and a button to close it. Content inside appears before this button. */
 @Component({
   selector: 'app-vimbly-header',
   imports: [ionic, TranslatePipe],
@@ -23,17 +23,20 @@ export class VimblyHeaderComponent {
   private readonly modalController = inject(ModalController);
   private readonly popovers = inject(PopoverController);
 
-  /** One of the section's own headings, or the name of a logo. An element marked `content` takes its place. */
+  /**
+   * The key of a translated heading, or the name of a logo. A child element with the attribute `content` replaces the
+   * heading.
+   */
   readonly titleString = input<string>();
-  /** Any other title. */
+  /** A title that needs no translation. */
   readonly otherTitle = input<string>();
   readonly hasDone = input(false);
   readonly noClose = input(false);
   readonly swipeClose = input(true);
-  /** On a desktop: the section that is open, which "done" closes. */
+  /** On wide screens, the section that is open. The "Done" button closes it. */
   readonly desktopSection = input<BehaviorSubject<string>>();
   readonly unsavedChanges = input(false);
-  /** The person wants to leave, but there are unsaved changes: ask, and close then. */
+  /** Emits if people want to close the modal but have unsaved changes. The parent has to ask them first. */
   readonly checkForClose = output<true>();
 
   protected readonly logo = computed(() => logos[this.titleString() ?? '']);
@@ -51,7 +54,7 @@ export class VimblyHeaderComponent {
     if (this.unsavedChanges()) {
       this.checkForClose.emit(true);
     }
-    // As a tap beside it: then the screen is asked.
+    // Close the modal like a tap beside it, so that the screen can refuse.
     else {
       await this.dismissTop('backdrop');
     }

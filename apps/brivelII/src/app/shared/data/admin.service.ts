@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** Tells support's administration page whose club the person in the support chat is from. */
+/** Passes the club of the person in the support chat to the administration page of Brivel's support team. */
 @Injectable({ providedIn: 'root' })
 export class AdminService {
   private readonly adminVoucher = new BehaviorSubject('');
@@ -10,7 +10,7 @@ export class AdminService {
     return this.adminVoucher;
   }
 
-  /** With `reset`, followers that ignore a repeated code see it again. */
+  /** With `reset`, subscribers are also notified if the code is the same as before. */
   setVoucherCode(code: string, reset = false): void {
     if (!reset) return this.adminVoucher.next(code);
     this.adminVoucher.next('none');

@@ -5,8 +5,8 @@ import { ageOf, isInAddressBook } from '@common/members';
 import { filter, first, map, type Observable } from 'rxjs';
 
 /**
- * For pages where money or a contract is at stake: only for who has a known address and is over 18. That somebody of 18 lands
- * on home, like all others, is meant so.
+ * Protects pages with payments or contracts. Only people over 18 whose address is known may open them. People who are
+ * exactly 18 are sent to the home page, too, which is intended.
  */
 @Injectable({ providedIn: 'root' })
 export class AdultWithAddressGuard implements CanActivate {

@@ -4,7 +4,7 @@ import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { FirstViewService } from './first-view.service';
 import { lazyStream } from './lazy-stream';
 
-/** How many new things the areas count for a tab, or for the person under "profile". */
+/** Counts the new items for each tab. The count "profile" belongs to the person's own photo in the header. */
 @Injectable({ providedIn: 'root' })
 export class BadgesService {
   private readonly firstView = inject(FirstViewService);

@@ -1,11 +1,12 @@
 import { effect, ElementRef, inject } from '@angular/core';
 
-/** The last one came last. */
+/** The elements that cover a page. The one that was opened last is at the end. */
 let covers: (HTMLElement & { close: () => void })[] = [];
 
 /**
- * For what covers the page it stands in, while it is made: the way back calls `close` then, before it leaves the page.
- * A browser's hears of it by the events, a phone's own button asks for the one on top.
+ * Lets the back button close something that covers the page, such as search results, instead of leaving the page. Call
+ * it in the component's constructor. The back button of browsers listens to the events `pageCovered` and
+ * `pageUncovered`, while the one of phones calls `uncoverPage()`.
  */
 export function closeOnBack(isCovered: () => boolean, close: () => void): void {
   const host = Object.assign(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement, { close });
@@ -21,7 +22,7 @@ export function closeOnBack(isCovered: () => boolean, close: () => void): void {
   });
 }
 
-/** Closes the one on top, unless it lies on a page that is hidden itself. False when there is none. */
+/** Closes the element that was opened last, if its page is visible. Returns false if there is none. */
 export function uncoverPage(): boolean {
   const top = covers.filter((cover) => cover.isConnected && cover.offsetWidth > 0).at(-1);
   top?.close();

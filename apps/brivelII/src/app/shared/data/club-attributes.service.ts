@@ -3,15 +3,15 @@ import type { UserAttribute } from '@common/wire/sign-up';
 import { map, type Observable } from 'rxjs';
 import { UserMarksService } from './user-marks.service';
 
-/** Stands in the rows that belong to a club, not to a person. */
+/** The user id in attributes that belong to the whole club. */
 const WHOLE_CLUB = 0;
 
-/** Named values that the server keeps for the current club. */
+/** Reads named values that the server stores for the current club. */
 @Injectable({ providedIn: 'root' })
 export class ClubAttributesService {
   private readonly store = inject(UserMarksService);
 
-  /** Undefined until it is known, then the club's rows of this name. */
+  /** Emits the club's attributes with this name, or undefined while they are loading. */
   hasAttribute(name: string): Observable<UserAttribute[] | undefined> {
     return this.store.marks.pipe(
       map((marks) =>

@@ -6,7 +6,7 @@ import { ModalService } from '../modal.service';
 import { freeFolder } from '../shared.screens';
 import { UserAttributesService } from './user-attributes.service';
 
-/** A folder of drills that a new club may have for nothing. Its texts are keys of the dictionary. */
+/** A folder with drills that new clubs can get for free. Its texts are translation keys. */
 export interface FreeFolderPack {
   freeFolderCode: string;
   folderTitle: string;
@@ -38,7 +38,7 @@ const freeFolderArr: readonly FreeFolderPack[] = [
   },
 ];
 
-/** The free packs of drills, and what the pages of the club's documents share. */
+/** Provides the free folders with drills, and data that the pages of the club's documents share. */
 @Injectable({ providedIn: 'root' })
 export class ClubFolderService {
   private readonly attributes = inject(UserAttributesService);
@@ -49,10 +49,10 @@ export class ClubFolderService {
   private freeFolderSportId = 0;
   private readonly changed = new BehaviorSubject(0);
 
-  /** Ids of folders whose contents changed. */
+  /** Emits the id of a folder when its content has changed. */
   readonly canUpdate: Observable<number> = this.changed;
 
-  /** The pack of that code; without a code the one that was asked for last. */
+  /** Returns the free folder with this code. Without a code, it returns the one that was requested last. */
   getFreeFolderInfo(code?: string): FreeFolderPack | undefined {
     if (!code) return this.freeFolderInfo;
     const pack = freeFolderArr.find(({ freeFolderCode }) => freeFolderCode === code);
@@ -60,12 +60,12 @@ export class ClubFolderService {
     return pack;
   }
 
-  /** Whether a folder of that id is one of the free packs. */
+  /** Whether this folder is one of the free ones. */
   checkIfBonus(folderId: number): boolean {
     return freeFolderArr.some(({ sessionFolderId }) => sessionFolderId === folderId);
   }
 
-  /** Gives the pack to the club of a person who came for it. */
+  /** Records that a person's club should get the free folder for which they signed up. */
   setGotFoldersAttribute(
     code: string,
     { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>,
@@ -102,7 +102,7 @@ export class ClubFolderService {
     return this.freeFolderSportId || false;
   }
 
-  /** Tells the open pages of that folder to load it again. */
+  /** Tells all open pages of this folder to load it again. */
   setUpdateParent(folderId: number): void {
     this.changed.next(folderId);
   }

@@ -1,4 +1,4 @@
-/** Why an open chat is told to redraw. */
+/** The reason why an open chat has to be updated. */
 export type ConversationUpdateReason =
   | 'statusUpdate'
   | 'gotConversation'

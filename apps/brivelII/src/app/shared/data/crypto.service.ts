@@ -2,10 +2,12 @@ import { Injectable } from '@angular/core';
 
 const BLOCK = 16;
 
-/** Makes ids unreadable for the published site. The server, which shares the key, still checks every use. */
+/** Encrypts ids for the clubs' public websites. The server has the same key, and still checks every request. */
 @Injectable({ providedIn: 'root' })
 export class CryptoService {
-  /** AES in ECB mode with PKCS#7 padding, as Base64: the same id always gives the same text. */
+  /**
+   * Encrypts an id with AES in ECB mode and PKCS#7 padding. The same id always has the same result, which is Base64.
+   */
   async encryptId(id: string | number, keyText: string): Promise<string> {
     const raw = Uint8Array.from(atob(keyText), (sign) => sign.charCodeAt(0));
     const key = await crypto.subtle.importKey('raw', raw, 'AES-CBC', false, ['encrypt']);
@@ -16,7 +18,7 @@ export class CryptoService {
 
     let encrypted = '';
     for (let start = 0; start < padded.length; start += BLOCK) {
-      // The first block of CBC with an empty vector is a block of ECB, which browsers don't offer.
+      // Browsers don't offer ECB. But with an empty initialisation vector, the first block of CBC is the same.
       const block = { name: 'AES-CBC', iv: new Uint8Array(BLOCK) };
       const bytes = await crypto.subtle.encrypt(block, key, padded.subarray(start, start + BLOCK));
       encrypted += String.fromCharCode(...new Uint8Array(bytes).subarray(0, BLOCK));

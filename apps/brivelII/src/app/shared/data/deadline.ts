@@ -10,7 +10,7 @@ const units = [
   ['second', 1],
 ] as const;
 
-/** How long until that moment, in its largest unit: "3 hours", "1 min", "Ending Now", "Ended". */
+/** The time until this moment in its largest unit, such as "3 hours", "1 min", "Ending Now" or "Ended". */
 export function deadlineText(moment: number, language: LanguageService, now = Date.now()): string {
   const seconds = Math.floor((moment - now) / 1000);
   if (seconds < 1) return language.text('event.deadline.ended');

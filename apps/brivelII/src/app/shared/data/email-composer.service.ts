@@ -11,7 +11,7 @@ export interface Mail {
   isHtml?: boolean;
 }
 
-/** Hands a mail to the device's mail app. In a browser the text is copied, to be pasted wherever mail is written. */
+/** Opens an email in the device's mail app. In a browser, it copies the text instead, so that people can paste it. */
 @Injectable({ providedIn: 'root' })
 export class EmailComposerService {
   private readonly clipboard = inject(ClipboardService);

@@ -5,25 +5,25 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import { CryptoService } from './crypto.service';
 
-/** How visitors of the published site write to the club and its members. */
+/** Sends messages from visitors of a club's public website to the club and its members. */
 @Injectable({ providedIn: 'root' })
 export class EmailService {
   private readonly crypto = inject(CryptoService);
   private readonly http = inject(HttpService);
   private readonly human = inject(HumanVerificationService);
 
-  /** Stands for a member or a club in a published page; empty while no key is set. */
+  /** Encrypts the id of a member or club for a public page. Returns an empty text if no key is set. */
   async getEmbedEncryptedId(id: string | number): Promise<string> {
     return Environment.contactEmailKey && this.crypto.encryptId(id, Environment.contactEmailKey);
   }
 
-  /** Goes to the club's webmaster. Who sends it isn't kept waiting for the answer. */
+  /** Sends a message to the club's webmaster, without waiting for the answer. */
   async qSiteContactWebMaster(c: string, x: string, subject: string, content: string): Promise<void> {
     const recaptchaToken = await this.human.execute('ContactWebMaster');
     void this.post('ContactWebMaster', { x, c, recaptchaToken, subject, content });
   }
 
-  /** Goes to a member, who stays hidden from the sender. */
+  /** Sends a message to a member, whose email address stays hidden from the sender. */
   async qSiteContactUser(c: string, u: string, fields: object): Promise<void> {
     const recaptchaToken = await this.human.execute('ContactUser');
     await this.post('ContactUser', { u, c, recaptchaToken, dataMap: JSON.stringify(fields) });

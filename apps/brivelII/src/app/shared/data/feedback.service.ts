@@ -8,7 +8,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
-/** Reports to the product's support: failures that a screen has handled, and events worth knowing. */
+/** Sends reports to Brivel's support team, such as errors and questions. */
 @Injectable({ providedIn: 'root' })
 export class FeedbackService {
   private readonly account = inject(UserAccountService);
@@ -17,11 +17,11 @@ export class FeedbackService {
   private readonly router = inject(Router);
 
   sendFeedback(subject: string, comments: string): void {
-    // Nobody waits for the answer.
+    // Ignore errors, because the person doesn't know about this report.
     this.send(subject, comments).catch(() => undefined);
   }
 
-  /** For what a person asks of the support: fails when it didn't arrive. */
+  /** Sends a message from a person to the support team. Throws an error if it can't be delivered. */
   async send(subject: string, comments: string): Promise<void> {
     const user = this.account.getCurrentUser();
     const fields: [name: string, value: string][] = [
@@ -44,7 +44,7 @@ export class FeedbackService {
   }
 }
 
-/** The hash signs its owner in, and relatives' records carry theirs. */
+/** Leaves out `userHash`, which works like a password. The records of relatives contain theirs, too. */
 function withoutSecrets(name: string, value: unknown): unknown {
   return ['userHash', 'usersDirectory'].includes(name) ? undefined : value;
 }

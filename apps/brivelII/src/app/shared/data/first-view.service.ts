@@ -4,26 +4,28 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { firstPageShown, homePath } from '@app/session/data/ahead';
 import { withTimeout } from '@common/wait';
 
-/** A page that wasn't drawn by then is behind another. */
+/** The longest time in milliseconds to wait until a page is drawn. Browsers don't draw pages in the background. */
 const HIDDEN = 300;
-/** However slow the first page is, the rest doesn't wait for longer. */
+/** The time in milliseconds before the rest of the app loads if the first page doesn't report that it is ready. */
 const LATEST = 5000;
-/** For no longer long lists wait until home stands. */
+/** The longest time in milliseconds for which long lists wait for the home page. */
 const LISTS_WAIT = 1000;
 
-/** Keeps the line free for what a person opened the app for. */
+/** Delays less important work until the first page is visible, so that this page loads faster. */
 @Injectable({ providedIn: 'root' })
 export class FirstViewService {
   private readonly language = inject(LanguageService);
   private tell = () => {};
 
-  /** The first page shows what it is about: the rest may load. */
+  /** Resolves when the first page is visible and the rest of the app may load. */
   readonly shown = new Promise<void>((resolve) => (this.tell = resolve));
 
-  /** Home stands on a few rows. Any other page may be about all of them. */
+  /**
+   * Whether the app was opened at the home page. It needs only a few records, while other pages may need all of them.
+   */
   readonly isHome = homePath.test(location.pathname);
 
-  /** Resolves when there is time for long lists. */
+  /** Resolves when long lists may be loaded. */
   async passed(): Promise<void> {
     if (!this.isHome) return;
     await withTimeout(this.shown, LISTS_WAIT);
@@ -34,16 +36,16 @@ export class FirstViewService {
   }
 
   private async follow(): Promise<void> {
-    // All words at once keep a slow phone busy. A page in the background isn't drawn.
+    // Wait until the page is drawn, because loading all texts keeps a slow phone busy.
     const drawn = new Promise<void>((over) => requestAnimationFrame(() => setTimeout(over)));
     await withTimeout(drawn, HIDDEN);
-    // What follows may need any word.
+    // The rest of the app may need any of the texts.
     await this.language.loadAllTexts();
     this.tell();
     firstPageShown();
   }
 
-  /** Puts off what loads more of the app. */
+  /** Delays a job until the first page is visible. */
   after<T>(job: Job<T>): Job<T> {
     return async (app) => {
       await this.shown;
@@ -51,7 +53,7 @@ export class FirstViewService {
     };
   }
 
-  /** For a page that can't tell. */
+  /** For pages that don't report when they are ready. */
   showSoon(): void {
     setTimeout(() => this.show(), LATEST);
   }

@@ -8,7 +8,7 @@ import { explainClubDocuments, siteTutorial } from '../shared.screens';
 import type { SiteTutorialView } from './site-tutorial';
 import { UserActionService } from './user-action.service';
 
-/** What a screen that shares something with members takes. */
+/** The inputs of a screen that shares something with members. */
 export interface Sharing<Item> {
   sendType: 'broadcast' | 'notification';
   showChoice: boolean;
@@ -19,11 +19,11 @@ export interface Sharing<Item> {
 interface Season {
   clubSeasonId: number;
   title: string;
-  /** Since when; below 1 while it isn't. */
+  /** The time when the season was archived, or a number below 1 if it wasn't. */
   archived: number;
 }
 
-/** Modals and sheets that several areas open. */
+/** Opens modals and action sheets that several areas need. */
 @Injectable({ providedIn: 'root' })
 export class GeneralModalService {
   private readonly userActions = inject(UserActionService);
@@ -32,7 +32,10 @@ export class GeneralModalService {
   private readonly resolution = inject(ResolutionService);
   private readonly sheets = inject(SheetsService);
 
-  /** With an action it is remembered as seen. Developers see it only when it is forced. */
+  /**
+   * Opens a tutorial for the website editor. With an `action`, it records that the person has seen it. On developers'
+   * machines, the tutorial needs `force`.
+   */
   async openSiteSettingsTutorial(view: SiteTutorialView, action?: string, force = false): Promise<void> {
     if (!force && /dedOrUD|localhost/.test(location.href)) return;
     const look = { id: 'siteTutorial', cssClass: 'tutorials-modal' };
@@ -42,7 +45,7 @@ export class GeneralModalService {
     }
   }
 
-  /** Opens the screen with which an area shares its things with members. */
+  /** Opens an area's screen to share something with members. */
   async shareThis<Item>(
     sharingItem: NoInfer<Item>,
     screen: ModalLoader<Sharing<Item>, unknown>,
@@ -55,7 +58,7 @@ export class GeneralModalService {
     );
   }
 
-  /** Only the screen's own buttons close it. */
+  /** Explains the club's documents. People can close the modal only with its own buttons. */
   async explainClubDocs(currentClub: ClubRecord): Promise<void> {
     await this.modals.open(
       explainClubDocuments,
@@ -64,7 +67,7 @@ export class GeneralModalService {
     );
   }
 
-  /** The current season stands last. Nothing when the person turned back. */
+  /** Lets people choose a season. The current one is at the end. Returns undefined if they cancel. */
   seasonOptions<S extends Season>(
     current: S,
     seasons: readonly S[],

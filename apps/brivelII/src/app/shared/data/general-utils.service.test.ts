@@ -4,7 +4,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it } from 'vitest';
 import { GeneralUtilsService } from './general-utils.service';
 
-it('rewrites names', () => {
+it('formats names and titles', () => {
   TestBed.configureTestingModule({ providers: [provideTranslateService({ lang: 'en' })] });
   const utils = TestBed.inject(GeneralUtilsService);
 
@@ -24,7 +24,7 @@ it('rewrites names', () => {
   expect(utils.getTeamsSentence(teams, 'Fixture')).toMatch(/^U12, U14,? and U16$/);
 });
 
-it('leaves a Spanish title as it is written, but for its first letter', () => {
+it('changes only the first letter of a Spanish title', () => {
   const language = { current: () => 'es' };
   TestBed.configureTestingModule({
     providers: [provideTranslateService(), { provide: LanguageService, useValue: language }],

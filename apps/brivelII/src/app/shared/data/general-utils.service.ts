@@ -13,19 +13,19 @@ import type { EventFixture } from '@common/wire/events';
 import { type Observable, Subject } from 'rxjs';
 import { initials } from './person';
 
-/** Within an English title. */
+/** Words that begin with a small letter within an English title. */
 const smallWords = new Set(
   'a an and as at but by for from in nor of off on or the to v via vs with'.split(' '),
 );
 
-/** They are no words, also where all of a title is in capitals. */
+/** Abbreviations that stay in capitals. */
 const abbreviations = new Set('AFC AGM BBQ CC DBS EGM FA FC GB HC PE RFC TV UK USA VIP'.split(' '));
 
-/** "FC", "DBS" or "McLean", but not "LATEST", which somebody only wanted to be seen. */
+/** Whether a word should keep its capitals, such as "FC", "DBS" or "McLean". Long words such as "LATEST" shouldn't. */
 const hasOwnCapitals = (word: string) =>
   /.\p{Lu}/u.test(word) && (word.length < 5 || word !== word.toUpperCase());
 
-/** Small functions that many screens share. */
+/** Small functions that many pages need. */
 @Injectable({ providedIn: 'root' })
 export class GeneralUtilsService {
   private readonly language = inject(LanguageService);
@@ -35,22 +35,22 @@ export class GeneralUtilsService {
   readonly getInitials = initials;
   readonly encode4HTML = escapeMarkup;
 
-  /** The members who keep the books of a section. The address book fills it in. */
+  /** The ids of all treasurers of sections. The address book sets them. */
   sectionTreasurers: ReadonlySet<number> = new Set();
 
-  /** Hides an id from a glance at a link. Twice is the text itself. */
+  /** Reverses a text, so that ids in links are less obvious. Reversing it again restores it. */
   reverseString(text: string): string {
     return [...text].reverse().join('');
   }
 
-  /** The club's folder among the files of the websites. */
+  /** The path of the club's folder among the files of all websites. */
   getDirectoryFromId(dravoVoucherId: number): string {
     return `/${dravoVoucherId}`;
   }
 
   /**
-   * "Under 12 Otters and Friends" from "under 12 OTTERS AND friends". In other languages than English only the first
-   * letter of a title is a capital.
+   * Capitalises a title, such as "Under 12 Otters and Friends" instead of "under 12 OTTERS AND friends". In other
+   * languages than English, only the first letter becomes a capital.
    */
   toTitleCase(text: string): string {
     if (this.language.current() !== 'en') {
@@ -79,14 +79,14 @@ export class GeneralUtilsService {
     return text === text.toUpperCase();
   }
 
-  /** "playCricketLeague" from "Play cricket league". */
+  /** Changes "Play cricket league" to "playCricketLeague". */
   camelize(text: string): string {
     const [first = '', ...others] = text.match(/[\p{L}\p{N}]+/gu) ?? [];
     const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
     return first.toLowerCase() + others.map(capital).join('');
   }
 
-  /** "badge (1)", then "badge (2)". */
+  /** Changes "badge" to "badge (1)", and "badge (1)" to "badge (2)". */
   incrementFilename(name: string): string {
     const [, stem = name, count] = /^(.*?) ?\((\d+)\)$/.exec(name) ?? [];
     return `${stem} (${Number(count ?? 0) + 1})`;
@@ -100,20 +100,26 @@ export class GeneralUtilsService {
     return this.sectionTreasurers.has(userAccountId);
   }
 
-  /** "Under 12 Otters & Men's 1sts". Socials name nobody when many are asked. */
+  /**
+   * Lists the names of teams, such as "Under 12 Otters & Men's 1sts". Returns an empty text for a social event with
+   * more than three teams.
+   */
   getTeamsSentence(contactLabels: Pick<ContactLabel, 'name'>[], eventType: string): string {
     const names = contactLabels.map(({ name }) => name);
     if (eventType === 'Social' && names.length > 3) return '';
     return new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(names);
   }
 
-  /** Who is asked to an event: its teams, or everyone. Empty for a social with too many to name. */
+  /**
+   * Names the teams that are invited to an event, or "everyone". Returns an empty text for a social event with more
+   * than three teams.
+   */
   invitedSentence(event: EventFixture, labels: readonly ContactLabel[]): string {
     if (this.isForAll(event, labels)) return this.language.text('event.everyone');
     return this.getTeamsSentence(calcEvContactLabels(event, labels), event.eventType);
   }
 
-  /** Whether the whole club is invited: all its sections, and the new members, who are in no section yet. */
+  /** Whether the whole club is invited. This includes the group of new members, who aren't in any section yet. */
   isForAll(
     { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
     labels: readonly ContactLabel[],
@@ -125,12 +131,12 @@ export class GeneralUtilsService {
     );
   }
 
-  /** What reads on the colour: "#333" or white. */
+  /** Returns the text colour for this background, which is "#333" or white. */
   getTextColor(colour: string): string {
     return contrastingTextColour(colour);
   }
 
-  /** The parameters of every level of the route. */
+  /** Returns the parameters of a route and all of its child routes. */
   collectParams(root: ActivatedRouteSnapshot): Record<string, string> {
     return Object.assign({}, root.params, ...root.children.map((child) => this.collectParams(child)));
   }
@@ -147,7 +153,7 @@ export class GeneralUtilsService {
     return wait(milliseconds);
   }
 
-  /** Asks home to load its events again. */
+  /** Tells the home page to load its events again. */
   refreshHome(): void {
     this.homeCalReload.next(true);
   }

@@ -4,12 +4,13 @@ import { NavigationEnd, Router } from '@angular/router';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter } from 'rxjs';
 
-/** What a turn says that leads back: the page that it leaves isn't where the next one was opened from. */
+/** Marks navigations that go back. The page that they leave didn't open the next one. */
 const backwards = 'backwards';
 
 /**
- * Whether a page was opened from the one at this address, to which the browser's way back leads then. Who makes something
- * new leaves its form that way: else the form would stay behind them, ready to make another.
+ * Whether the current page was opened from this address, so that the browser's back button leads there. Forms for new
+ * records check this after saving. If they stayed in the browser history, people could return to them and create the
+ * record twice.
  */
 export function wasOpenedFrom(router: Router, address: string): boolean {
   const turn = router.lastSuccessfulNavigation();
@@ -17,7 +18,7 @@ export function wasOpenedFrom(router: Router, address: string): boolean {
   return isAfter && turn.previousNavigation?.finalUrl?.toString() === address;
 }
 
-/** Goes to the page before. False when there is none, as after a link led here. */
+/** Goes to the previous page. Returns false if there is none, for example because a link opened the app here. */
 export async function tryGoBack(router: Router, navigation: NavController): Promise<boolean> {
   const here = router.url;
   await navigation.pop().catch(() => undefined);
@@ -25,8 +26,8 @@ export async function tryGoBack(router: Router, navigation: NavController): Prom
 }
 
 /**
- * For a list whose records open from it: leads to where it was opened from, or `above` it for who came by a link. The
- * page before may be one of its own records, which would lead here again, or may not be in the app.
+ * Creates the action of a list's back button. It leads to the page from which the list was opened, or to `above` if
+ * there is none. The browser's previous page might be one of the list's own records, or not in the app.
  */
 export function createListBackHandler(above: () => string): () => Promise<void> {
   const [router, navigation] = [inject(Router), inject(NavController)];
@@ -38,7 +39,8 @@ export function createListBackHandler(above: () => string): () => Promise<void> 
       takeUntilDestroyed(),
     )
     .subscribe(({ urlAfterRedirects: here }) => {
-      // Who comes back to one of its records from elsewhere went there from here.
+      // Only consider navigations to the list itself. If people return to one of its records from another page, they
+      // had left from there.
       const isAtList = !own || here.split('?')[0] === own;
       const list = (own ??= listOf(here));
       const turn = router.lastSuccessfulNavigation();
@@ -57,5 +59,5 @@ export function createListBackHandler(above: () => string): () => Promise<void> 
   };
 }
 
-/** The list of which a record is open. */
+/** The address of the list to which an open record belongs. */
 const listOf = (url: string) => url.replace(/\?.*|\/(open|details)(-md)?\/.*/, '');

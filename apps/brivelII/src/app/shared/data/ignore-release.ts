@@ -1,4 +1,7 @@
-/** Ignores the click with which a finger leaves, however late the browser tells of it. After a movement it may tell of none. */
+/**
+ * Ignores the click that follows when people lift their finger. If there is none, for example after a movement, the
+ * next press or key ends this.
+ */
 export function ignoreRelease(): void {
   const next = ['pointerdown', 'keydown'];
   const ignore = (click: Event) => {

@@ -14,7 +14,7 @@ function setUp(user: object, club: object): IsVoucherAdminService {
   return TestBed.inject(IsVoucherAdminService);
 }
 
-it('asks about the current club, and leaves other members as they are', () => {
+it("uses the current club for the signed-in person, and doesn't change other members", () => {
   const me = { userAccountId: 1, addressBookId: 20, voucherAdministrator: true, address: { addressId: 5 } };
   const service = setUp(me, { club: 'terns', addressBookId: 20 });
   const stale = {

@@ -30,31 +30,31 @@ import {
 import { ImageCompressionService } from '../images/image-compression.service';
 import { type PickedFile, UploaderService } from './uploader.service';
 
-/** What a photo needs to fill the screen of a phone. */
+/** The settings for compressed photos. They are large enough to fill a phone's screen. */
 const small = { type: 'image/jpeg', quality: 0.8, longest: 1600, target: 400_000 } as const;
 
-/** What a file is meant for. */
+/** The chat, post or folder to which a file will be added. */
 export interface TargetIds {
   currentChatId?: number;
   currentClubName?: string;
-  /** A folder of the club's documents. */
+  /** The id of a folder in the club's documents. */
   sessionFolderId?: number;
 }
 
-/** A file from when it was picked until the server has all of it. */
+/** A file that somebody has selected, until its upload is complete. */
 export interface PendingFile extends PickedFile, PendingAttachment {
   name: string;
   type: string;
   ids: TargetIds;
-  /** The upload that took it; none while it waits, also to be tried again. */
+  /** The id of the upload to which the file belongs. It is missing while the file waits, also after a failed upload. */
   sendIdent?: number;
-  /** The media storage has it, though the server may not have saved it yet. */
+  /** True if the file is in the media storage. The server may not have saved its record yet. */
   stored?: boolean;
-  /** Why it didn't arrive, in words for the person. */
+  /** The error message if the upload failed. */
   error?: string;
 }
 
-/** The files that people attach, wherever they do it: what waits, what is on its way, and what went wrong. */
+/** Manages all files that people attach to messages, posts and folders, and uploads them. */
 @Injectable({ providedIn: 'root' })
 export class AttachmentPickerService {
   private readonly account = inject(UserAccountService);
@@ -67,12 +67,12 @@ export class AttachmentPickerService {
   private readonly uploader = inject(UploaderService);
   private readonly videos = inject(VideoService);
 
-  /** Somebody is choosing files of their cloud drive. */
+  /** True while somebody chooses files from their cloud drive. */
   googleDOpen = false;
   readonly pendingFiles = new BehaviorSubject<readonly PendingFile[]>([]);
-  /** Pictures and videos that are saved in a post, a broadcast or a folder. */
+  /** Emits each photo and video that was saved in a post, a broadcast message or a folder. */
   readonly saved = new Subject<CustomPractice>();
-  /** Ids of folders into which something was uploaded. */
+  /** Emits the id of a folder after files were uploaded to it. */
   readonly filled = new Subject<number>();
   private readonly transfers = new Map<string, Transfer>();
 
@@ -85,7 +85,7 @@ export class AttachmentPickerService {
         skip(1),
       )
       .subscribe(() => {
-        // They are of who was signed in before.
+        // Remove the files of the person who was signed in before.
         for (const { id } of this.pendingFiles.value) {
           this.removeFile(id);
         }
@@ -93,11 +93,11 @@ export class AttachmentPickerService {
     guardUnsavedChanges(() => this.pendingFiles.value.some(isOnlyHere));
   }
 
-  /** Adds the files of a file input, or those that were dropped. What isn't taken is named in an alert. */
+  /** Adds files that were selected in a file input or dropped on the page. An alert lists those that aren't allowed. */
   fileSelected(ids: TargetIds, picked: Event | Iterable<File>): PendingFile[] {
     const input = picked instanceof Event ? (picked.target as HTMLInputElement) : undefined;
     const files = [...(input?.files ?? (picked as Iterable<File>))];
-    // The same file may be picked again.
+    // Empty the input, so that people can select the same file again.
     if (input) {
       input.value = '';
     }
@@ -111,7 +111,7 @@ export class AttachmentPickerService {
     return added;
   }
 
-  /** Stops it when it is on its way. */
+  /** Removes a file and stops its upload. */
   removeFile(id: string): void {
     const file = this.find(id);
     if (file?.brivelPreview) {
@@ -122,7 +122,6 @@ export class AttachmentPickerService {
     this.pendingFiles.next(this.pendingFiles.value.filter((other) => other.id !== id));
   }
 
-  /** The files that wait for a folder or are on their way there. */
   getClubFolderFiles(sessionFolderId: number): Observable<PendingFile[]> {
     return this.filesFor({ sessionFolderId });
   }
@@ -135,7 +134,7 @@ export class AttachmentPickerService {
     return this.filesFor({ currentClubName });
   }
 
-  /** Whoever closes a screen without sending takes its files along. */
+  /** Removes all files for this target, for example when somebody closes the page without sending them. */
   removeFilesFor(ids: TargetIds): void {
     for (const file of this.pendingFiles.value) {
       if (isFor(file, ids)) {
@@ -145,8 +144,8 @@ export class AttachmentPickerService {
   }
 
   /**
-   * Puts what waits for a target into one upload. What an earlier one couldn't send stays with that one. The files go to
-   * the club in which they were picked, or to the given one.
+   * Adds all waiting files for a target to one upload. Files of an earlier, failed upload stay in that one. The files
+   * go to the given club, or to the one in which they were selected.
    */
   take(ids: TargetIds, sendIdent: number, club?: string): PendingFile[] {
     for (const file of this.pendingFiles.value) {
@@ -162,9 +161,9 @@ export class AttachmentPickerService {
   }
 
   /**
-   * Sends the files of one upload, all or none, and answers with them once they have arrived, without those that the
-   * person took out meanwhile. It fails with an `UploadError` or a `RequestError`; the files stay then, and the same
-   * call tries them again.
+   * Uploads all files of one upload and returns them, except for those that the person has removed in the meantime. If
+   * one of them fails, it throws an `UploadError` or a `RequestError`. The files are kept, so that the same call can
+   * try again.
    */
   async uploadAttachments(
     sendIdent: number,
@@ -176,7 +175,7 @@ export class AttachmentPickerService {
     }
     await this.each(ids, (id) => this.setUp(id, folderId));
     await this.each(ids, (id) => this.send(id));
-    // The server makes the files of a chat ready when their message comes.
+    // The server processes the files of a chat when it receives their message.
     if (isPost || folderId) {
       await this.each(ids, (id) => this.process(id));
     }
@@ -187,13 +186,13 @@ export class AttachmentPickerService {
     return arrived as Attachment[];
   }
 
-  /** Uploads the files of a message to many. */
+  /** Uploads the files of a broadcast message. */
   broadcastMessageAttachmentChecker(sendIdent = Date.now()): Promise<Attachment[]> {
     this.take({ currentChatId: BROADCAST_CHAT_ID }, sendIdent);
     return this.orRelease(sendIdent, { folderId: BROADCAST_CHAT_ID });
   }
 
-  /** Uploads the files of a club's next post, or those that wait under another name. */
+  /** Uploads the files of a club's next post. Posts to another club pass its code as `goesTo`. */
   newsFeedAttachmentChecker(
     { club }: { club: string },
     sendIdent = Date.now(),
@@ -204,8 +203,8 @@ export class AttachmentPickerService {
   }
 
   /**
-   * Uploads what waits for a folder, with what failed before. Answers once nothing of it is under way; what didn't
-   * arrive stays, with its `error`.
+   * Uploads all waiting files of a folder, including those that failed before. Files that fail again stay in the list
+   * with an `error`.
    */
   async clubFolderAttachmentChecker(sessionFolderId: number, sendIdent = Date.now()): Promise<void> {
     const waiting = this.pendingFiles.value.filter(
@@ -227,7 +226,7 @@ export class AttachmentPickerService {
     );
   }
 
-  /** After a failure the next try takes the files anew. */
+  /** Uploads the files. If this fails, it removes them from the upload, so that the next one includes them. */
   private async orRelease(
     sendIdent: number,
     target: { folderId?: number; isPost?: boolean },
@@ -242,13 +241,13 @@ export class AttachmentPickerService {
     }
   }
 
-  /** Lets all come to an end before it tells of the first that failed. */
+  /** Waits until the work is done for all files. Then it throws the first error, if there is one. */
   private async each(ids: string[], work: (id: string) => Promise<void>): Promise<void> {
     const attempts = ids.map(async (id) => {
       try {
         await work(id);
       } catch (error) {
-        // The person took it out.
+        // Ignore the error if the person has removed the file.
         if (!this.find(id)) return;
         if (error instanceof Error) {
           this.showFailure(id, error);
@@ -281,7 +280,7 @@ export class AttachmentPickerService {
     return arrived;
   }
 
-  /** For who chose fast uploads. The club's documents stay as they are. */
+  /** Compresses photos of people who have chosen fast uploads. The club's documents are never changed. */
   private async makeSmaller({ id, ids, name, type, data, brivelAttachment }: PendingFile): Promise<void> {
     const wants = this.account.getCurrentUser().brivelSettings?.quickUpload && !ids.sessionFolderId;
     if (!wants || type !== small.type || data.size <= small.target) return;
@@ -296,14 +295,17 @@ export class AttachmentPickerService {
     });
   }
 
-  /** The server makes a record of the file and says where it goes. What was set up before goes on from there. */
+  /**
+   * Asks the server to create a record for the file and to choose its path. Does nothing if an earlier attempt has done
+   * it.
+   */
   private async setUp(id: string, folderId?: number): Promise<void> {
     const picked = this.find(id);
     if (!picked || picked.setUpResult) return;
 
     await this.makeSmaller(picked);
     const file = this.find(id);
-    // The person took it out meanwhile.
+    // The person has removed the file in the meantime.
     if (!file) return;
 
     const setUpResult = await this.uploader.setupAWSObj(
@@ -346,12 +348,12 @@ export class AttachmentPickerService {
     this.change(id, { stored: true });
   }
 
-  /** None when this device can't play the video. */
+  /** Returns the first picture of a video, or undefined if this device can't play it. */
   private firstPicture(video: Blob): Promise<Blob | undefined> {
     return this.videos.makeThumbnail(video, 400).catch(() => undefined);
   }
 
-  /** A document goes into its folder; a picture or video is saved and made ready to show. */
+  /** Adds an uploaded document to its folder. Photos and videos are saved and converted. */
   private async process(id: string): Promise<void> {
     const file = this.find(id);
     if (!file?.setUpResult) return;
@@ -407,11 +409,16 @@ export class AttachmentPickerService {
   }
 }
 
-/** On its way, and gone with the page. Those of a chat's messages go on after a restart. */
+/**
+ * Whether the upload would be lost if the page is closed. Files of a chat's messages are uploaded even after a restart.
+ */
 const isOnlyHere = ({ sendIdent, ids: { currentChatId } }: PendingFile) =>
   !!sendIdent && (!currentChatId || currentChatId === BROADCAST_CHAT_ID);
 
-/** A file of a chat or a folder belongs to no post, even when it names the club. */
+/**
+ * Whether a file is meant for this target. Files for a chat or a folder also contain the club's name, but never belong
+ * to a post.
+ */
 function isFor(
   { ids }: PendingFile,
   { currentChatId, sessionFolderId, currentClubName }: TargetIds,
@@ -433,7 +440,7 @@ function withPath<Result extends PickedFile['setUpResult'] & object>(
   };
 }
 
-/** A name for the storage: it tells nothing but the file itself, and no two files share it. */
+/** Creates a safe and unique file name for the media storage. */
 export function addTimeStampEscape(name: string): string {
   const [last = ''] = name.split(/[/\\]/).slice(-1);
   const [, base = last, extension = ''] = /^(.*?)(\.\w{1,10})?$/.exec(last) ?? [];

@@ -8,25 +8,28 @@ import { Environment } from '@common/environment';
 import type { DriveFile } from '@common/wire/cloud-drive';
 import { firstValueFrom, map, type Observable } from 'rxjs';
 
-/** The files of a person's cloud drive, which the companion fetches for them. */
+/** Loads files from a person's cloud drive. The requests go through a separate server, the companion. */
 @Injectable({ providedIn: 'root' })
 export class CloudDriveService {
   private readonly http = inject(HttpClient);
   private readonly language = inject(LanguageService);
   private readonly messages = inject(WindowMessagesService);
 
-  /** Only while the app runs. */
+  /** The access token. It is never stored, so people have to sign in again after a restart. */
   private token = '';
 
   get isSignedIn(): boolean {
     return !!this.token;
   }
 
-  /** Call it straight from a tap, or the browser blocks the window. False when the person turned back. */
+  /**
+   * Opens a window to sign in to the cloud drive. Returns false if the person cancels. Call it directly in a click
+   * handler, because browsers block the window otherwise.
+   */
   async signIn(): Promise<boolean> {
     const state = crypto.randomUUID();
     const popup = open(`${Environment.cloudDrive}?state=${state}`, 'drive', 'popup,width=480,height=680');
-    // On a phone the page comes back by a link, which the app hands on to its own window.
+    // On a phone, the sign-in page returns through a link to the app, which sends a message to its own window.
     const linked = firstValueFrom(
       this.messages
         .from<{ token?: string }>(location.origin, () => window)
@@ -66,7 +69,7 @@ export class CloudDriveService {
     });
   }
 
-  /** It may have signed the person out. Of an answer that got lost nobody has to sign in again. */
+  /** Signs the person out after a refused request, because their access may have ended. */
   private refusal(): UserFacingError {
     this.token = '';
     return this.failure('refused');

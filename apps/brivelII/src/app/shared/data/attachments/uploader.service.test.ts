@@ -14,7 +14,7 @@ async function setUp(name = 'Gwenllian Prys-Abercrombie') {
   return { device, uploader, file };
 }
 
-it('announces documents apart from pictures and videos, each for its place', async () => {
+it('sends documents, photos and videos to the server with the right destination', async () => {
   const { device, uploader, file } = await setUp();
   const document = await uploader.setupAWSObj(file('application/pdf'), undefined, 1);
   expect(document.session).toMatchObject({ title: 'A file', sessionFolderId: 1 });
@@ -32,7 +32,7 @@ it('announces documents apart from pictures and videos, each for its place', asy
   expect(objectData).not.toHaveProperty('sessionFolderId');
 });
 
-it('fails where the server says no, and where there is nothing to work on', async () => {
+it('fails if the server refuses the request or if there is nothing to process', async () => {
   const { uploader, file } = await setUp('Wren Ito');
   const mine = uploader.setupAWSObj(file('application/pdf'), undefined, 1);
   await expect(mine).rejects.toThrow('attachments.setUpFailed');
@@ -40,7 +40,7 @@ it('fails where the server says no, and where there is nothing to work on', asyn
   expect(() => uploader.resizeImages('video/mp4', picture)).toThrow(
     'Trying to lambdaResizeImages mimeType video/mp4',
   );
-  // Nothing was sent to the storage yet.
+  // The file isn't in the media storage yet.
   const sent = {
     id: 'one',
     name: 'clubs/1/a.png',
@@ -53,7 +53,7 @@ it('fails where the server says no, and where there is nothing to work on', asyn
   );
 });
 
-it('reads Base64 with line breaks, and with the beginning of an address', async () => {
+it('decodes Base64 with line breaks and with the start of a data URL', async () => {
   const { uploader } = await setUp();
   const text = btoa('We play on.');
   const broken = `data:text/plain;base64,${text.slice(0, 5)}\n${text.slice(5)}`;
@@ -63,7 +63,7 @@ it('reads Base64 with line breaks, and with the beginning of an address', async 
   }
 });
 
-it('names stored files by what is harmless in a path', () => {
+it('removes unsafe characters from the names of stored files', () => {
   expect(addTimeStampEscape('../../Señor <b>7</b>.final.pdf')).toMatch(/^b-final-\d+\.pdf$/);
   expect(addTimeStampEscape('C:\\photos\\🌧.JPG')).toMatch(/^[\w-]+-\d+\.JPG$/);
 });

@@ -7,15 +7,18 @@ import type { CustomPractice } from '@common/wire/club-folders';
 import type { Reply, Request } from '@common/wire/wire';
 import { Subject } from 'rxjs';
 
-/** A file that a person picked, and how far it has come. */
+/** A file that somebody has selected, with the state of its upload. */
 export interface PickedFile {
-  /** Of this pick. */
+  /** A random id. It is new each time the same file is selected. */
   id: string;
   name: string;
-  /** Its MIME type. */
+  /** The MIME type. */
   type: string;
   data: Blob & { name?: string };
-  /** Where it was picked, and where it goes, whichever club the person is in by the time it has arrived. */
+  /**
+   * The club in which the file was selected. The file is uploaded there, even if the person opens another club in the
+   * meantime.
+   */
   club?: string;
   brivelAttachment: PendingAttachmentRecord;
   setUpResult?: SetUpResult;
@@ -23,7 +26,7 @@ export interface PickedFile {
   isFolderUpload?: boolean;
 }
 
-/** An attachment that the server may not know yet. */
+/** An attachment that may not exist on the server yet. */
 export type PendingAttachmentRecord = Partial<Attachment> &
   Required<Pick<Attachment, 'attachmentLocalId' | 'fileName' | 'fileSize' | 'mimeType' | 'widgetFileId'>>;
 
@@ -35,13 +38,13 @@ export interface SendData {
 
 const mostIds = 214_748_364;
 
-/** Talks to the server about files: before one is sent to the media storage, and once it has arrived. */
+/** Sends the server requests about files, before and after their upload to the media storage. */
 @Injectable({ providedIn: 'root' })
 export class UploaderService {
   private readonly language = inject(LanguageService);
   private readonly wss = inject(WebsocketService);
 
-  /** Pictures and videos that the server has made ready to be shown, with what they were uploaded for. */
+  /** Emits photos and videos when the server has processed them, with the data of their upload. */
   readonly ready = new Subject<{ objectData: ObjectData; sketch: CustomPractice }>();
 
   widgetFileToAttachment({
@@ -62,7 +65,7 @@ export class UploaderService {
     };
   }
 
-  /** Has the server make the file's record and choose its place. */
+  /** Asks the server to create a record for the file and to choose its path. */
   async setupAWSObj(
     attachment: PendingAttachmentRecord,
     sendData?: SendData,
@@ -105,7 +108,7 @@ export class UploaderService {
     }
   }
 
-  /** The attachment with the record that the server made for it. */
+  /** Returns the attachment with the record that the server has created for it. */
   prepUploadToS3(
     { awsDirectoryKey, fullKey, session, sketch }: SetUpResult,
     attachment: PendingAttachmentRecord,
@@ -127,7 +130,7 @@ export class UploaderService {
     };
   }
 
-  /** A picture or a video has arrived at the media storage. */
+  /** Saves a photo or video after its upload to the media storage. */
   saveAndProcessSketch(file: PickedFile): Promise<Reply<'sketchSaveExternalFilePath'>> {
     const { setUpResult, brivelAttachment, data, isPost, isFolderUpload, club } = file;
     const { sketch, objectData } = setUpResult ?? {};
@@ -156,7 +159,7 @@ export class UploaderService {
       },
     };
     const saved = this.wss.request('sketchSaveExternalFilePath', request, { club });
-    // A picture comes in its sizes first.
+    // Photos are announced later, when the server has resized them.
     return mimeType.includes('video') ? this.announce(saved) : saved;
   }
 
@@ -183,7 +186,7 @@ export class UploaderService {
     return this.wss.request('sketchTranscode', request, { club });
   }
 
-  /** Puts a document that has arrived into its folder. */
+  /** Adds an uploaded document to its folder. */
   async finalizeSession({ setUpResult, club }: PickedFile): Promise<void> {
     if (!setUpResult?.session) return;
 
@@ -198,7 +201,7 @@ export class UploaderService {
     await this.wss.request('folderAttachments', request, { club });
   }
 
-  /** The same for a document of an e-mail. */
+  /** Saves an uploaded document of an email. */
   async finalizeEmailSession({ setUpResult, club }: PickedFile): Promise<void> {
     if (!setUpResult?.session?.externalFilePath) return;
     const { sessionFolderId } = setUpResult.session;
@@ -207,7 +210,7 @@ export class UploaderService {
     await this.wss.request('sessionSave', request, { club });
   }
 
-  /** Decodes Base64, with or without the beginning of a data address. */
+  /** Decodes Base64, which may begin like a data URL. */
   base64toBlob(text: string, contentType = '', sliceSize = 512): Blob {
     const characters = atob(text.replace(/^.*?base64,/s, '').replace(/\s/g, ''));
     const slices: Uint8Array<ArrayBuffer>[] = [];
@@ -224,12 +227,12 @@ export class UploaderService {
   }
 }
 
-/** What is neither a picture nor a video; a file without a type counts as one of these. */
+/** Whether the file is neither a photo nor a video. A file without a type doesn't count as a document. */
 export function namesDocument(mimeType: string): boolean {
   return !!mimeType && !/video|image/i.test(mimeType);
 }
 
-/** A title that is a path only tells the kind of file. */
+/** The title for a new record. If the record's title is a path, only its file extension is used. */
 function titleOf(recordTitle: string, name: string | undefined): string {
   if (!recordTitle.includes('/')) return name || 'Autosave';
   const last = recordTitle.slice(recordTitle.lastIndexOf('/') + 1);

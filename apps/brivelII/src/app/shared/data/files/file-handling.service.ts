@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { DeviceFilesService, toBase64, type Folder } from '@app/platform/data/device-files.service';
 
-/** Single files of the device, by default in the folder that it may empty when it runs out of room. */
+/** Reads and writes single files on the device. By default, they are in the cache, which the device may empty. */
 @Injectable({ providedIn: 'root' })
 export class FileHandlingService {
   private readonly files = inject(DeviceFilesService);
@@ -10,20 +10,20 @@ export class FileHandlingService {
     return toBlob(text, mimeType);
   }
 
-  /** What lies at a local address, or else the file of that name. */
+  /** Returns the file at a local address. If this fails, it looks for a file with the same name. */
   async getLocalFile(address: string, mimeType: string, folder: Folder = 'cache'): Promise<Blob> {
     try {
       const response = await fetch(address);
       if (response.ok) return await response.blob();
     } catch {
-      // The address may be one of an earlier start.
+      // The address may be from an earlier start of the app, and no longer valid.
     }
     const file = await this.files.read(folder, nameOf(address, 'getLocalFile'));
     if (!file) throw new Error(`There is no file ${address}`);
     return file.slice(0, file.size, mimeType);
   }
 
-  /** The file as base64. */
+  /** Returns the file as Base64. */
   async readFile(path: string, folder: Folder = 'cache'): Promise<{ data: string }> {
     const file = await this.files.read(folder, nameOf(path, 'readFile'));
     if (!file) throw new Error(`There is no file ${path}`);
@@ -34,7 +34,7 @@ export class FileHandlingService {
     await this.files.remove(folder, nameOf(address, 'rmLocalFile')).catch(() => undefined);
   }
 
-  /** Takes base64, and gives the file's address. */
+  /** Writes a file from Base64 and returns its address. */
   writeLocalFile(data: string, path: string, folder: Folder = 'cache'): Promise<string> {
     return this.writeLocalBlobFile(toBlob(data, ''), path, folder);
   }
@@ -55,14 +55,14 @@ function nameOf(address: string, asked: string): string {
   return name;
 }
 
-/** A picture given as a data address, as a file whose name ends as its type asks. */
+/** Converts a picture from a data URL to a file. The file extension matches its type. */
 export function dataUrlToFile(dataUrl: string, name = 'picture'): File {
   const picture = toBlob(dataUrl, 'image/png');
   const ending = picture.type.replace(/^image\/|\+.*$/g, '');
   return new File([picture], `${name}.${ending}`, { type: picture.type });
 }
 
-/** Decodes base64, also that of a data address, whose type then counts. */
+/** Decodes Base64 or a data URL. The type in a data URL replaces `mimeType`. */
 export function toBlob(text: string, mimeType: string): Blob {
   const [, type = mimeType, data = text] = /^data:([^;,]*)[^,]*,(.*)$/s.exec(text) ?? [];
   return new Blob([Uint8Array.from(atob(data.replace(/\s+/g, '')), (letter) => letter.charCodeAt(0))], {

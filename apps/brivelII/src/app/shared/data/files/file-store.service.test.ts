@@ -10,7 +10,7 @@ import type { ImageReply, ImageRequest } from './image-messages';
 const portrait = 'http://media/portraits/7.png';
 const noor = { userAccountId: 7, firstName: 'Noor', portraitSource: portrait };
 
-/** Fetches what the test says. */
+/** Returns the picture that the test provides. */
 class FakeImageWorker {
   static fetched: string[] = [];
   static reply: (request: ImageRequest) => Promise<Blob | undefined>;
@@ -41,7 +41,7 @@ beforeEach(async () => {
   FakeImageWorker.reply = async () => new Blob(['picture']);
   TestBed.configureTestingModule({ providers: [provideTranslateService()] });
   files = TestBed.inject(DeviceFilesService);
-  // In memory, but as a device that keeps files.
+  // The files are in memory, but the device should seem to store them.
   vi.spyOn(files, 'keeps', 'get').mockReturnValue(true);
   store = TestBed.inject(StoreWorkerAdapterService);
   fss = TestBed.inject(FileStoreService);
@@ -53,11 +53,11 @@ afterEach(() => {
   Reflect.deleteProperty(URL, 'revokeObjectURL');
 });
 
-it('fetches a picture once, and tells its row and nothing else', async () => {
+it('downloads a picture once, and changes only its address in the record', async () => {
   const { CONTACTS } = StoreCollection;
   await store.updateStore({ collectionName: CONTACTS, row: noor as never });
   FakeImageWorker.reply = async () => {
-    // Meanwhile the member has another name.
+    // The member's name changes during the download.
     await store.updateStore({ collectionName: CONTACTS, row: { ...noor, firstName: 'Nour' } as never });
     return new Blob(['picture']);
   };
@@ -79,7 +79,7 @@ it('fetches a picture once, and tells its row and nothing else', async () => {
   expect(FakeImageWorker.fetched).toEqual([portrait]);
 });
 
-it('goes on after a picture that cannot be had, which may be asked for again', async () => {
+it("continues after a picture that can't be loaded, and tries that one again later", async () => {
   vi.useFakeTimers();
   FakeImageWorker.reply = async ({ url }) => (url.includes('gone') ? undefined : new Blob(['picture']));
   fss.storeImageQueue('http://media/gone.png');
@@ -96,7 +96,7 @@ it('goes on after a picture that cannot be had, which may be asked for again', a
   ]);
 });
 
-it('deletes the copy of a picture that was changed, and no other', async () => {
+it('deletes only the copies of pictures that have changed', async () => {
   const rows = (second: string) => [
     { eventFixtureId: 1, imageUrl: 'http://media/1/a.png' },
     { eventFixtureId: 2, imageUrl: second },

@@ -19,9 +19,9 @@ import type { ImageReply, ImageRequest } from './image-messages';
 import type { ImageRowRef } from './image-row-ref';
 import { largerThumbnail } from './thumbnails';
 
-/** The folder of the pictures that the device keeps. */
+/** The folder with the device's copies of pictures. */
 export const RESOURCE_FOLDER = 'resources';
-/** A list that is being drawn asks for many pictures at once. */
+/** The time in milliseconds to wait for more pictures, because a new list requests many of them. */
 const collectFor = 1000;
 
 const withPictures: string[] = [
@@ -42,8 +42,8 @@ interface Download {
 }
 
 /**
- * Keeps copies of the pictures that the app shows, so that they are there at once the next time, also without a
- * network, and the files that the app makes for the person to open.
+ * Stores copies of the pictures in the app, so that they appear immediately the next time, even without a network. It
+ * also stores files that people can open.
  */
 @Injectable({ providedIn: 'root' })
 export class FileStoreService {
@@ -53,7 +53,7 @@ export class FileStoreService {
   private readonly store = inject(StoreWorkerAdapterService);
 
   private readonly downloadQueue: QueueEntry[] = [];
-  /** Every address that was fetched since the app started. */
+  /** The addresses of all pictures that were downloaded since the app was started. */
   private readonly downloadDone = new Set<string>();
   private readonly downloadQueueRunning = new BehaviorSubject(false);
   private readonly goDebounceQueue = new Subject<void>();
@@ -68,7 +68,7 @@ export class FileStoreService {
     return this.directory.dataDirectory;
   }
 
-  /** Has a picture fetched when the app has time, and its row told where the copy is. */
+  /** Adds a picture to the download queue. Afterwards, the path of the copy is saved in its record. */
   storeImageQueue(url: string, rowRef?: ImageRowRef): void {
     if (!/^https?:/.test(url) || !this.files.keeps || !this.worker) return;
     if (this.downloadDone.has(url) || this.downloadQueue.some((entry) => entry.url === url)) return;
@@ -76,17 +76,19 @@ export class FileStoreService {
     this.goDebounceQueue.next();
   }
 
-  /** The same as `fileURLExists` for a template: undefined while the device looks, then empty when there is none. */
+  /**
+   * Like `fileURLExists`, but as a signal. It is undefined while the app looks for a copy, and empty if there is none.
+   */
   copyOf(url: string): Signal<string | undefined> {
     return this.files.lookUp('data', pathOf(url));
   }
 
-  /** The same for a path that a row names. */
+  /** Like `copyOf`, but for a path that is stored in a record. */
   fileOf(path: string): Signal<string | undefined> {
     return this.files.lookUp('data', path);
   }
 
-  /** What an image can load in place of a remote address, or nothing when there is no copy. */
+  /** Returns the local address of a picture's copy, or undefined if there is none. */
   async fileURLExists(url: string): Promise<string | undefined> {
     return url ? this.files.address('data', pathOf(url)) : undefined;
   }
@@ -95,7 +97,7 @@ export class FileStoreService {
     return this.fileURLExists(url);
   }
 
-  /** Writes into the folder of the pictures, whatever folder the path names, and gives its address. */
+  /** Saves a file in the folder for pictures, even if its path names another one. Returns its address. */
   async saveBlobToData(content: Blob, targetPath: string): Promise<string | undefined> {
     const path = targetPath.startsWith(RESOURCE_FOLDER)
       ? targetPath
@@ -104,7 +106,7 @@ export class FileStoreService {
     return this.files.address('data', path);
   }
 
-  /** A copy that lasts until it is deleted with `deleteURLsFile`, such as a video for another app. */
+  /** Creates a temporary file, such as a video for another app. Delete it with `deleteURLsFile`. */
   async copyToTemp(data: string, { extension }: { extension: string }): Promise<string> {
     const path = `tempVideo--${Date.now()}.${extension}`;
     await this.files.write('cache', path, toBlob(data, `video/${extension}`)).catch((error: unknown) => {
@@ -120,8 +122,8 @@ export class FileStoreService {
   private readonly temporary = new Map<string, string>();
 
   /**
-   * Deletes the copies of pictures that were changed on the server. Give the rows that came, those that were there,
-   * the fields with addresses, and the field that tells the rows apart. Answers the new addresses.
+   * Deletes the copies of pictures that have changed on the server, and returns their new addresses. `fields` are the
+   * fields with the addresses, and `key` is the one with the record's id.
    */
   async rmOldFiles<Row extends object>(
     incoming: readonly Row[],
@@ -143,7 +145,7 @@ export class FileStoreService {
     return changed;
   }
 
-  /** Deletes the copy of a remote address, or the temporary file at a local one. */
+  /** Deletes the copy of a picture on the server, or the temporary file with this address. */
   async deleteURLsFile(address: string): Promise<void> {
     const temporary = this.temporary.get(address);
     this.temporary.delete(address);
@@ -154,7 +156,7 @@ export class FileStoreService {
     }
   }
 
-  /** The names of all copies. With `remove` they are deleted. */
+  /** Returns the file names of all copies. With `remove`, it also deletes them. */
   async list(remove = false, folder = ''): Promise<string[]> {
     const place = folder ? `${RESOURCE_FOLDER}/${folder}` : RESOURCE_FOLDER;
     const names: string[] = [];
@@ -174,13 +176,13 @@ export class FileStoreService {
     return names;
   }
 
-  /** Keeps a file for `openFile`. The content is base64, or a data address. */
+  /** Saves a file for `openFile`. The content is Base64 or a data URL. */
   async saveToCache(content: string, name: string): Promise<string> {
     await this.files.write('cache', name, toBlob(content, ''));
     return name;
   }
 
-  /** Hands a saved file to the device's viewer; a browser downloads it. */
+  /** Opens a saved file in another app on the device. Browsers download it. */
   async openFile(path: string, mimeType: string): Promise<void> {
     const content = await this.files.read('cache', path);
     if (!content) throw new Error(`There is no file ${path}`);
@@ -223,7 +225,9 @@ export class FileStoreService {
     return { relativePath: targetPath, rowRefRet };
   }
 
-  /** Only the one field is written, on the row as it is by now. */
+  /**
+   * Saves the path in the record. It changes no other field, because the record may have changed during the download.
+   */
   private async updateRowOnDownload({ relativePath, rowRefRet }: Download): Promise<void> {
     if (!rowRefRet?.updateField) return;
 
@@ -261,7 +265,7 @@ export class FileStoreService {
   }
 }
 
-/** Nothing when the message or its attachment is gone. */
+/** Adds the path to an attachment in a chat. Returns undefined if the message or the attachment no longer exists. */
 function withAttachment(
   conversation: Conversation,
   { attachmentId, conversationMessageId }: Attachment,
@@ -282,7 +286,7 @@ const lastPart = (path: string) => path.split('/').pop() ?? '';
 
 const pathOf = (url: string) => `${RESOURCE_FOLDER}/${getEscapedFileName(toMediaUrl(url))}`;
 
-/** The same name for the same address every time, and another one for any other address. */
+/** Creates a file name that is always the same for the same address, and different for any other one. */
 export function getEscapedFileName(url: string): string {
   let [one, two] = [0xdeadbeef, 0x41c6ce57];
   for (let at = 0; at < url.length; at++) {

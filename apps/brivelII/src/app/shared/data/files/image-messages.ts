@@ -4,15 +4,15 @@ export interface ImageRequest {
   url: string;
   targetPath: string;
   rowRef?: ImageRowRef;
-  /** Addresses that begin with the one are fetched from the other. */
+  /** Addresses that begin with `from` are loaded from `to` instead. */
   direct?: { from: string; to: string };
 }
 
 export interface ImageReply {
   url: string;
-  /** What was fetched. */
+  /** The address from which the picture was loaded. */
   imageURL: string;
-  /** Missing when the picture can't be had. */
+  /** Undefined if the picture couldn't be loaded. */
   blob?: Blob;
   targetPath: string;
   rowRefRet?: ImageRowRef;

@@ -1,16 +1,16 @@
 import type { StoreCollection, StoreRows, SubModelName } from '@app/session/data/store/schema';
 import type { Attachment } from '@common/wire/chats';
 
-/** The collections whose rows tell where the device's copy of their picture is. */
+/** The collections whose records store the path of a picture's copy on the device. */
 export type PictureCollection =
   StoreCollection.CONTACTS | StoreCollection.USER | StoreCollection.CLUBS | StoreCollection.CONVERSATIONS;
 
-/** The row that a picture belongs to, and the field for the path of its copy. */
+/** The record to which a picture belongs, and the field for the path of its copy. */
 export interface ImageRowRef<C extends PictureCollection = PictureCollection> {
   collectionName: C;
   row: Partial<StoreRows[C]>;
   updateField: string;
-  /** A message's attachment within its conversation. */
+  /** The attachment to which the picture belongs, if the record is a chat. */
   subRow?: Attachment;
   subModelName?: SubModelName;
 }

@@ -10,7 +10,7 @@ onmessage = async ({ data }: MessageEvent<ImageRequest>) => {
       reply.blob = await response.blob();
     }
   } catch {
-    // Without a picture in it, the reply says that there is none.
+    // A reply without a `blob` means that the picture can't be loaded.
   }
   postMessage(reply);
 };

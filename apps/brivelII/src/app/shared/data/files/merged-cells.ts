@@ -2,7 +2,7 @@ import { strFromU8, unzipSync } from 'fflate';
 
 const needed = /^xl\/(workbook\.xml|_rels\/workbook\.xml\.rels|worksheets\/[^/]+\.xml)$/;
 
-/** In a workbook, the text of a merged cell stands in its first row only. Here the rows below have it, too. */
+/** Copies the text of merged cells into each of their rows, because an Excel file contains it only once. */
 export function fillMerged(workbook: ArrayBuffer, sheets: readonly { rows: string[][] }[]): void {
   const filter = ({ name }: { name: string }) => needed.test(name);
   const files = unzipSync(new Uint8Array(workbook), { filter });

@@ -4,26 +4,26 @@ import { MINUTE_MS } from '@common/time';
 import { mended } from './mended-text';
 import { parseTable } from './table-text';
 
-/** A page of a spreadsheet, with every cell as it reads there. Its rows differ in length. */
+/** A sheet of a spreadsheet with the texts of its cells. Rows can have different lengths. */
 export interface Sheet {
   name: string;
   rows: string[][];
 }
 
-/** What a chooser of files offers for them. */
+/** The file types for an `<input type="file">`. */
 export const spreadsheetTypes = '.xlsx,.csv';
 
-/** A larger one would hold the page for minutes. */
+/** The largest file in bytes. Larger ones would block the page for minutes. */
 const LARGEST = 50_000_000;
 
-/** Tables that people made with other programs. */
+/** Reads spreadsheets from other programs. */
 @Injectable({ providedIn: 'root' })
 export class SpreadsheetsService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * The sheets of an Excel file, or the one of a CSV file. Dates read "dd/MM/yyyy", times "HH:mm". Without rows, or for
-   * another file, it answers with nothing and the person is told why.
+   * Returns all sheets of an Excel file, or a single one for a CSV file. Dates look like "dd/MM/yyyy", times like
+   * "HH:mm". If the file is empty or can't be read, it shows an error message and returns undefined.
    */
   async read(file: File): Promise<Sheet[] | undefined> {
     const kind = /\.(xlsx|csv)$/i.exec(file.name.trim())?.[1]?.toLowerCase();
@@ -65,13 +65,16 @@ async function readWorkbook(file: File): Promise<Sheet[]> {
 
 function cellText(cell: unknown): string {
   if (cell instanceof Date) return dateText(cell);
-  // A sum such as 0.1 + 0.2 reads as its first 12 figures.
+  // Use 12 digits, so that the result of 0.1 + 0.2 is 0.3.
   if (typeof cell === 'number') return String(Number.isInteger(cell) ? cell : Number(cell.toPrecision(12)));
   if (typeof cell === 'boolean') return cell ? 'TRUE' : 'FALSE';
   return typeof cell === 'string' ? mended(cell) : '';
 }
 
-/** A spreadsheet's dates have no zone. Those that are only a time lie before its first day. */
+/**
+ * Formats a date or time. Dates in spreadsheets have no time zone. If a cell only contains a time, its year is before
+ * 1900.
+ */
 function dateText(date: Date): string {
   const text = new Date(Math.round(date.getTime() / MINUTE_MS) * MINUTE_MS).toISOString();
   const [year = '', month, day] = text.slice(0, 10).split('-');
@@ -80,7 +83,7 @@ function dateText(date: Date): string {
   return `${day}/${month}/${year}${time === '00:00' ? '' : ` ${time}`}`;
 }
 
-/** Older programs don't write UTF-8. */
+/** Decodes the text of a CSV file, because older programs don't use UTF-8. */
 function decode(bytes: ArrayBuffer): string {
   const [first, second] = new Uint8Array(bytes);
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);

@@ -9,7 +9,7 @@ const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 const relations = 'http://schemas.openxmlformats.org/package/2006/relationships';
 const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
-/** A workbook with one sheet. Style 1 is a date, 2 a time. */
+/** Creates an Excel file with one sheet. Use style 1 for dates and style 2 for times. */
 function workbook(cells: string, rest = ''): BlobPart {
   const files = {
     'xl/workbook.xml': `<workbook xmlns="${main}" xmlns:r="${office}"><sheets><sheet name="Season" sheetId="1" r:id="r1"/></sheets></workbook>`,
@@ -28,7 +28,7 @@ function setUp() {
   return { presentToast, files: TestBed.inject(SpreadsheetsService) };
 }
 
-test('reads dates, times and gaps of an Excel file as they stand there', async () => {
+test('reads dates, times and empty cells of an Excel file', async () => {
   const { files } = setUp();
   const cells = [
     '<c r="A1" s="1"><v>46277</v></c>',
@@ -42,7 +42,7 @@ test('reads dates, times and gaps of an Excel file as they stand there', async (
   ]);
 });
 
-test('reads the name of a family in each of its rows, and letters that another program broke', async () => {
+test('repeats the text of merged cells in each row, and repairs wrongly encoded letters', async () => {
   const { files } = setUp();
   const text = (at: string, value: string) => `<c r="${at}" t="inlineStr"><is><t>${value}</t></is></c>`;
   const rows = [
@@ -60,7 +60,7 @@ test('reads the name of a family in each of its rows, and letters that another p
   ]);
 });
 
-test('reads CSV files of other programs and languages', async () => {
+test('reads CSV files with other encodings and separators', async () => {
   const { files } = setUp();
   const old = new File([new Uint8Array([0x4d, 0xe1, 0x6c, 0x61, 0x67, 0x61, 0x3b, 0x31])], 'a.csv');
   expect(await files.read(old)).toEqual([{ name: 'a.csv', rows: [['Málaga', '1']] }]);

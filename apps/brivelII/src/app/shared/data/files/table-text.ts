@@ -1,4 +1,4 @@
-/** The rows of a table that was saved or copied as text, with commas, semicolons or tabs between its cells. */
+/** Reads a table from a text with commas, semicolons or tabs between its cells, such as a CSV file or copied cells. */
 export function parseTable(text: string): string[][] {
   const separator = separatorOf(text);
   const rows: string[][] = [[]];
@@ -30,14 +30,14 @@ export function parseTable(text: string): string[][] {
     }
   }
   endCell();
-  // Those between others stay: people look for a row by its number.
+  // Remove empty rows at the end only, because people look for a row by its number.
   while (rows.length && !rows.at(-1)?.some(Boolean)) {
     rows.pop();
   }
   return rows;
 }
 
-/** The one that the first line has most of; a title above the table has none. */
+/** Finds the separator that appears most often in the first line with one. Titles above the table are ignored. */
 function separatorOf(text: string): string {
   const [line = ''] = /.*[\t;,].*/.exec(text.replace(/"[^"]*"/g, '')) ?? [];
   const count = (sign: string) => line.split(sign).length;

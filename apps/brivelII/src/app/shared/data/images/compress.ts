@@ -3,15 +3,15 @@ export interface Compression {
   type: 'image/png' | 'image/jpeg';
   /** From 0 to 1. */
   quality: number;
-  /** Of the longer side, in pixels. */
+  /** The maximum length of the longer side in pixels. */
   longest?: number;
-  /** In bytes: the picture gets smaller until it fits, or until it would lose too much. */
+  /** The maximum file size in bytes. It may be exceeded if the picture would lose too much quality. */
   target: number;
 }
 
 const steps = 10;
 
-/** Draws a picture again, with less and less quality and size. Runs in a worker. */
+/** Compresses a picture, with lower quality and size in each step. It usually runs in a worker. */
 export async function compress({ picture, type, quality, longest, target }: Compression): Promise<Blob> {
   const source = await createImageBitmap(picture);
   let scale = Math.min(1, (longest ?? Infinity) / Math.max(source.width, source.height));
@@ -26,7 +26,7 @@ export async function compress({ picture, type, quality, longest, target }: Comp
     context.imageSmoothingQuality = 'high';
     context.drawImage(source, 0, 0, canvas.width, canvas.height);
     best = await canvas.convertToBlob({ type, quality });
-    // A PNG has no quality to give up.
+    // For a PNG, only the size can be reduced, because it has no quality setting.
     quality = Math.max(0.5, quality - 0.08);
     if (type === 'image/png' || quality === 0.5) {
       scale *= 0.85;

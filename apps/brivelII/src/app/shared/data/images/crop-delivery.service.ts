@@ -11,7 +11,7 @@ import type { Size } from './crop-view';
 import { ImageCompressionService } from './image-compression.service';
 import { isPaleLogo } from './pale-logo';
 
-/** What a picture is for, which decides where it goes. */
+/** The purpose of a picture, which decides where it is uploaded. */
 export type ImagePurpose =
   | 'profile'
   | 'chat'
@@ -27,47 +27,47 @@ export type ImagePurpose =
 
 export type Orientation = 'landscape' | 'portrait';
 
-/** What becomes of a crop. Which fields there are depends on what it is for. */
+/** The result of a cropped picture. The purpose of the picture decides which fields are set. */
 export interface CropResult {
   /** The server's answer to the upload. */
   data?: string;
-  /** In bytes. */
+  /** The size in bytes. */
   compressedSize?: number;
   orientation?: Orientation;
-  /** A PNG as base64, for what has no id yet. */
+  /** The picture as a Base64 PNG, for a record that isn't created yet. */
   imageData?: string;
   canvas?: HTMLCanvasElement;
-  /** Of the picture that was chosen. */
+  /** The file name of the original picture. */
   fileName?: string;
 }
 
 export interface CropPurpose extends Size {
   whose: ImagePurpose;
-  /** Of the member, chat, event or club that it belongs to. */
+  /** The id of the member, chat, event or club to which the picture belongs. */
   updateId: number;
   fileName: string;
   roundCrop: boolean;
   orientation?: Orientation;
 }
 
-/** Draws what lies in the frame. */
+/** Draws the part of the picture in the frame. */
 export type Cut = (wish: { exact?: Size; most?: number; fill?: string }) => HTMLCanvasElement;
 
 const largest = 720;
 const eventImages = 'brivel/EventFixture/UpdateImage.do';
 
-/** The address in the answer to the upload of an event's picture. */
+/** Reads the address of an event's picture from the server's answer. */
 export const eventImageOf = (data: string) =>
   (JSON.parse(data) as { eventFixtureImageUrl?: string }).eventFixtureImageUrl;
 
-/** Logos and covers may be smaller than their frame. */
+/** Whether the picture may be smaller than its frame, as sponsors' logos and cover images may. */
 export const isLoose = (whose: ImagePurpose): boolean =>
   whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
 
-/** Logos of any shape begin whole inside their frame. */
+/** Whether the whole picture is visible at first. Logos can have any shape. */
 export const startsWhole = (whose: ImagePurpose): boolean => whose === 'qsiteSponsorLogo' || whose === 'logo';
 
-/** Brings a cropped picture to where it belongs. */
+/** Uploads cropped pictures. */
 @Injectable({ providedIn: 'root' })
 export class CropDeliveryService {
   private readonly alerts = inject(AlertsService);
@@ -76,10 +76,10 @@ export class CropDeliveryService {
   private readonly loader = inject(LoaderService);
   private readonly account = inject(UserAccountService);
 
-  /** The picture takes so long that nobody is held up by it any more. */
+  /** True if an upload takes so long that the app no longer blocks the page. */
   isLate = false;
 
-  /** Nothing when an upload failed, which the person was told. */
+  /** Crops and uploads a picture. If the upload fails, it shows an error message and returns undefined. */
   async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
     const { whose, width, height, updateId, fileName, roundCrop, orientation } = purpose;
     const exact = { width, height };
@@ -112,16 +112,19 @@ export class CropDeliveryService {
     return { imageData };
   }
 
-  /** Gives an event the picture that was cut before it was made. Answers with its address. */
+  /** Uploads the picture of a new event, which was cropped before the event existed. Returns its address. */
   async sendEventImage(eventFixtureId: number, imageData: string): Promise<string | undefined> {
     const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
     const fields = { eventFixtureId, imageData: image };
-    // The form in which it was chosen closes.
+    // The event's form is already closing, so the error message tells people to add the photo again.
     const result = await this.upload(eventImages, fields, undefined, 'crop.failedEvent');
     return result?.data && eventImageOf(result.data);
   }
 
-  /** Gives a team or group its picture. Answers with its address. After `hold` it goes on behind the page. */
+  /**
+   * Uploads the picture of a team or group and returns its address. After `hold` milliseconds, the upload no longer
+   * blocks the page.
+   */
   async sendTeamImage(contactLabelId: number, imageData: string, hold?: number): Promise<string | undefined> {
     const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
     const fields = { contactLabelId, imageData: image };
@@ -131,7 +134,7 @@ export class CropDeliveryService {
     );
   }
 
-  /** The picture itself, and a small one for lists. */
+  /** Uploads a picture for the club's website, with a small version for lists. */
   private async makeWebsiteImage(
     canvas: HTMLCanvasElement,
     { whose, fileName, updateId, orientation }: CropPurpose,
@@ -146,7 +149,7 @@ export class CropDeliveryService {
           this.images.compress({ picture: source, type, quality: 0.8, target: 150_000 }),
           this.images.compress({
             picture: source,
-            // A logo keeps what shines through it.
+            // A logo may have a transparent background, which a JPEG would lose.
             type: whose === 'qsiteSponsorLogo' ? type : 'image/jpeg',
             quality: 1,
             longest: 240,
@@ -179,7 +182,7 @@ export class CropDeliveryService {
     hold = 40_000,
     failure?: string,
   ): Promise<CropResult | undefined> {
-    // Proves who asks; what the picture belongs to may be another's.
+    // The hash proves who sends the request. `fields` only say to whom the picture belongs.
     const userHash = encodeURIComponent(this.account.getCurrentUser().userHash);
     this.isLate = false;
     try {
@@ -203,17 +206,17 @@ export class CropDeliveryService {
   }
 }
 
-/** A name with more dots than one says nothing for sure. */
+/** The type in which a picture is saved. A name with several dots isn't reliable, so the picture becomes a JPEG. */
 const typeOf = (fileName: string) =>
   /^[^.]+\.png$/i.test(cleanFileName(fileName)) ? 'image/png' : 'image/jpeg';
 
-/** A sponsor's logo stands on white in posts, on the website and in mails. */
+/** The background colour of a picture. Sponsors' logos usually stand on white, so pale ones get a black background. */
 function groundOf(whose: ImagePurpose, fileName: string, bare: () => HTMLCanvasElement): string | undefined {
   if (whose === 'qsiteSponsorLogo' && isPaleLogo(bare())) return black;
   return typeOf(fileName) === 'image/png' ? undefined : '#ffffff';
 }
 
-/** Keeps what lies in the largest circle. */
+/** Removes everything outside the largest possible circle. */
 function circle(canvas: HTMLCanvasElement): HTMLCanvasElement {
   const { width, height } = canvas;
   const context = canvas.getContext('2d');

@@ -3,7 +3,7 @@ import { Crop, startView } from './crop-view';
 
 const crop = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 300 });
 
-it('never leaves a gap in the frame, however the picture is moved, turned and enlarged', () => {
+it('never leaves a gap in the frame when the picture is moved, rotated and zoomed', () => {
   let view = crop.move(startView, 1000, 1000);
   expect(view).toMatchObject({ x: 150, y: 0 });
   view = crop.rotate(view, 1);
@@ -12,13 +12,13 @@ it('never leaves a gap in the frame, however the picture is moved, turned and en
   expect(view).toMatchObject({ zoom: 1, x: expect.closeTo(0), y: 150 });
 });
 
-it('enlarges around the fingers', () => {
+it('keeps the point between the fingers in place while zooming', () => {
   const view = crop.zoomTo(crop.zoomTo(startView, 2), 4, 50, -20);
-  // The point under them was 50 right of the middle, and is so still.
+  // This point was 50 pixels right of the centre, and must still be there.
   expect([(50 - view.x) / 4, (-20 - view.y) / 4]).toEqual([50 / 2, -20 / 2]);
 });
 
-it('mirrors what is seen, also of a turned picture, and comes back after four turns', () => {
+it('flips a rotated picture as people see it, and restores it after four rotations', () => {
   const flipped = crop.flip(crop.rotate(startView, 1), 'X');
   expect(crop.rotate(flipped, -1)).toMatchObject({ turns: 0, flipX: 1, flipY: -1 });
   let view = crop.move(crop.flip(startView, 'Y'), 40, 0);
@@ -29,7 +29,7 @@ it('mirrors what is seen, also of a turned picture, and comes back after four tu
   expect(view).toEqual({ ...before, x: expect.closeTo(before.x), y: expect.closeTo(0) });
 });
 
-it('shows a logo whole at first, and lets it be smaller than its frame', () => {
+it('shows a whole logo at first, and allows it to be smaller than its frame', () => {
   const loose = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 300 }, true, true);
   expect(loose.start().zoom).toBe(0.5);
   expect(loose.zoomTo(loose.start(), 0.01).zoom).toBe(0.2);
@@ -38,7 +38,7 @@ it('shows a logo whole at first, and lets it be smaller than its frame', () => {
   expect(name.scale(name.zoomTo(name.rotate(name.start(), 1), 0))).toBeLessThanOrEqual(360 / 1600);
 });
 
-it('leaves a picture turned and mirrored when its frame is turned', () => {
+it('keeps the picture rotated and flipped when the frame is rotated', () => {
   const view = crop.flip(crop.rotate(startView, 1), 'X');
   const upright = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 600 });
   expect(upright.start(view)).toEqual({ ...startView, turns: 1, flipX: -1 });

@@ -1,13 +1,13 @@
-/** How a picture lies under the frame that cuts it. */
+/** The position of a picture under its frame. */
 export interface CropView {
-  /** 1 covers the frame. */
+  /** At 1, the picture just covers the frame. */
   zoom: number;
-  /** From the middle of the frame to that of the picture, in pixels of the frame. */
+  /** The distance from the centre of the frame to the centre of the picture, in pixels of the frame. */
   x: number;
   y: number;
-  /** Quarters of a turn, to the right. */
+  /** The number of quarter turns to the right. */
   turns: number;
-  /** -1 where it is mirrored. */
+  /** -1 if the picture is flipped. */
   flipX: 1 | -1;
   flipY: 1 | -1;
 }
@@ -20,29 +20,31 @@ export interface Size {
 export const startView: CropView = { zoom: 1, x: 0, y: 0, turns: 0, flipX: 1, flipY: 1 };
 export const largestZoom = 6;
 
-/** What happens between a picture and its frame. A `loose` picture may be smaller than the frame. */
+/**
+ * Calculates the position of a picture under its frame. If it is `loose`, the picture may be smaller than the frame.
+ */
 export class Crop {
   constructor(
     readonly picture: Size,
     readonly frame: Size,
     readonly loose = false,
-    /** Begins with all of the picture. */
+    /** Whether the whole picture is visible at first. */
     readonly whole = false,
   ) {}
 
-  /** A long name as a logo needs to get smaller than others. */
+  /** The smallest possible zoom. A wide logo needs a smaller one than other pictures. */
   get smallestZoom(): number {
     if (!this.loose) return 1;
     return Math.min(0.2, ...[0, 1].map((turns) => this.wholeZoom({ ...startView, turns })));
   }
 
-  /** A logo begins whole; a photo fills its frame, and may be made smaller. */
+  /** The initial position. A logo is visible as a whole, while a photo fills the frame. */
   start({ turns, flipX, flipY } = startView): CropView {
     const view = { ...startView, turns, flipX, flipY };
     return this.loose && this.whole ? { ...view, zoom: this.wholeZoom(view) } : view;
   }
 
-  /** Pixels of the frame for each of the picture. */
+  /** The factor between the picture's own pixels and those of the frame. */
   scale(view: CropView): number {
     return this.cover(view) * view.zoom;
   }
@@ -51,14 +53,14 @@ export class Crop {
     return this.within({ ...view, x: view.x + x, y: view.y + y });
   }
 
-  /** What lies at this point of the frame, seen from its middle, stays there. */
+  /** Changes the zoom around this point, which is measured from the centre of the frame. */
   zoomTo(view: CropView, zoom: number, x = 0, y = 0): CropView {
     const next = Math.min(largestZoom, Math.max(this.smallestZoom, zoom));
     const grown = next / view.zoom;
     return this.within({ ...view, zoom: next, x: x + (view.x - x) * grown, y: y + (view.y - y) * grown });
   }
 
-  /** A quarter to the right, or with -1 to the left. */
+  /** Rotates the picture by 90 degrees, to the right with 1 or to the left with -1. */
   rotate(view: CropView, way: 1 | -1): CropView {
     const { x, y, flipX, flipY } = view;
     const turned = { ...view, turns: (view.turns + way + 4) % 4, flipX: flipY, flipY: flipX };
@@ -71,7 +73,7 @@ export class Crop {
       : { ...view, flipY: -view.flipY as 1 | -1, y: -view.y };
   }
 
-  /** The picture as it lies: a quarter of a turn swaps its sides. */
+  /** The size of the rotated picture. A quarter turn swaps its width and height. */
   private lying({ turns }: CropView): Size {
     const { width, height } = this.picture;
     return turns % 2 ? { width: height, height: width } : { width, height };
@@ -82,13 +84,13 @@ export class Crop {
     return Math.max(this.frame.width / width, this.frame.height / height);
   }
 
-  /** With which all of the picture lies in the frame. */
+  /** The zoom at which the whole picture fits in the frame. */
   private wholeZoom(view: CropView): number {
     const { width, height } = this.lying(view);
     return Math.min(this.frame.width / width, this.frame.height / height) / this.cover(view);
   }
 
-  /** Leaves no gap in the frame, or of a loose picture at least a corner. */
+  /** Limits the position, so that there is no gap in the frame. Of a loose picture, at least a part stays visible. */
   private within(view: CropView): CropView {
     const scale = this.scale(view);
     const lying = this.lying(view);

@@ -8,10 +8,10 @@ import { ModalService } from '../../modal.service';
 import { imageCrop } from '../../shared.screens';
 import type { CropResult, ImagePurpose, Orientation } from './crop-delivery.service';
 
-/** A file field of the screen, or files that were dropped on it. */
+/** A file input of the page, or files that were dropped on it. */
 export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { files: ArrayLike<File> };
 
-/** Lets a person choose a picture, cut it to the shape that its place needs, and brings it there. */
+/** Lets people choose, crop and upload a picture. */
 @Injectable({ providedIn: 'root' })
 export class CropperService {
   private readonly alerts = inject(AlertsService);
@@ -21,8 +21,8 @@ export class CropperService {
   private readonly toast = inject(ToastService);
 
   /**
-   * Answers what came of it (`whose` decides), "removeImage" when the person wants none any more, or nothing when they
-   * turned back. `fileSelect` is a file field of the screen; without one the device asks by itself.
+   * Returns the result, "removeImage" if the person wants to remove the current picture, or undefined if they cancel.
+   * `fileSelect` is a file input of the page. Without it, the device's own picker opens.
    */
   async getImage(
     fileSelect: ChosenFiles | undefined,
@@ -84,7 +84,7 @@ export class CropperService {
     }
   }
 
-  /** Only where there is a choice. */
+  /** Asks whether to choose, take or remove a picture. If only choosing is possible, it doesn't ask. */
   private async ask(
     title: string,
     canRemove: boolean,
@@ -104,7 +104,7 @@ export class CropperService {
     const field = fileSelect instanceof ElementRef ? fileSelect.nativeElement : fileSelect;
     if (!field) return (await this.camera.chooseFiles())[0];
 
-    // Otherwise the same file again would be no change.
+    // Otherwise the input wouldn't notice if people choose the same file again.
     field.value = '';
     const chosen = new Promise<File | undefined>((resolve) => {
       field.addEventListener('change', () => resolve(field.files?.[0]), { once: true });

@@ -1,10 +1,10 @@
 import { Injectable } from '@angular/core';
 import { compress, type Compression } from './compress';
 
-/** Makes pictures small enough to be sent and shown, without holding up the screen. */
+/** Compresses pictures in a worker, so that the page stays responsive. */
 @Injectable({ providedIn: 'root' })
 export class ImageCompressionService {
-  /** Undefined when the browser can't read the picture. */
+  /** Returns undefined if the browser can't read the picture. */
   async compress(needs: Compression): Promise<Blob | undefined> {
     let worker: Worker;
     try {

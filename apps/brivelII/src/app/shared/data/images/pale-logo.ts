@@ -1,9 +1,9 @@
-/** From here on, of 255, nothing stands out on white. */
+/** The brightness, from 0 to 255, from which a colour is hard to see on white. */
 const PALE = 210;
 
 /**
- * Whether a logo without a ground would be lost on a white card: most of its outline is as good as white. One that fills
- * its box brings its own ground.
+ * Whether a transparent logo would be hard to see on a white card, because most of its outline is very bright. A logo
+ * that fills its whole rectangle has its own background.
  */
 export function isPale({ data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>): boolean {
   const isSeen = (x: number, y: number) => (data[4 * (y * width + x) + 3] ?? 0) > 127;
@@ -34,7 +34,7 @@ export function isPale({ data, width, height }: Pick<ImageData, 'data' | 'width'
   return !isFull && light > outline / 2;
 }
 
-/** The same of what was cut out of a picture. */
+/** Like `isPale`, but for a canvas. */
 export function isPaleLogo(canvas: HTMLCanvasElement): boolean {
   const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height);
   return !!pixels && isPale(pixels);
