@@ -8,7 +8,7 @@ import { admits } from './passes';
 import { checkedForm, checkedRequest } from './shapes';
 import type { World } from './world';
 
-/** A request as it came, less its `userHash`. */
+/** A request as the server received it, without the sender’s credential. */
 export interface Received {
   method: string;
   club: string;
@@ -16,7 +16,7 @@ export interface Received {
   fields: Record<string, unknown>;
 }
 
-/** Who a connection has proven, and by what. */
+/** The person who has signed in on a connection, and the credential that proved it. */
 export interface Proven {
   userId: number;
   credential?: string;
@@ -26,18 +26,18 @@ export interface Proven {
 export interface Trouble {
   /** Milliseconds to wait before the request is handled. */
   delay?: number;
-  /** Say no, in these words, and do nothing. */
+  /** Refuses the request with this message. */
   refuse?: string;
-  /** Do what is asked, but lose the answer on the way. */
+  /** Handles the request, but never sends the answer. */
   drop?: boolean;
 }
 
 type Handler = (request: never, session: Session) => unknown;
 
-/** Some replies are not called as their request. */
+/** Methods whose reply has another name than the request. */
 const replyNames = new Map([['sendMessageMkII', 'sendMessage']]);
 
-/** What the app tells of itself with every request. */
+/** Fields that the app sends with every request. They aren’t part of what a method is asked. */
 const enveloped = new Set([
   'method',
   'club',
@@ -70,19 +70,19 @@ function refused(error: unknown, method: string): Partial<Frame> {
   return { responseType: 'error', responseMessage: `The server failed at ${method}` };
 }
 
-/** Answers requests, however they arrive. */
+/** Answers requests that arrive by websocket or by HTTP. */
 export class Answering {
   readonly received: Received[] = [];
   private readonly handlers = new Map<string, Handler>();
   private readonly answers = new Map<string, Promise<string>>();
-  /** How long the answers are that each person got, the oldest first. */
+  /** The lengths of the stored answers of each person, the oldest first. */
   private readonly shares = new Map<number, { length: number; lengths: Map<string, number> }>();
   private remembered = 0;
   private readonly troubles = new Map<string, Trouble[]>();
 
   constructor(
     private readonly world: World,
-    /** How many characters of answers are kept for requests that are sent again. */
+    /** How many characters of answers are stored, in case the app sends a request again. */
     private readonly memory = 50_000_000,
   ) {
     for (const area of areas) {
@@ -97,13 +97,16 @@ export class Answering {
     this.troubles.set(method, [...(this.troubles.get(method) ?? []), trouble]);
   }
 
-  /** The person that an id and hash prove, or 0. */
+  /** Returns the person’s id if the hash is their credential, otherwise 0. */
   prove(userAccountId: unknown, userHash: unknown): number {
     const id = Number(userAccountId);
     return id && this.world.ownerOf(String(userHash)) === id ? id : 0;
   }
 
-  /** Gives the answer's frame, or nothing when it got lost; it never fails. What it causes is not pushed to its `origin`. */
+  /**
+   * Returns the answer as JSON, or undefined if a test drops it. It never throws. The `origin` gets no push about what
+   * the request changes.
+   */
   async answer(
     asked: Record<string, unknown>,
     connection?: Proven,
@@ -113,7 +116,7 @@ export class Answering {
     try {
       envelope = checkedForm('envelope', asked);
     } catch (error) {
-      // The app sends nothing like it, so nobody waits for the answer.
+      // The app never sends such a request, so nobody waits for this answer.
       return framed({ method: '' }, refused(error, 'a request'));
     }
     try {
@@ -135,7 +138,7 @@ export class Answering {
     const shown = userHash || apiKey || '';
     const pass = this.world.passFor(shown);
     const credential = pass ? shown : userHash || connection?.credential || '';
-    // A method may ask about another person by `userAccountId`; the credential is still that of who asks.
+    // The request may name another person in `userAccountId`, so only the credential says who sends it.
     const userId =
       pass?.userAccountId ?? (userHash ? this.world.ownerOf(userHash) : (connection?.userId ?? 0));
     refuseUnless(userId || !userHash, SIGNED_OUT_MESSAGE);
@@ -144,7 +147,7 @@ export class Answering {
       !pass || admits(pass, method, club, handler && audienceOf(handler)),
       'This page may only show what it was made for',
     );
-    // A pass proves nobody: what it asks without its credential is refused.
+    // A pass doesn’t sign anybody in on the connection. Each request has to bring it again.
     if (connection && userId && !pass) {
       if (connection.userId !== userId) {
         this.world.recordActivity(userId);
@@ -160,11 +163,12 @@ export class Answering {
     }
     if (trouble?.refuse) throw new Refusal(trouble.refuse);
 
-    // The app sends again what stays unanswered. That may not do it twice.
+    // The app repeats a request if it gets no answer. The repeated request gets the stored answer, and isn’t handled
+    // twice.
     const key = `${userId} ${method} ${uuid}`;
     let answer = uuid ? this.answers.get(key) : undefined;
     if (!answer) {
-      // Nobody keeps from others what they cause by naming the others' connection.
+      // Ignore an origin that belongs to somebody else. Otherwise people could keep pushes from others.
       const own = origin?.userId === userId ? origin : undefined;
       const session = new Session(this.world, userId, club, own, credential, pass, waited);
       const begun = this.handle(envelope, asked, session);
@@ -177,7 +181,10 @@ export class Answering {
     return trouble?.drop ? undefined : text;
   }
 
-  /** Where there is too much, those are forgotten of whom most is kept: nobody makes others do something twice. */
+  /**
+   * Stores an answer for repeated requests. When the memory is full, the person with the most stored text loses their
+   * oldest answer first, so that nobody can push out the answers of others.
+   */
   private async remember(userId: number, key: string, answer: Promise<string>) {
     this.answers.set(key, answer);
     const { length } = await answer;

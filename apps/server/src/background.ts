@@ -1,9 +1,9 @@
-/** Does what nobody waits for. Where it fails, at once or later, that is reported, and all else goes on. */
+/** Runs work that nobody waits for. Errors are logged and stop nothing else. */
 export function runInBackground(work: () => unknown): void {
   const done = async () => work();
   done().catch((error: unknown) => console.error(error));
 }
 
-/** The same after a while, unless the server ends before. */
+/** Runs work in the background after a pause, in milliseconds. It doesn’t keep the process alive. */
 export const runLater = (pause: number, work: () => unknown): NodeJS.Timeout =>
   setTimeout(() => runInBackground(work), pause).unref();

@@ -3,13 +3,13 @@ import { areas } from './areas';
 import { runInBackground } from './background';
 import { areaState, type World } from './world';
 
-/** Lets the areas do what falls due by itself, such as to remind people of an event. */
+/** Runs what areas do at certain times, such as reminders of events. */
 class Clock {
   private last = Date.now();
 
   constructor(private readonly world: World) {}
 
-  /** Hour by hour, as it would have been with a server that runs all the time. */
+  /** Advances hour by hour, as on a server that runs all the time. */
   advanceTo(time: number): void {
     while (this.last < time) {
       const since = this.last;
@@ -20,7 +20,7 @@ class Clock {
     }
   }
 
-  /** For who wants to see what people will get: as if so much more time had passed. */
+  /** Advances the clock as if this many milliseconds had passed, to see what people will receive. */
   advanceBy(time: number): void {
     this.advanceTo(Math.max(this.last, Date.now()) + time);
   }

@@ -7,23 +7,23 @@ import { runInBackground } from './background';
 import { isMeant } from './sign-up/accounts';
 import type { World } from './world';
 
-/** In bytes, but for what brings pictures or files. */
+/** The largest request in bytes, except for uploads. */
 export const largestRequest = 1_000_000;
 
 /** An open websocket. */
 export interface Connection {
   socket: WebSocket;
-  /** 0 until the person is proven. */
+  /** 0 until the person has signed in. */
   userId: number;
-  /** By which they were. */
+  /** The credential with which the person has signed in. */
   credential: string;
-  /** A browser that shows a QR code waits on it to be signed in. */
+  /** The QR code that the browser shows while it waits to be signed in. */
   qrId: string;
-  /** The name that the app gave it, by which it knows the pushes that it caused. */
+  /** The name that the app gave this connection. Pushes contain it, so that the app recognises those that it caused. */
   uuid: string;
 }
 
-/** Keeps the websockets, answers what they ask and pushes to them. */
+/** Manages the websockets: answers their requests, and sends pushes to them. */
 export class Connections {
   readonly open = new Set<Connection>();
 
@@ -35,7 +35,7 @@ export class Connections {
   listen(http: Server) {
     const { world } = this;
     const server = new WebSocketServer({
-      // A large club's events are some megabytes, and a tenth of that on their way.
+      // The events of a large club are some megabytes, and a tenth of that when compressed.
       perMessageDeflate: { threshold: 2000, zlibDeflateOptions: { level: 4 } },
       server: http,
       path: socketPath,
@@ -43,7 +43,7 @@ export class Connections {
       handleProtocols: () => 'brivel',
     });
     server.on('connection', (socket, request) => this.welcome(socket, request));
-    // Without a listener a taken port would end the process here, before main.ts can say so.
+    // Without this listener, the process would end here if the port is taken, before `main.ts` can explain it.
     server.on('error', () => undefined);
     world.devicesOf = (id) => [...this.open].filter(({ userId }) => userId === id).map(({ uuid }) => uuid);
     world.cutOff = () => {

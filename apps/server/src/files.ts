@@ -3,12 +3,15 @@ import { existsSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import sirv from 'sirv';
 
-/** Serves the club app, and the check-in app under "/kestro/". The club app has those pages as well, so a watch build is enough. */
+/**
+ * Serves the club app, and the check-in app under "/kestro/". A watch build has only the club app, which contains the
+ * check-in pages, too.
+ */
 export function builtFiles(watch: boolean) {
   const club = app('brivelII', watch);
   const checkIn = app('Kestro', watch);
   return (request: IncomingMessage, response: ServerResponse) => {
-    // While the app is built again, files are gone that stood there at the start.
+    // While the app is being built again, a file may disappear before it is sent.
     response.once('pipe', (file) => file.once('error', () => response.destroy()));
     const [, rest] = /^\/kestro(\/.*|\?.*|)$/.exec(request.url ?? '') ?? [];
     if (rest === undefined || watch) return club(request, response);
@@ -17,7 +20,10 @@ export function builtFiles(watch: boolean) {
   };
 }
 
-/** By folder: each journey starts a server, and reading thousands of names takes as long as all else of it. */
+/**
+ * The file handlers by folder. Each journey starts a server, and reading thousands of file names again would double
+ * that time.
+ */
 const read = new Map<string, ReturnType<typeof sirv>>();
 
 function app(name: string, watch: boolean) {
@@ -25,7 +31,7 @@ function app(name: string, watch: boolean) {
   const known = read.get(folder);
   if (known) return known;
 
-  // Otherwise it reads the folder once, now.
+  // Without `dev`, `sirv` reads the list of files only once, now.
   const dev = watch || !existsSync(folder);
   const policy = contentPolicy(watch);
   const notBuilt = `${name} is not built yet: npm ${watch ? 'run watch' : 'start'}`;
@@ -36,13 +42,14 @@ function app(name: string, watch: boolean) {
     brotli: true,
     gzip: true,
     setHeaders: (response, path) => {
-      // The clubs' own sites show widgets of the app.
+      // The clubs’ own websites show widgets of the app in frames.
       const isWidget = response.req.url?.startsWith('/widgets/');
       const framedBy = `frame-ancestors ${isWidget ? '*' : "'self'"}`;
       response.setHeader('content-security-policy', `${policy}; ${framedBy}`);
       response.setHeader('x-content-type-options', 'nosniff');
       response.setHeader('referrer-policy', 'same-origin');
-      // The name of a built file changes with its content; the page itself is asked for again.
+      // The name of a built file changes with its content, so browsers may keep the file. They have to check the page
+      // itself each time.
       const named = !watch && /-[A-Za-z0-9]{8}\.\w+$/.test(path);
       response.setHeader('cache-control', named ? 'public, max-age=31536000, immutable' : 'no-cache');
     },

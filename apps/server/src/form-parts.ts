@@ -1,11 +1,14 @@
 import { Refusal, refuseUnless } from './handlers';
 
-/** More than any form has. */
+/** The most fields that a form may have. */
 const mostFields = 100;
-/** Of what stands between them. */
+/** The longest line between two parts of a form. */
 const longestLine = 200;
 
-/** Each field of a form as it came, or nothing when there are too many: read, they take far more room than on their way. */
+/**
+ * Splits a form into its fields. Returns undefined if there are too many, because parsed fields need far more memory
+ * than the text.
+ */
 export function fieldsIn(body: Buffer, between: string): Buffer[] | undefined {
   const fields: Buffer[] = [];
   let from = 0;
@@ -17,7 +20,7 @@ export function fieldsIn(body: Buffer, between: string): Buffer[] | undefined {
   return fields;
 }
 
-/** The fields and files of a form that brings some. Its first line is what stands between them. */
+/** Parses a form with files. Its first line is the boundary between its parts. */
 export async function partsOf(body: Buffer): Promise<FormData> {
   const line = body.subarray(0, longestLine).toString().split('\r\n')[0]!;
   refuseUnless(fieldsIn(body, line), 'This form has too many fields');

@@ -16,16 +16,16 @@ export interface LetterText {
   text: string;
 }
 
-/** The words of a letter. Without one of its languages it doesn't compile. */
+/** The words of a letter in each language. The compiler reports a missing language. */
 export type LetterTemplate<Values = object> = Record<Language, (values: Values) => LetterText>;
 
-/** What somebody wrote themselves goes out as it is. */
+/** A letter that somebody wrote themselves. It isn’t translated. */
 export const freeTextLetter: LetterTemplate<LetterText> = {
   en: (written) => written,
   es: (written) => written,
 };
 
-/** Days, times, amounts and lists of names, as a letter's language writes them. */
+/** Formats days, times, amounts and lists of names in the language of a letter. */
 export class LocaleFormatter {
   private readonly locale: string;
 
@@ -40,7 +40,7 @@ export class LocaleFormatter {
     return new LocaleFormatter(websiteLanguage(club), club.timezone);
   }
 
-  /** "2 May 2031", or "Friday 2 May" for what is soon. */
+  /** Returns "2 May 2031", or with another choice of `parts` "Friday 2 May" or both. */
   day(time: number, parts: 'date' | 'weekday' | 'full' = 'date'): string {
     return this.at(time).toLocaleString({
       ...(parts !== 'date' && { weekday: 'long' }),
@@ -71,7 +71,9 @@ export class LocaleFormatter {
   }
 }
 
-/** Mail programs make links of what looks like one. Addresses for mail stay as they are. */
+/**
+ * Changes text so that email programs don’t turn words like "example.com" into links. Email addresses stay as they are.
+ */
 export const withoutLinks = (text: string): string =>
   text.replace(/\S+/g, (word) =>
     /^[^/@]+@[^/@]+$/.test(word)
@@ -79,54 +81,60 @@ export const withoutLinks = (text: string): string =>
       : word.replace(/:?\/\//g, ' ').replace(/(?<=[\p{L}\d-])\.(?=\p{L}{2})/gu, '. '),
   );
 
-/** Anybody may call themselves as they like. */
+/** A name without links and of limited length, because people can enter anything as their name. */
 export const safeName = (name: string): string => withoutLinks(name).trim().slice(0, 60);
 
-/** How a letter greets somebody. What nobody answers for is no place for a message: there it is one word. */
+/**
+ * The name in a letter’s greeting. If the sender isn’t signed in, it is only one word, so that nobody can send a
+ * message in it.
+ */
 export const nameOf = ({ userId }: Pick<Sender, 'userId'>, firstName: string): string =>
   userId ? safeName(firstName) : (safeName(firstName).split(/\s+/)[0] ?? '');
 
-/** Who writes: a club, and whoever does it in its name. */
+/** The club that writes a letter, and the person who does so in its name. */
 export interface Sender {
   world: World;
   club: string;
-  /** 0 for who isn't signed in. */
+  /** 0 if the sender isn’t signed in. */
   userId: number;
-  /** Of who writes on the club's website to whom the club has named there: their address on the net. */
+  /** The network address of a visitor who writes from the club’s website to somebody named there. */
   visitor?: string;
 }
 
-/** What a letter may say of whom it is for. */
+/** What a letter may say about its reader. */
 export interface RecipientDetails {
-  /** The first name of who reads it. */
+  /** The reader’s first name. */
   name: string;
-  /** With which they sign in: an e-mail address or a phone number. */
+  /** The email address or phone number with which the reader signs in. */
   address: string;
-  /** Whether it concerns them, and not only their children. */
+  /** Whether the letter is about the reader, and not only about their children. */
   isForReader: boolean;
-  /** The first names of the children for whom they read it. */
+  /** The first names of the reader’s children whom the letter is about. */
   children: string[];
-  /** The title of the club. */
+  /** The name of the club. */
   club: string;
 }
 
 export interface Choice {
-  /** It is about coming in: also to people who never opened the club, and for parents who still wait. */
+  /**
+   * Whether the letter invites people into the club. Then it also goes to people who have never opened the club, and to
+   * parents who are still waiting.
+   */
   invites?: boolean;
-  /** As a text message, too, to who has no e-mail address. */
+  /** Whether people without an email address get a text message. */
   texts?: boolean;
-  /** Leaves out who doesn't want this kind of mail, or not about a child. */
+  /** Leaves out members who have turned off this kind of email. */
   unless?: keyof MailStops;
 }
 
-/** Somebody who reads what a club writes to them, and to the children for whom they answer. */
+/** Somebody who gets a letter from the club, for themselves or for their children. */
 export class Recipient {
   readonly id: number;
 
   constructor(
     private readonly sender: Sender,
     private readonly account: Account,
-    /** Whom of those to whom the club writes it concerns. */
+    /** The members whom the letter is about: the reader, their children, or both. */
     readonly people: readonly number[],
     private readonly invited: boolean,
     private readonly texts = false,
@@ -138,12 +146,12 @@ export class Recipient {
     return this.people.filter((id) => id !== this.id);
   }
 
-  /** Reminders wait in the app until they open it. */
+  /** Whether the person has muted the app, so that reminders only appear there. */
   get wantsFewer(): boolean {
     return (this.account.notificationSettings?.brivelSettings?.silent ?? -1) > 0;
   }
 
-  /** False when it goes nowhere. */
+  /** Sends a letter by email or text message. Returns false if that isn’t possible. */
   send<Values extends object>(letter: LetterTemplate<Values & RecipientDetails>, values: Values): boolean {
     const { sender, account, id, people, dependants } = this;
     const { world, club } = sender;
@@ -168,7 +176,7 @@ export class Recipient {
     return true;
   }
 
-  /** Shows it among the notifications of their app. */
+  /** Shows a notification in the reader’s app. */
   notify(name: string, news: News): void {
     const { sender, id, dependants, invited } = this;
     const { world, club, userId } = sender;
@@ -178,13 +186,13 @@ export class Recipient {
   }
 }
 
-/** Whoever never did reads nothing but an invitation. */
+/** Whether a member has ever opened the club. Until then, they only get invitations. */
 export const hasOpened = (world: World, { club, userAccountId, entered }: Member): boolean =>
   !entered && (world.personIn(club, userAccountId)?.lastActive ?? -1) >= 0;
 
 /**
- * Who reads what a club writes to some of its people: themselves, and for children those who answer for them. Anybody can
- * make a club and enter anybody there, so who never opened this one is left out.
+ * Finds the people who read a letter to some members: the members themselves, and the guardians of children. People who
+ * have never opened the club are left out, because anybody can create a club and enter strangers.
  */
 export function recipientsOf(
   sender: Sender,
@@ -200,10 +208,10 @@ export function recipientsOf(
     if (isUnwanted(id)) continue;
     const { guardianIds = [], waiting } = world.membership(club, id) ?? {};
     const record = world.familyRecordOf(club, id);
-    // Adults may name somebody to be called, who reads nothing in their place.
+    // An adult’s guardians are only people to call in an emergency, so they don’t get the adult’s letters.
     const guardians = record && isGuarded(record) ? guardianIds : [];
     for (const reader of [id, ...guardians]) {
-      // Who waits to be let in hears of nobody who is in.
+      // People who are still waiting to be accepted learn nothing about accepted members.
       if (world.membership(club, reader)?.waiting && !waiting && !invites) continue;
       concerned.set(reader, (concerned.get(reader) ?? new Set()).add(id));
     }
@@ -217,7 +225,9 @@ export function recipientsOf(
   });
 }
 
-/** Writes one letter to some of a club's people, and answers whom of them it reaches. */
+/**
+ * Sends a letter to some of the club’s members. Returns the members whom it reached, themselves or through a guardian.
+ */
 export function sendLetter<Values extends object>(
   sender: Sender,
   people: Iterable<number>,
@@ -230,8 +240,8 @@ export function sendLetter<Values extends object>(
 }
 
 /**
- * Writes to an address or number that somebody typed. It may be anybody's, unless it `isKnown`. False when it had enough of
- * it.
+ * Sends a letter to an address or number that somebody typed. Unless it `isKnown`, it may belong to a stranger. Returns
+ * false if it has already received too many letters today.
  */
 export function sendLetterToAddress<Values extends object>(
   sender: Sender,
@@ -255,7 +265,7 @@ export function sendLetterToAddress<Values extends object>(
   return true;
 }
 
-/** How many letters an address gets in a day. */
+/** How many letters an address may receive in a day. */
 const limits = { ofOneSender: 200, ofClubsNeverOpened: 5 };
 
 class Post {

@@ -3,7 +3,7 @@ import type { Method } from '@common/wire/wire';
 import type { Audience } from './handlers';
 import type { Pass } from './world';
 
-/** What a club's calendar needs. */
+/** Methods for a page that shows a club’s calendar. */
 const calendar: Method[] = [
   'initWidgetUser',
   'syncEvents',
@@ -12,7 +12,7 @@ const calendar: Method[] = [
   'getContactLabels',
   'allCompetitions',
 ];
-/** What the picture of an event needs, which may show who plays. */
+/** Methods for drawing the picture of an event, which may show who plays. */
 const drawing: Method[] = [
   ...calendar,
   'phantomUser',
@@ -20,10 +20,10 @@ const drawing: Method[] = [
   'eventFixtureUsers',
   'getContacts',
 ];
-/** Of what belongs to the account and not to one club, all that the app needs to start. */
+/** Methods that the app needs to start, and that belong to the account instead of a club. */
 const start: Method[] = ['initUser', 'syncAddressBook'];
 
-/** What the club's form asks. */
+/** Methods for the club’s registration form. */
 const form: Method[] = [
   ...start,
   'getUserActions',
@@ -31,7 +31,7 @@ const form: Method[] = [
   'getContacts',
   'getContactLabels',
   'latestClubSeason',
-  // Whether somebody stays for the season.
+  // The form asks whether somebody stays for the next season.
   'getAllClubSeasons',
   'getStripeClubProducts',
   'clubRegistrationOptions',
@@ -39,18 +39,18 @@ const form: Method[] = [
   'updateProfile',
 ];
 
-/** What the pages of a club's website show. */
+/** Methods for the pages of a club’s website. */
 const site: Method[] = [
   ...drawing,
   'findSitesPages',
   'findFeatures',
   'getDravoVoucher',
   'syncAddressBook',
-  // Teams of a former one say so.
+  // Teams of a previous season are marked as such.
   'getAllClubSeasons',
 ];
 
-/** How long each kind of link can be opened. People read their mail weeks later, and open the form more than once. */
+/** How long each kind of link works. People read their email weeks later, and open the form more than once. */
 const lasts = { registration: 60 * DAY_MS, assume: HOUR_MS, link: 15 * MINUTE_MS };
 
 export const createPass = (purpose: keyof typeof lasts, userAccountId: number, club: string): Pass => ({
@@ -60,12 +60,12 @@ export const createPass = (purpose: keyof typeof lasts, userAccountId: number, c
   until: Date.now() + lasts[purpose],
 });
 
-/** Whether somebody sits there, and not a page that shows something to all. */
+/** Whether a person uses this pass, and not a page that shows the same to everybody. */
 export const isPersonal = ({ purpose }: Pass): boolean => purpose === 'registration' || purpose === 'assume';
 
 export function admits(pass: Pass, method: string, asked: string, audience: Audience | undefined): boolean {
   const { club, purpose, eventFixtureId } = pass;
-  // Before the app knows the clubs it can't name one.
+  // The app doesn’t know the person’s clubs yet, so this request names none.
   if (method === 'initUser') return isPersonal(pass);
   if (club && club !== asked) return false;
   if (purpose === 'registration') return form.includes(method as Method);

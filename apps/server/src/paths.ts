@@ -18,9 +18,9 @@ import {
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
-/** A document with its form. Larger files come in parts. */
+/** The largest upload in bytes: a document with its form. Larger files are sent in parts. */
 const largestUpload = 110_000_000;
-/** The fields of a form that hold a picture or a file of a website. */
+/** The longest text in each form field that holds a picture or a file of a website. */
 const longestFiles = new Map([
   ...['imageData', 'imageDataString', 'thumbImageDataString'].map((name) => [name, largestUpload] as const),
   ...['contents', 'before'].map((name) => [name, 5_000_000] as const),
@@ -28,13 +28,13 @@ const longestFiles = new Map([
 
 const longestName = 100;
 
-/** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
+/** Answers the HTTP paths of all areas, and requests that are too long for the websocket. */
 export function answerPaths(world: World, answering: Answering, connections: ReadonlySet<Connection>) {
   const paths = new Map(
     [outboxPaths, ...areas.map((area) => area.paths)].flatMap((of) => Object.entries(of?.(world) ?? {})),
   );
 
-  /** False when no area has this path. */
+  /** Returns false if no area has this path. */
   return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://local');
     const long = request.method === 'POST' && pathname === socketPath;
@@ -47,7 +47,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       response.writeHead(413).end('error');
     } else if (long) {
       const asked = parse(body.toString());
-      // The connection beside which it came gets no push of what it caused.
+      // The sender’s websocket gets no push about what this request changes.
       const beside = [...connections].find(({ uuid }) => uuid && uuid === query.get('uuid'));
       const answer = asked && (await answering.answer(asked, undefined, beside));
       if (asked && answer === undefined) {
@@ -87,7 +87,10 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
 
 type Answer = (request: PathRequest) => unknown;
 
-/** Only a proxy on this machine reaches the server. What stands before its own entry anybody may have written. */
+/**
+ * The network address of the sender. Only a local proxy can reach the server, so only the last entry, which the proxy
+ * added, can be trusted.
+ */
 function visitorOf({ headers, socket }: IncomingMessage): string {
   const forwarded = String(headers['x-forwarded-for'] ?? '');
   return forwarded.split(',').at(-1)?.trim() || (socket.remoteAddress ?? '');
@@ -116,13 +119,16 @@ async function answerPath(
       console.error(error);
     }
     if (error instanceof StatusRefusal) return send(response, error.status, 'text/plain', error.message);
-    // Callers of an action read the word; a picture that isn't there is simply missing.
+    // Callers of an action expect the word "error", and callers of a picture expect a 404.
     const refused = path.includes('.do') ? 200 : 404;
     send(response, error instanceof Refusal ? refused : 500, 'text/plain', 'error');
   }
 }
 
-/** The path itself, or the folder it lies in. One that ends in "?forward=json" leaves all else to the app's pages. */
+/**
+ * Finds the handler for an exact path, or for the folder that contains it. A path such as "…/?forward=json" only
+ * matches with this query, and leaves other requests to the app’s pages.
+ */
 function find(paths: Map<string, Answer>, asked: string, query: URLSearchParams) {
   const answer = paths.get(asked);
   if (answer) return { answer, rest: '' };
@@ -137,7 +143,10 @@ function find(paths: Map<string, Answer>, asked: string, query: URLSearchParams)
   return undefined;
 }
 
-/** Nothing when there are too many. Whoever sends them hasn't proven anything yet, so none may cost more than its length. */
+/**
+ * Returns the fields of a form or JSON body, or undefined if they are too many or too long. Anybody can send them, so
+ * this has to be cheap.
+ */
 function fieldsOf(
   type: string,
   body: Buffer,
@@ -148,17 +157,17 @@ function fieldsOf(
     const fields = parts?.flatMap((part) => fieldOf(part, longest) ?? []);
     return fields && fields.length === parts?.length ? Object.fromEntries(fields) : undefined;
   }
-  // What is longer than a request is a file, and whoever expects one reads it.
+  // A larger body is a file, and the path’s handler reads it itself.
   if (!type.startsWith('application/json') || body.length > largestRequest) return {};
-  // A record is no text: who expects one reads it by its type.
+  // Records aren’t text. Handlers read them with `parseForm`.
   const plain = Object.entries(parse(body.toString()) ?? {}).filter(([, value]) => typeof value !== 'object');
   return Object.fromEntries(plain.map(([name, value]) => [name, String(value)]));
 }
 
-/** A letter may come as three bytes, and each of them as "%" with two digits. */
+/** A character can take three bytes, and each byte can be written as "%" with two digits. */
 const longestLetter = 9;
 
-/** Nothing when it is too long, which shows before it is read. */
+/** Decodes one field. Returns undefined if it is too long, which is checked before decoding. */
 function fieldOf(part: Buffer, longest: (name: string) => number): [[string, string]] | undefined {
   const end = part.indexOf('=');
   const [name, text] = end < 0 ? [part] : [part.subarray(0, end), part.subarray(end + 1)];
@@ -172,12 +181,12 @@ function fieldOf(part: Buffer, longest: (name: string) => number): [[string, str
 const percent = 37;
 const plus = 43;
 const space = 32;
-/** What a byte is worth as a hexadecimal digit, or -1. */
+/** The value of each byte as a hexadecimal digit, or -1. */
 const worth = Int8Array.from({ length: 256 }, (_, code) =>
   '0123456789abcdef'.indexOf(String.fromCharCode(code).toLowerCase()),
 );
 
-/** As `URLSearchParams` reads it, which takes gigabytes for a long text with many "+". */
+/** Decodes a form field like `URLSearchParams`, which would need gigabytes for a long text with many "+". */
 function unescapedForm(escaped: Buffer): string {
   const bytes = Buffer.allocUnsafe(escaped.length);
   const last = escaped.length - 3;
@@ -208,7 +217,7 @@ async function read(request: IncomingMessage, largest: number): Promise<Buffer |
   return Buffer.concat(parts);
 }
 
-/** Texts travel at a quarter of their size. */
+/** Compresses texts, to about a quarter of their size. */
 function packed(file: FileResponse, encodings: string | string[] = ''): FileResponse {
   const { type, content, headers, status } = file;
   if (!encodings.includes('br') || !/^text\/|json$|xml$/.test(type) || content.length < 1000) return file;
@@ -251,7 +260,7 @@ function send(
     'content-type': type + charset,
     'x-content-type-options': 'nosniff',
     'cache-control': /^(image|video)\//.test(type) ? 'max-age=3600' : 'no-store',
-    // What people upload may hold scripts; opened by itself it may not run them here.
+    // Uploaded files may contain scripts. This policy stops them if somebody opens the file itself.
     'content-security-policy':
       type === 'text/html'
         ? "default-src 'self'; img-src 'self' data:; require-trusted-types-for 'script'; trusted-types"

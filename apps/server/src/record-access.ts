@@ -1,9 +1,9 @@
 import { refuseUnless, type Session, type UntrustedId } from './handlers';
 
-/** Who may, and what others are told. */
+/** A check whether the person has a right to a record, and the message if they don’t. */
 type Right<Kept> = readonly [may: (session: Session, record: Kept) => unknown, refusal: string];
 
-/** A record with all that lies in it, to read and not to change. What has methods is no record. */
+/** A record in which nothing can be changed, at any depth. Objects with methods keep their type. */
 export type DeepReadonly<Kept> = Kept extends string | number | boolean | null | undefined
   ? Kept
   : Kept extends (infer One)[]
@@ -13,8 +13,9 @@ export type DeepReadonly<Kept> = Kept extends string | number | boolean | null |
       : Kept;
 
 /**
- * The only way from an id in a request to its record: within the club, and with the right that the handler names. Who may
- * not `see` it isn't told that it is there.
+ * Creates a door: the only way from an id in a request to its record. The door checks that the record belongs to the
+ * club, and that the person has the right that the handler names. People who may not `see` the record get the same
+ * answer as if it didn’t exist.
  *
  *     const { roles } = member(session, targetUserId, 'decide');
  */
@@ -34,18 +35,21 @@ export const defineRecordAccess =
     return record as Wish extends 'see' ? DeepReadonly<Kept> : Kept;
   };
 
-/** -1 stands for a record that isn't there yet. */
+/** Whether a request names no record yet. The app sends -1 then. */
 export const isMissingId = (named: UntrustedId | number | undefined): boolean => Number(named ?? -1) < 1;
 
-/** For lists that were narrowed to what the person may see before. Who names 0 doesn't mean a record without an id. */
+/**
+ * Compares an id from a request. Use it only for lists that have been reduced to what the person may see. An id of 0
+ * never matches.
+ */
 export const matchesId = (named: UntrustedId | number | undefined, id: number): boolean =>
   id > 0 && Number(named) === id;
 
-/** The same for many at once. */
+/** Like `matchesId`, for several ids at once. */
 export function matchesAnyId(named: readonly (UntrustedId | number)[] = []): (id: number) => boolean {
   const ids = new Set(named.map(Number));
   return (id) => ids.has(id);
 }
 
-/** In a list that grows, whether this came after the last one that a device has. */
+/** Whether a record is newer than the last one that the device has. */
 export const isAfter = (named: UntrustedId | undefined, id: number): boolean => id > Number(named ?? 0);

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { Refusal } from './handlers';
 
-/** What a value has to be. Others are named by their place in `Shapes.shapes`. */
+/** The type that a value must have. Numbers are indexes into `Shapes.shapes`. */
 export type Shape =
   | 'unknown'
   | 'string'
@@ -19,11 +19,11 @@ export type Shape =
 
 interface Fields {
   fields: Record<string, { shape: number; optional?: true }>;
-  /** What all further fields have to be; without it they are left out. */
+  /** The type of all fields that aren’t named. Without it, such fields are removed. */
   others?: number;
 }
 
-/** What `tools/shapes.js` writes. */
+/** The file that `tools/shapes.js` writes. */
 interface Shapes {
   stamp: string;
   requests: Record<string, number>;
@@ -33,27 +33,30 @@ interface Shapes {
 
 const wrong = 'This can’t be what was sent';
 
-/** More than the largest clubs have members. */
+/** The longest list in a request. The largest clubs have fewer members. */
 const longestList = 10_000;
-/** Of records within records. */
+/** How deeply records may be nested. */
 const deepest = 30;
-/** As a time it lies in the year 2286. Beyond, there is soon no day any more. */
+/** The largest number in a request. As a time it is in the year 2286. */
 const largestNumber = 1e13;
 
 const kept = '.cache/shapes.json';
 let read: Shapes | undefined;
 
-/** The request as its type has it, less all that the type doesn't name. Refuses what is missing, or of another type. */
+/**
+ * Checks a request against the type of its method, and removes fields that the type doesn’t have. Refuses missing
+ * fields and wrong types.
+ */
 export function checkedRequest(method: string, sent: unknown): unknown {
   return checked(method, shapesOfTypes().requests[method as Method], sent);
 }
 
-/** The same for what comes in another way than as a method's request. */
+/** Like `checkedRequest`, for data that isn’t the request of a method. */
 export function checkedForm<Name extends keyof Forms>(name: Name, sent: unknown): Forms[Name] {
   return checked(name, shapesOfTypes().forms[name], sent) as Forms[Name];
 }
 
-/** Of its JSON text. None is an empty record. */
+/** Parses JSON text and checks its type. An empty text is an empty record. */
 export function parseForm<Name extends keyof Forms>(name: Name, text: string | Buffer = ''): Forms[Name] {
   let sent: unknown;
   try {
@@ -64,7 +67,7 @@ export function parseForm<Name extends keyof Forms>(name: Name, text: string | B
   return checkedForm(name, sent);
 }
 
-/** Made from the types once, and anew when they have changed. */
+/** The types of all requests. They are read from the source code once, and again when it has changed. */
 export function shapesOfTypes(): Shapes {
   if (read) return read;
 
@@ -79,7 +82,7 @@ export function shapesOfTypes(): Shapes {
   read = keptShapes(stamp);
   if (read) return read;
 
-  // The compiler takes a lot of memory, and gives it back with its process.
+  // The compiler needs a lot of memory. In a process of its own, the memory is freed afterwards.
   execFileSync(process.execPath, ['tools/shapes.js', kept, stamp], { stdio: 'inherit' });
   read = keptShapes(stamp);
   if (!read) throw new Error('The types of requests have changed while they were read. Please start again.');
@@ -101,7 +104,7 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
   const { shapes } = shapesOfTypes();
   return take([place], sent, [name], MAX_TEXT_LENGTH);
 
-  /** The value has to be one of these. */
+  /** Checks a value that may have one of several types. */
   function take(places: number[], value: unknown, way: string[], longest: number): unknown {
     checkSize(value, way, longest);
     const may = places.flatMap(choices);
@@ -128,7 +131,10 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
     return typeof shape === 'object' && 'any' in shape ? shape.any.flatMap(choices) : [shape];
   }
 
-  /** Where it may be one of several records, each field has to be what one of them says that has all it needs. */
+  /**
+   * Checks a record that may have one of several types. Only the types whose required fields are all there are
+   * considered.
+   */
   function takeFields(records: Fields[], value: object, way: string[], longest: number): unknown {
     const sent = new Map(Object.entries(value).filter(([, one]) => one !== undefined));
     const unfit = ({ fields }: Fields) =>
@@ -154,16 +160,16 @@ function checked(name: string, place: number | undefined, sent: unknown): unknow
   }
 }
 
-/** Of several records, the value of one field often tells which it is. */
+/** Whether a field’s fixed values show that a record has another type. */
 const isOther = (shape: Shape, value: unknown): boolean =>
   typeof shape === 'object' && 'values' in shape && !shape.values.includes(value);
 
-/** For lists of which each entry takes more time or room than its text. */
+/** Refuses a list that is too long, where each entry needs a lot of time or memory. */
 export function refuseLongList(list: readonly unknown[], most: number): void {
   if (list.length > most) throw new Refusal(`A list may have ${most} entries. Please choose fewer.`);
 }
 
-/** One that is too long, too large or too deep could keep the server from everybody else. */
+/** Refuses values that are so long, large or deep that they could block the server for everybody else. */
 function checkSize(value: unknown, way: string[], longest: number) {
   if (typeof value === 'string' && value.length > longest) {
     throw new Refusal(`A text may have ${longest} characters here. Please shorten it.`);
@@ -171,7 +177,7 @@ function checkSize(value: unknown, way: string[], longest: number) {
   if (Array.isArray(value)) {
     refuseLongList(value, longestList);
   }
-  // Ids of other services may be longer.
+  // Ids of other services may be larger.
   const largest = way.at(-1)!.endsWith('Id') ? Number.MAX_VALUE : largestNumber;
   if (way.length > deepest || (typeof value === 'number' && Math.abs(value) > largest)) {
     throw new Refusal(`${wrong}: ${way.join('.')}`);

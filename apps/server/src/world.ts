@@ -10,10 +10,10 @@ import { createHmac, randomBytes, randomInt, randomUUID } from 'node:crypto';
 import { seedClubs } from './demo/clubs';
 import { Outbox } from './outbox/outbox';
 
-/** A club as the server keeps it. */
+/** A club as the server stores it. */
 export type StoredClub = ServerOnly<ClubRecord>;
 
-/** A person who can sign in, whatever the club. */
+/** A person who can sign in. It doesn’t belong to one club. */
 export interface Account extends Pick<
   CurrentUser,
   | 'userAccountId'
@@ -30,126 +30,137 @@ export interface Account extends Pick<
   countryId: number;
   countryName: string;
   timezoneOffset: number;
-  /** -1 when the person never signed up but was entered by a club. */
+  /** -1 if a club entered the person, and they never signed up. */
   registered: number;
   lastActive: number;
-  /** When this record changed last; a sync asks for what is newer. */
+  /** When this record was last changed. A sync asks for newer records. */
   edited: number;
-  /** One of the product's own people, whom everybody can ask for help. */
+  /** Whether this is one of Brivel’s own support staff, whom everybody can ask for help. */
   isSupportUser?: boolean;
   brivelSettings?: CurrentUser['brivelSettings'];
   notificationSettings?: CurrentUser['notificationSettings'];
-  /** The club that they opened last, on whatever device. */
+  /** The club that the person opened last, on any device. */
   lastDravoVoucherId?: number;
-  /** Whom their family named as their parents in a club's form. It holds in all clubs, and no officer changes it. */
+  /**
+   * The people whom the family named as parents in a club’s registration form. This applies in all clubs, and officers
+   * can’t change it.
+   */
   parentIds?: number[];
 }
 
-/** A team, a section above teams, or a group such as the committee. */
+/** A team, a section with several teams, or a group such as the committee. */
 export interface Team {
   teamId: number;
   club: string;
   name: string;
   kind: 'section' | 'team' | 'group';
-  /** The section it belongs to; 0 at the top. */
+  /** The section to which it belongs, or 0. */
   parentId: number;
   orderIndex: number;
 }
 
-/** What a member is on one team. */
+/** A member’s role in one team. */
 export interface TeamRole {
   addressLabelId: number;
   teamId: number;
-  /** Such as "Player", "Manager", "Coach", "Guardian" or "Member". */
+  /** For example "Player", "Manager", "Coach", "Guardian" or "Member". */
   name: string;
   isManager: boolean;
   isPlayer: boolean;
 }
 
-/** One person's place in one club. */
+/** A person’s place in one club. */
 export interface Member {
   addressId: number;
   userAccountId: number;
   club: string;
-  /** May do everything in the club. */
   administrator: boolean;
-  /** May do everything with its money. */
+  /** Whether the member may manage all of the club’s money. */
   treasurer: boolean;
-  /** Some administrators look after other things, and see none of it. */
+  /** Whether an administrator is excluded from the club’s money. */
   noPayments?: boolean;
   roles: TeamRole[];
-  /** Who answers and pays for this member in this club, whether its form or its officers say so. */
+  /** The people who act and pay for this member in this club. Its registration form or its officers name them. */
   guardianIds: number[];
   joined: number;
-  /** Their first day in the club, where they left it and came back. */
+  /** When the member first joined, if they left the club and came back. */
   firstJoined?: number;
   /**
-   * What the club typed of somebody who had an account already. Until they open the club it knows nothing else of them
-   * and changes nothing else: anybody can make a club and enter anybody there.
+   * What the club typed about somebody who already had an account. Until that person opens the club, the club sees and
+   * changes only this copy, because anybody can create a club and enter strangers.
    */
   entered?: Account;
-  /** What the club's managers changed of what is the family's. It holds in this club only. */
+  /**
+   * Personal details that the club’s managers have corrected. They apply in this club only, and not in the family’s own
+   * record.
+   */
   corrected?: Partial<PersonalFields>;
-  /** Where the club invited them before somebody with a mailed link changed it. */
+  /**
+   * The addresses and numbers to which the club sent invitations, before somebody with an emailed link changed them.
+   */
   invitedAt?: string[];
-  /** Where the club invited them and they had shown to read, before they changed with what they sign in. */
+  /** The invited addresses and numbers that the person had confirmed before they changed how they sign in. */
   readAt?: string[];
-  /** Not accepted yet: sees nothing of the club but the waiting room. */
+  /** Set until the club accepts the member. Until then they see only the waiting room. */
   waiting?: { since: number; teamId: number; message: string };
   edited: number;
 }
 
 /**
- * What a credential is for that isn't a device's own: `site` tells the sites server who publishes, `render` lets the app
- * draw the pages for it, `registration` is in mailed links to the club's form, `assume` shows an administrator the app as a member sees it, and `link` does
- * nothing but name a member to a phone that scans its code. What a page draws has none.
+ * What a pass is for. `site` tells the server of the clubs’ websites who publishes a page, `render` lets the app draw
+ * such pages, `registration` opens the club’s registration form from an email, `assume` shows an administrator the app
+ * as a member sees it, and `link` only tells a phone that scans a code which member it is. A pass for a public calendar
+ * has no purpose.
  */
 export type Purpose = 'site' | 'render' | 'registration' | 'assume' | 'link';
 
-/** A page of a club's website while it is drawn, and as visitors have it since then. */
+/** A page of a club’s website while it is being drawn, and afterwards as visitors see it. */
 export interface DrawnPage {
   since: number;
-  /** Everybody whom it may name. */
+  /** Everybody whom the page may name. */
   people: Set<number>;
   /**
-   * Its record, its text, the settings, the menu and the sponsors of the site, and what its team shows of itself: what
-   * somebody has begun to change later isn't for visitors yet.
+   * The page, its text, the settings, menu and sponsors of the website, and the data of its teams when it was drawn.
+   * Visitors don’t see later changes until these are published.
    */
   record?: SitePage;
   text?: string;
   settings?: string;
   menu?: string;
   sponsors?: string;
-  /** The menu without entries that would lead visitors nowhere just now. */
+  /** The menu without entries that lead nowhere at the moment. */
   drawnMenu?: string;
-  /** The club has published no first page yet, so the menu has no entries at all. */
+  /** Whether the club has published no first page yet. Then the menu is empty. */
   hasNoSite?: boolean;
   teams?: ReadonlyMap<number, TeamSiteData | undefined>;
-  /** A webmaster publishes it: its lists name other pages as these are now, and not as they were published. */
+  /**
+   * Whether a webmaster is publishing this page. Then its lists show the latest titles of other pages, even if these
+   * aren’t published.
+   */
   hasLatestTitles?: boolean;
 }
 
-/** A credential for one member, one club and one purpose. */
+/** What a credential stands for that isn’t a person’s own: one member, one club and one purpose. */
 export interface Pass {
   userAccountId: number;
-  /** Empty when the product's own people look into all clubs of somebody. */
+  /** Empty if support staff look into all clubs of a person. */
   club: string;
-  /** Without one a page shows the club's calendar to anybody on the web, or an event. */
+  /** Without a purpose, the pass belongs to a page that shows the club’s calendar or one event to everybody. */
   purpose?: Purpose;
-  /** Who was sent the link: the member, or who answers for them. */
+  /** The person who received the link: the member or a guardian. */
   readerId?: number;
-  /** The one event to draw, with who plays. */
+  /** The only event that may be drawn, with its players. */
   eventFixtureId?: number;
-  /** The page that is drawn with it. */
+  /** The page that is being drawn with this pass. */
   drawn?: DrawnPage;
-  /** When it ends; without it, it lasts until it is withdrawn. */
+  /** When the pass expires. Without this, it is valid until it is withdrawn. */
   until?: number;
 }
 
 interface IssuedCode {
   code: string;
   secret: string;
-  /** When this was sent, and others for the same before it. */
+  /** When this code and earlier ones for the same address were sent. */
   sent: number[];
   until: number;
   used: boolean;
@@ -157,21 +168,24 @@ interface IssuedCode {
 }
 
 export interface WorldOptions {
-  /** `big`: one club of 5,000 members. Areas read it to seed as much of their own. */
+  /** `big` adds a club of 5,000 members. Areas create more demo data for it, too. */
   size?: 'usual' | 'big';
-  /** Credentials come from it, so they stay valid over a restart with the same key. */
+  /** The key for credentials. With the same key, they stay valid after a restart. */
   key?: string;
-  /** No real money moves: cards for trying out pay, and administrators may do as if something were paid. */
+  /** Whether test cards can pay, and administrators can mark payments as done. */
   testPayments?: boolean;
-  /** The demo's weeks lie around every day as around a Thursday: who tests finds the same events next. */
+  /** Whether the demo data is arranged as if today were a Thursday, so that tests find the same events on every day. */
   alwaysThursday?: boolean;
 }
 
 const wrongTriesACode = 5;
-/** Nobody guesses one of these, however often they try, and so nobody keeps its owner out by trying. */
+/**
+ * The number of digits of a long code. Nobody can guess it, so it allows many more wrong tries, and strangers can’t
+ * lock out its owner by trying.
+ */
 const longCode = 8;
 const wrongTriesALongCode = 5000;
-/** Of codes for one address; after that one a minute. */
+/** How many codes an address can get in an hour without waiting. After that, it gets one a minute. */
 const codesAtOnce = 5;
 const wrongTriesAnHour = 20;
 
@@ -181,63 +195,69 @@ export interface RenamedTeam {
   name: string;
 }
 
-/** The product's own, of its website, its support and the folder of all clubs' icons. Some are there once somebody asks. */
+/**
+ * Codes that clubs can’t have, because Brivel uses them for its website, its support and the folder with all clubs’
+ * icons.
+ */
 const ownCodes = ['brivel', 'support', 'favicons'];
 
-/** All that one local server remembers. Areas keep their own records in it through `areaState`. */
+/** All data of one local server. Areas store their own records with `areaState`. */
 export class World {
   readonly accounts = new Map<number, Account>();
-  /** By code. */
+  /** The clubs by their code. */
   readonly clubs = new Map<string, StoredClub>();
-  /** Clubs without members, such as the product's own, whose website explains it. */
+  /** Clubs without members, such as Brivel’s own, which has a website. */
   readonly clubsWithoutMembers = new Map<string, StoredClub>();
   readonly teams = new Map<number, Team>();
   readonly outbox = new Outbox();
-  /** Accounts of an address that nobody has proven to read yet. */
+  /** Accounts whose email address nobody has confirmed yet. */
   readonly unverifiedAccountIds = new Set<number>();
-  /** Who has come for the first time, and opened no club yet. */
+  /** People who are using the app for the first time, and haven’t opened a club yet. */
   private readonly newcomers = new Set<number>();
   readonly size: 'usual' | 'big';
   readonly testPayments: boolean;
   readonly alwaysThursday: boolean;
-  /** Set by the server while it has connections. */
+  /** Sends a push, and is set by the server. Without connections, it does nothing. */
   deliver: (push: Delivery) => unknown = () => 0;
-  /** The names of a person's connections, one for each device that is there now. */
+  /** The names of a person’s open connections, one for each device. */
   devicesOf: (userAccountId: number) => string[] = () => [];
 
-  /** What an area does when somebody is no longer in a club. */
+  /** Called when somebody is no longer in a club. */
   readonly memberLeftListeners: ((club: string, userAccountId: number, left?: Member) => void)[] = [];
-  /** The same when a member doesn't want to be named in public any more, or takes their picture away. */
+  /** Called when a member no longer wants to be named in public, or removes their picture. */
   readonly memberHiddenListeners: ((club: string, userAccountId: number) => void)[] = [];
-  /** The same when a member is taken off a team. */
+  /** Called when a member is removed from a team. */
   readonly teamLeftListeners: ((club: string, userAccountId: number, teamId: number) => void)[] = [];
-  /** The same when a team or section gets another name than it had `before`. */
+  /** Called when a team or section is renamed. */
   readonly teamRenamedListeners: ((club: string, team: RenamedTeam) => void)[] = [];
-  /** The same when one of the club's events is changed, or a venue. */
+  /** Called when one of the club’s events or venues changes. */
   readonly calendarListeners: ((club: string) => void)[] = [];
-  /** What an area ends together with the server. */
+  /** Called when the server ends. */
   readonly shutdownListeners: (() => void)[] = [];
 
-  /** Where the app is served; empty once the server has ended. Set by the server: no request is believed in this. */
+  /**
+   * The address of the app, or empty once the server has ended. It is set by the server, because requests could name
+   * any address.
+   */
   origin = '';
 
   private readonly key: string;
   private readonly start = Date.now();
-  /** The clubs that were there at the start, with people and a past. */
+  /** The demo clubs, which have people and a past from the start. */
   private readonly begun: ReadonlySet<string>;
-  /** As people were called at the start, by whom. */
+  /** The ids of the demo’s people by the names that they had at the start. */
   private readonly names: ReadonlyMap<string, number>;
   private readonly hashes = new Map<number, string>();
   private readonly owners = new Map<string, number>();
   private readonly ended = new Set<string>();
-  /** Set by the server: lets go of the connections whose credentials don't hold any more. */
+  /** Signs out connections whose credentials are no longer valid. It is set by the server. */
   cutOff: () => void = () => undefined;
   private readonly passes = new Map<string, Pass>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
-  /** Of codes and passwords. */
+  /** Counts wrong codes and passwords. */
   readonly failedAttempts = new WrongTries();
-  /** The last one-time code for each address, number or other purpose, also when it was used or is too old. */
+  /** The last one-time code for each address, number or other purpose, even if it was used or has expired. */
   readonly codes = new Map<string, IssuedCode>();
 
   constructor({
@@ -255,7 +275,7 @@ export class World {
     this.names = new Map([...this.accounts].map(([id, account]) => [fullName(account), id]));
   }
 
-  /** Demo data is for these only: a club that somebody makes begins empty. */
+  /** The clubs that get demo data. A club that somebody creates begins empty. */
   demoClubs(): StoredClub[] {
     return [...this.clubs.values()].filter(({ club }) => this.isDemo(club));
   }
@@ -264,7 +284,7 @@ export class World {
     return this.begun.has(club);
   }
 
-  /** Whoever joined since the server started has done nothing in the club yet. */
+  /** Whether a member was already in the club when the server started. Only these have demo data. */
   hasPast({ joined }: Member): boolean {
     return joined < this.start;
   }
@@ -273,12 +293,12 @@ export class World {
     return this.members(club).filter((member) => this.hasPast(member));
   }
 
-  /** Whether a new club may have this code. */
+  /** Whether a new club can have this code. */
   isFree(code: string): boolean {
     return !ownCodes.includes(code) && !this.clubs.has(code) && !this.clubsWithoutMembers.has(code);
   }
 
-  /** The next id of a kind of record, from 1, so that a restart gives the demo data the same ids. */
+  /** The next id for a kind of record, starting at 1. So the demo data has the same ids after a restart. */
   nextId(kind: string): number {
     const id = (this.lastIds.get(kind) ?? 0) + 1;
     this.lastIds.set(kind, id);
@@ -304,7 +324,8 @@ export class World {
       ...person,
     };
     this.accounts.set(userAccountId, account);
-    // With the address in it, nobody who signed up before a restart becomes another who then gets the same id.
+    // The credential also depends on the email address. Otherwise a new account could get the same id after a restart,
+    // and with it the credential of somebody else.
     const credential = createHmac('sha256', this.key).update(`${userAccountId} ${account.email}`);
     const hash = credential.digest('hex');
     this.hashes.set(userAccountId, hash);
@@ -312,7 +333,7 @@ export class World {
     return account;
   }
 
-  /** Others hear of it with their next sync when it is news: the first time, or the first in a day. */
+  /** Stores when a person was last active. Other members learn about it at their next sync, but only once a day. */
   recordActivity(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
     if (!account) return;
@@ -327,7 +348,7 @@ export class World {
     account.lastActive = now;
   }
 
-  /** For journeys and pictures, which name who they are. Demo data finds people also when they have another name now. */
+  /** Finds a demo person by name, for tests and pictures. It also finds people who have been renamed. */
   personNamed(name: string): Account {
     const found =
       [...this.accounts.values()].find((account) => fullName(account) === name) ??
@@ -337,14 +358,14 @@ export class World {
   }
 
   /**
-   * What all devices of an account had in common before each got a credential of its own. It still holds, so that
-   * nobody is signed out, and is exchanged when the app starts. It is handed out no more.
+   * The credential that all devices of an account used to share. It is still valid, so that nobody is signed out, and
+   * the app exchanges it at its start. New devices don’t get it.
    */
   userHash(userAccountId: number): string {
     return this.hashes.get(userAccountId) ?? '';
   }
 
-  /** A credential for the device on which somebody has just signed in. It ends when they log out there. */
+  /** Creates a credential for the device on which somebody has just signed in. It is valid until they log out there. */
   signIn(userAccountId: number): string {
     const name = `${userAccountId}_${randomBytes(16).toString('hex')}`;
     return `${name}_${this.seal(userAccountId, name)}`;
@@ -357,8 +378,8 @@ export class World {
   }
 
   /**
-   * Ends all that got into an account before, and all links in its name. The clubs in which it is go on knowing what they
-   * typed, until the person opens them.
+   * Ends all credentials of an account, and all links in its name. The person’s clubs only see what they know now,
+   * until the person opens them again.
    */
   renewCredentials(userAccountId: number): void {
     const account = this.accounts.get(userAccountId);
@@ -382,7 +403,7 @@ export class World {
     this.cutOff();
   }
 
-  /** Whose own credential it is, or 0. */
+  /** Returns the account that a credential belongs to, or 0. A pass belongs to nobody. */
   ownerOf(credential: string): number {
     const [, name = '', id, seal] = /^((\d+)_[\da-f]{32})_([\da-f]{64})$/.exec(credential) ?? [];
     const userAccountId = Number(id);
@@ -391,12 +412,15 @@ export class World {
     return this.owners.get(credential) ?? 0;
   }
 
-  /** Of the account, so that it stays valid over a restart, but not for who gets the same id then. */
+  /**
+   * Signs a credential with the account’s own secret. So it stays valid after a restart, but not for another account
+   * with the same id.
+   */
   private seal(userAccountId: number, name: string): string {
     return createHmac('sha256', this.userHash(userAccountId)).update(name).digest('hex');
   }
 
-  /** A credential that does no more than its purpose, in the name of a member. */
+  /** Creates a credential that can only be used for the purpose of a pass. */
   issuePass(pass: Pass): string {
     const credential = randomUUID();
     for (const [old, { until = Infinity }] of this.passes) {
@@ -412,7 +436,7 @@ export class World {
     this.passes.delete(credential);
   }
 
-  /** What the credential stands for, while it holds. */
+  /** Returns the pass for a credential, unless it has expired. */
   passFor(credential: string): Pass | undefined {
     const pass = this.passes.get(credential);
     return pass && (pass.until ?? Infinity) > Date.now() ? pass : undefined;
@@ -425,7 +449,7 @@ export class World {
     return added;
   }
 
-  /** Puts a person into a club, or gives the place that is there already. */
+  /** Adds a person to a club, or changes their membership if they are in it already. */
   join(club: string, userAccountId: number, fields: Partial<Member> = {}): Member {
     const members = this.memberships.get(club) ?? new Map<number, Member>();
     this.memberships.set(club, members);
@@ -453,7 +477,7 @@ export class World {
     }
   }
 
-  /** Puts a member on a team; a second time it changes the role there. */
+  /** Adds a member to a team, or changes their role in it. */
   assign(member: Member, teamId: number, role: 'Player' | 'Manager' | 'Coach' | 'Guardian' | 'Member') {
     const known = member.roles.find((other) => other.teamId === teamId);
     const fields = {
@@ -468,7 +492,7 @@ export class World {
     return added;
   }
 
-  /** Everybody in the club, those in the waiting room included. */
+  /** Everybody in the club, also people who are waiting to be accepted. */
   members(club: string): Member[] {
     return [...(this.memberships.get(club)?.values() ?? [])];
   }
@@ -477,33 +501,33 @@ export class World {
     return this.memberships.get(club)?.get(userAccountId);
   }
 
-  /** The clubs of a person, also those that did not accept them yet. */
+  /** The person’s clubs, also those that haven’t accepted them yet. */
   clubsOf(userAccountId: number): StoredClub[] {
     return [...this.clubs.values()].filter(({ club }) => this.membership(club, userAccountId));
   }
 
-  /** Those that the person has opened, and so trusts. */
+  /** The person’s memberships in the clubs that they have opened. */
   openedMembershipsOf(userAccountId: number): Member[] {
     return this.clubsOf(userAccountId)
       .map(({ club }) => this.membership(club, userAccountId) as Member)
       .filter(({ entered }) => !entered);
   }
 
-  /** Who answers for somebody in a club: whom it has deleted does so no more. */
+  /** The guardians of a member, without those who are no longer in the club. */
   guardiansIn({ club, guardianIds }: Member): number[] {
     return guardianIds.filter((id) => this.membership(club, id));
   }
 
   /**
-   * Who answers for a child beyond one club: those whom its family named as its parents, while they do so in a club that it
-   * has opened, or in one of `clubs`.
+   * The parents of a child in all clubs: people whom the family named as parents, and who are still guardians in one of
+   * the memberships in `clubs`. By default, these are the memberships that the family has opened.
    */
   parentsOf(userAccountId: number, clubs = this.openedMembershipsOf(userAccountId)): number[] {
     const { parentIds = [] } = this.accounts.get(userAccountId) ?? {};
     return parentIds.filter((id) => clubs.some((member) => this.guardiansIn(member).includes(id)));
   }
 
-  /** A person as this club knows them, to show to its people. */
+  /** A person’s details as this club shows them, with the corrections of its managers. */
   personIn(club: string, userAccountId: number): Account | undefined {
     const { corrected } = this.membership(club, userAccountId) ?? {};
     const record = this.familyRecordOf(club, userAccountId);
@@ -511,16 +535,16 @@ export class World {
   }
 
   /**
-   * A person as their family says, or as the club typed them before they opened it. What protects a child goes by this, and
-   * not by what a manager corrected.
+   * A person’s details as their family entered them, or as the club typed them before the person opened it. Use this to
+   * decide who is a child, because managers can’t change it.
    */
   familyRecordOf(club: string, userAccountId: number): Account | undefined {
     return this.membership(club, userAccountId)?.entered ?? this.accounts.get(userAccountId);
   }
 
   /**
-   * Somebody opened the club: it may know them, and the children whose parents they are.
-   * Answers with those whom it knows since then, and with who was never in the app before.
+   * Notes that somebody has opened the club, so that it may know them and their children. Returns the members whom it
+   * knows from now on, and the person if they are new to the app.
    */
   recordClubOpened(club: string, userAccountId: number): Member[] {
     const isTheirs = ({ userAccountId: id }: Member) =>
@@ -539,20 +563,20 @@ export class World {
     return [...this.teams.values()].filter((team) => team.club === club);
   }
 
-  /** Administrators manage every team, managers theirs and the teams below. */
+  /** Whether somebody manages a team: administrators manage all teams, and managers their own and those below. */
   manages(club: string, userAccountId: number, teamId: number): boolean {
     const member = this.membership(club, userAccountId);
     if (!member || member.waiting || this.teams.get(teamId)?.club !== club) return false;
     return member.administrator || this.managesTeam(member, teamId);
   }
 
-  /** As a manager of the team or of what it belongs to, whatever else they are in the club. */
+  /** Whether a member is a manager of the team or of a section above it. Being an administrator isn’t enough. */
   managesTeam(member: Pick<Member, 'roles'>, teamId: number): boolean {
     const led = this.withSectionsAbove(teamId);
     return member.roles.some((role) => role.isManager && led.has(role.teamId));
   }
 
-  /** The ids of a team and of all sections to which it belongs. */
+  /** The ids of a team and of all sections above it. */
   withSectionsAbove(teamId: number): ReadonlySet<number> {
     const found = new Set<number>();
     for (let team = this.teams.get(teamId); team && !found.has(team.teamId);) {
@@ -562,14 +586,14 @@ export class World {
     return found;
   }
 
-  /** Sends to everybody in the club who is connected, or to some people only, wherever they are. */
+  /** Sends a push to all connected members of a club, or only to some people. */
   push<M extends Method>(method: M, club: string, data: Push<M>, userIds?: number[]): void {
     this.deliver({ method, club, data, userIds });
   }
 
   /**
-   * A one-time code for a quarter of an hour. It is short enough to be guessed, so it goes with what it proves, such as an
-   * address, and the next one takes its place. The secret is the same for a link, which names nobody.
+   * Creates a one-time code that is valid for 15 minutes, and replaces the previous one. `proves` is what the code
+   * confirms, such as an email address. The secret does the same in a link.
    */
   issueCode(proves: string, digits = 5): { code: string; secret: string } {
     const code = String(randomInt(10 ** digits)).padStart(digits, '0');
@@ -588,12 +612,12 @@ export class World {
     return { code, secret };
   }
 
-  /** How many digits a code needs that is typed: more once somebody was guessing. */
+  /** How many digits a new code needs. After many wrong tries, it is longer. */
   digitsFor(proves: string): number {
     return this.failedAttempts.areTooMany(proves) ? longCode : 5;
   }
 
-  /** The length of the code that was issued for this, while it holds and nobody has tried another in its place. */
+  /** The length of the current code, if it is still valid. A short code no longer counts after a wrong try. */
   untriedCode(proves: string): number | undefined {
     const issued = this.codes.get(proves);
     const isLong = issued?.code.length === longCode;
@@ -602,7 +626,10 @@ export class World {
     return holds ? issued.code.length : undefined;
   }
 
-  /** Whether an address has had enough codes for now, and the last of them holds. */
+  /**
+   * Whether an address must wait for another code, because it got several in the last hour and the latest is still
+   * valid.
+   */
   hasEnoughCodes(proves: string): boolean {
     const { code = '', sent = [], used, wrong = 0 } = this.codes.get(proves) ?? {};
     const isLong = code.length >= longCode;
@@ -611,12 +638,12 @@ export class World {
     return holds && sent.length >= codesAtOnce && (sent.at(-1) ?? 0) > Date.now() - MINUTE_MS;
   }
 
-  /** What the secret of a link proves, while no later one was sent. */
+  /** Returns what the secret in a link confirms, unless a newer code has replaced it. */
   provenBy(secret: string): string | undefined {
     return [...this.codes].find(([, issued]) => issued.secret === secret)?.[0];
   }
 
-  /** Whether it is the code, or the secret, that was issued for this. It holds once. */
+  /** Checks a code or the secret of a link. Each can be used once. */
   redeemCode(proves: string, tried: string): 'right' | 'wrong' | 'used' | 'old' | 'ended' | 'busy' {
     const issued = this.codes.get(proves);
     const isLink = !!issued && tried === issued.secret;
@@ -641,7 +668,10 @@ export class World {
   }
 }
 
-/** Counts what was tried wrongly, for each thing by itself: nobody is kept out by guesses at somebody else's. */
+/**
+ * Counts wrong tries for each address or account separately, so that nobody is locked out by guesses at somebody else’s
+ * code.
+ */
 class WrongTries {
   private readonly times = new Map<string, number[]>();
 
@@ -672,19 +702,19 @@ export interface Delivery {
   club: string;
   data: unknown;
   userIds?: number[];
-  /** Only to the browser that shows this QR code and waits to be signed in. It is told once. */
+  /** Sends the push only to the browser that shows this QR code and waits to be signed in. */
   qrId?: string;
-  /** The connection that caused it, and knows. */
+  /** The connection whose request caused the push, and that doesn’t need it. */
   except?: unknown;
 }
 
 const allStates = new WeakMap<World, unknown[]>();
-/** The records of all areas that were asked for so far. */
+/** The data of all areas that have been used so far. */
 export const statesOf = (world: World): readonly unknown[] => allStates.get(world) ?? [];
 
 /**
- * The records of an area in a world. They are seeded when somebody first asks for them, so the demo data of
- * one area can build on that of another:
+ * The records of an area. Demo data is created when somebody first asks for them, so an area can use the demo data of
+ * another.
  *
  *     export const eventsOf = areaState((world) => demoEvents(world));
  *     // in a handler, of any area

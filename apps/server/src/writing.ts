@@ -4,8 +4,9 @@ import type { Writers } from '@common/writers';
 import { refuseUnless } from './handlers';
 
 /**
- * What of a change somebody may write. What is the server's own is always left out. The rest is refused, or without a
- * `refusal` left out as well, for records that the app sends whole.
+ * Returns the changes that somebody may make. Fields that only the server may write are always left out. Other
+ * forbidden fields are refused with `refusal`, or left out if there is none, for records that the app always sends
+ * whole.
  */
 export function allowedChanges<Fields extends object, Who extends string = never>(
   changes: { readonly [Name in keyof Fields]?: unknown },
@@ -24,8 +25,8 @@ export function allowedChanges<Fields extends object, Who extends string = never
 }
 
 /**
- * Records within a record are sent whole. With what the app had `before`, only what the person changed in them counts:
- * somebody else may have saved the rest a moment ago.
+ * Applies only the fields that the person has changed since `before`. The app sends records within a record whole, and
+ * somebody else may have changed other fields meanwhile.
  */
 export function mergeIntoLatest<Fields extends object>(
   latest: Partial<Fields>,
