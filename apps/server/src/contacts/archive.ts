@@ -4,8 +4,8 @@ import { labelsOf } from './records';
 import { directoryOf } from './state';
 
 /**
- * Keeps the club as it was in a season that is over: a copy of each team, group and section, with everybody's places. The
- * teams themselves go on into the next season, so nothing that names one has to change.
+ * Stores how the club was at the end of a season: a copy of each team, group and section, with its members. The teams
+ * themselves continue in the next season, so everything that refers to them stays valid.
  */
 export function archiveTeams(world: World, club: string, archiveSeasonId: number): void {
   const { labels } = directoryOf(world);
@@ -23,7 +23,7 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
       parentSectionContactLabelId: copyOf(label.parentSectionContactLabelId),
       parentSubSectionContactLabelId: copyOf(label.parentSubSectionContactLabelId),
       displayRegistration: false,
-      // Its page on the website and its league of steps go on, too.
+      // The team’s page on the website and its fitness league also continue in the new season.
       sitesData: undefined,
       fitnessLeague: -1,
     });
@@ -38,7 +38,7 @@ export function archiveTeams(world: World, club: string, archiveSeasonId: number
     member.edited = Date.now();
   }
   const record = world.clubs.get(club);
-  // Other devices ask for the teams again when the club's record is newer than theirs.
+  // Other devices load the teams again when the club’s record is newer than theirs.
   if (record) {
     record.lastEditedTimestamp = Date.now();
   }

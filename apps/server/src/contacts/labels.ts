@@ -26,7 +26,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const above = isMissingId(asked.parentContactLabelId)
       ? undefined
       : label(session, asked.parentContactLabelId, 'see');
-    // A new one is its maker's to describe, below what they look after.
+    // Whoever creates a group below one that they manage may also describe it.
     const manages = looksAfter(session, (known ?? above)?.contactLabelId ?? 0);
     const allowed = allowedChanges(
       asked as Partial<ContactLabel>,
@@ -53,7 +53,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       ...plainLabel(id, clubRecord.addressBookId, name, id),
       createdDateTimestamp: Date.now(),
     };
-    // The payments of a club are shown by its sections, and a new one has none.
+    // The club’s payments are shown by section, and a new club has none. So its first team becomes one.
     const isFirst =
       !known &&
       kind === 'team' &&
@@ -90,7 +90,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const known = label(session, contactLabelId, 'setUp');
     const above = isMissingId(parentContactLabelId) ? undefined : label(session, parentContactLabelId, 'see');
     const parentId = above?.contactLabelId ?? 0;
-    // Another administrator may have moved one of them meanwhile.
+    // Another administrator may have moved one of these groups meanwhile.
     refuseUnless(!isUnder(session, parentId, known.contactLabelId), 'A group can’t be inside itself');
     const moved = {
       ...known,
@@ -120,7 +120,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       withdrawFromPlanned(world, club, left, id);
     });
     chatsOf(world).endTeam(id);
-    // Only now: what the section above has planned asked its people, too.
+    // Store this last: ending the invitations to events of the section above still needs the team.
     keepLabel(session, { ...gone, deletedDate: Date.now() });
     return { deletedContactLabelIds: [id] };
   },
@@ -136,7 +136,10 @@ export const labelHandlers: Handlers<ContactsMethods> = {
   },
 };
 
-/** "under12otters2", where a team that was renamed has kept its address. */
+/**
+ * Returns an email name that no other team has, such as "under12otters2". A renamed team may still have the name that a
+ * new one would get.
+ */
 function freeName(name: string, taken: ReadonlySet<string>): string {
   let free = name;
   for (let next = 2; taken.has(free); next++) {
@@ -145,11 +148,11 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
-/** The section of what stands right below a label. */
+/** The section to which the children of this label belong. */
 const sectionAt = (above?: ContactLabel): number =>
   (above?.displayAddressBook ? above.contactLabelId : above?.parentSectionContactLabelId) ?? 0;
 
-/** What stands below a group goes with it into another section, and belongs to it once it is one itself. */
+/** Updates the section of everything below a label after that label has moved or changed. */
 function settleBelow(session: Session, above: ContactLabel): ContactLabel[] {
   const parentSectionContactLabelId = sectionAt(above);
   return labelsOf(session.world, session.club)
@@ -161,7 +164,7 @@ function settleBelow(session: Session, above: ContactLabel): ContactLabel[] {
     });
 }
 
-/** Puts a label in its place among its siblings, which make room. */
+/** Moves a label to its new position. The labels after it move down. */
 function place(session: Session, moved: ContactLabel): ContactLabel[] {
   const { contactLabelId, parentContactLabelId, orderIndex } = moved;
   const siblings = labelsOf(session.world, session.club)
@@ -172,7 +175,7 @@ function place(session: Session, moved: ContactLabel): ContactLabel[] {
   return siblings.map((other, index) => keepLabel(session, { ...other, orderIndex: index }));
 }
 
-/** Stores a changed label, and has other devices hear of it. */
+/** Stores a changed label, and makes other devices load it. */
 export function keepLabel({ world, club, clubRecord }: Session, label: ContactLabel): ContactLabel {
   const { contactLabelId: teamId, name, parentContactLabelId: parentId, orderIndex } = label;
   const { labels } = directoryOf(world);
@@ -187,7 +190,7 @@ export function keepLabel({ world, club, clubRecord }: Session, label: ContactLa
       follow(club, { teamId, before, name });
     }
   }
-  // Other devices ask for the labels again when the club's record is newer than theirs.
+  // Other devices load the labels again when the club’s record is newer than theirs.
   clubRecord.lastEditedTimestamp = Date.now();
   return label;
 }

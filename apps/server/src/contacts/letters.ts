@@ -1,12 +1,12 @@
 import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
 interface Joining extends RecipientDetails {
-  /** Whose place in the club it is about. */
+  /** The first name of the person whose membership the letter is about. */
   member: string;
   link: string;
 }
 
-/** What a club decided about somebody who asked to join. */
+/** Tells people whether the club has accepted their request to join. */
 export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Joining>> = {
   accepted: {
     en: ({ member, club, link, address }) => ({
@@ -30,7 +30,7 @@ export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Joi
   },
 };
 
-/** To whoever has just registered. */
+/** Welcomes people who have just registered and are in the club. */
 export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
     subject: `Welcome to ${club}`,
@@ -42,7 +42,7 @@ export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> 
   }),
 };
 
-/** The same while the club still has to let them in. */
+/** Confirms a registration that the club still has to accept. */
 export const registeredLetter: LetterTemplate<RecipientDetails & { link: string }> = {
   en: ({ name, club, link, address }) => ({
     subject: `${club} has your registration`,
@@ -60,7 +60,7 @@ interface Wish {
   isHidden?: boolean;
 }
 
-/** With what somebody would sign in from now on. */
+/** Describes the new email address or phone number with which somebody would sign in. */
 export const wishes: Record<Language, (wish: Wish) => string> = {
   en: ({ email, numbers, isHidden }) =>
     [
@@ -80,7 +80,7 @@ export const wishes: Record<Language, (wish: Wish) => string> = {
       .join(' '),
 };
 
-/** About with what somebody signs in. */
+/** Letters about the email address and phone number with which people sign in. */
 export const signInLetters = {
   confirmOwn: {
     en: ({ link }) => ({
@@ -143,7 +143,10 @@ interface ConfirmPage {
   back: string;
 }
 
-/** Where the owner confirms it, or somebody else that they have no such account. */
+/**
+ * The page behind the link in a letter. People confirm their new details there, or say that an account with their
+ * address isn’t theirs.
+ */
 export const confirmPages: Record<Language, ConfirmPage> = {
   en: {
     ask: 'Is that right?',

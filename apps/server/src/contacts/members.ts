@@ -56,7 +56,7 @@ import { changeSignIn, mayChange } from './sign-in-changes';
 import { directoryOf, keptOf, sinceFirst } from './state';
 import { reportHiddenMember, storeAddressFields } from './stored-address';
 
-/** With one of these somebody does what other members can't. */
+/** Rights that ordinary members don’t have. */
 const administering = [
   ...([
     'clubAdmin',
@@ -79,7 +79,7 @@ const administering = [
 export const memberHandlers: Handlers<ContactsMethods> = {
   syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
     refuseUnless(session.world.membership(session.club, session.userId), 'There is no active address link');
-    // The app asks for it when the person opens the club. A link may have been opened by anybody.
+    // The app sends this request when the person opens the club. With a pass, it could be somebody else.
     const { world, userId, member: own } = session;
     const arrived = session.pass ? [] : world.recordClubOpened(session.club, userId);
     const brought = world
@@ -97,7 +97,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.knows(contact))
       .map((contact) => view.show(contact));
     const { clubRecord } = session;
-    // Who was let in since then knew less of it.
+    // The person may have been accepted since the last sync. Until then, they got less of the club’s record.
     const latest = Math.max(clubRecord.lastEditedTimestamp, own.edited);
     const news = syncTimestamp > -1 && latest > syncTimestamp;
     return { contacts: changed, ...(news && { updatedClub: clubFor(session, clubRecord) }) };
@@ -107,9 +107,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const view = new View(session);
     const asked = view.contacts.all({ deleted: true, among: matchesAnyId(userAccountIds) });
     const names = new Set(userNames?.map((email) => email.toLowerCase()));
-    // The club's website puts a way to write to the member in place of an address that stands in a text.
+    // On the club’s website, an email address in a text is replaced by a form that writes to the member. This only
+    // works if the app learns whose address it is.
     const hidesEmails = session.pass?.purpose === 'render';
-    // Who may not see an address isn't told whose it is, either.
+    // If people may not see an email address, they don’t learn whose it is, either.
     const named = names.size
       ? view.contacts
           .all()
@@ -166,7 +167,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const isMember = !!world.membership(club, id);
       const isThere = !world.membership(club, id)?.entered && world.devicesOf(id).length > 0;
       const lastActive = isThere ? Date.now() : account.lastActive;
-      // Nobody gets from a link to other links.
+      // A person who came by a link can’t get further links.
       const mayHave = () => !pass && (id === userId || user.isSupportUser || mayActAs(session, id, purpose));
       if (!purpose || !mayHave()) return [{ userAccountId: id, lastActive }];
 
@@ -195,7 +196,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     }
 
     const isAnew = !!known && isNobodysWord(session, known);
-    // They find it so when they open the club, too.
+    // If only clubs that have since removed the person had ever entered their details, the new details replace the old
+    // ones.
     if (isAnew && !findAccount(session, person, known)) {
       Object.assign(known, profileOf(person));
     }
@@ -203,7 +205,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const left = directoryOf(world).left.get(club)?.get(account.userAccountId);
     const member = world.join(club, account.userAccountId, {
       ...(known && { entered: account }),
-      // Who has grown up meanwhile comes back by themselves.
+      // People who are grown up by now come back without guardians.
       guardianIds: left && isGuarded(known ?? account) ? guardianIdsOf(left, left.addressBookId) : [],
     });
     sinceFirst(world, member);
@@ -256,7 +258,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const stays = session.world.accounts.get(userAccountId)!;
       const twice = session.world.accounts.get(gone.userAccountId)!;
       refuseUnless(isSamePerson(stays, { ...twice, dateOfBirth: twice.dob ?? '' }), 'These are two people');
-      // A coach may have entered a child by name only, and the parent told its birthday.
+      // A coach may have entered only the child’s name, and a parent the birthday in the other record.
       if (!session.world.personIn(session.club, userAccountId)?.dob) {
         keepPerson(session, staying, { dob: twice.dob });
       }
@@ -270,7 +272,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     if (isTurnedAway) {
       endRequests(gone.userAccountId, session);
     }
-    // Parents leave a team and its chats with the last child whom they have there.
+    // When parents have no other child on a team, they leave the team and its chats, too.
     for (const id of gone.guardianIds) {
       releaseFromAll(session, id, gone);
       const parent = session.world.membership(session.club, id);
@@ -285,7 +287,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     'updateFields' in update ? updateFields(update, session) : updateWhole(update, session),
   ),
 
-  /** Who was away brings themselves back, without the right to change it otherwise. */
+  /**
+   * Marks a member as active or inactive. Members may do this themselves, although they can’t change the field
+   * otherwise.
+   */
   activateUser: allow('waiting', ({ targetUserAccountId, active, notifyAll }, session) => {
     const back = member(session, targetUserAccountId, 'speak');
     storeAddressFields(session, back, { inactive: active ? -1 : Date.now() });
@@ -315,7 +320,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { contact: new View(session).member(officer) };
   },
 
-  /** Whoever writes for the website asks whether the one who holds a text is still there. */
+  /** Tells webmasters whether the person who is editing a page is still online. */
   connectedDevices: ({ targetUserAccountId }, session) => {
     const { userAccountId } = member(session, targetUserAccountId, 'see');
     const deviceKeys = session.hasOpenedClub(userAccountId) ? session.world.devicesOf(userAccountId) : [];
@@ -327,7 +332,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { eventFixtures: attendance(session, userAccountId, from, to) };
   },
 
-  /** The asking person's rights decide who is shown, not the labels that they name. */
+  /** The signed-in person’s rights decide who is returned. The labels in the request don’t matter. */
   waitingUsers: (_, session) => {
     const view = new View(session);
     return {
@@ -339,7 +344,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   },
 };
 
-/** Who is on no team yet stands where those do who registered without one, and so is in the club's lists. */
+/** Adds a member without a team to the group for new registrations, so that the club’s lists contain them. */
 function welcome(world: World, member: Member): void {
   const group = labelsOf(world, member.club).find(
     (label) =>
@@ -367,7 +372,7 @@ const withoutClub = ({ userAccountId, registered, edited }: Account): Member => 
   guardianIds: [],
 });
 
-/** Somebody of any club, or of none yet, with all clubs that they are in: first those that they run. */
+/** Returns what support staff see of a person: all their clubs, with those that they run first. */
 function forSupport(world: World, userAccountId: number): Contact | undefined {
   const runs = ({ club }: StoredClub) => Number(!!world.membership(club, userAccountId)?.administrator);
   const clubs = world.clubsOf(userAccountId).sort((one, other) => runs(other) - runs(one));
@@ -388,8 +393,8 @@ function forSupport(world: World, userAccountId: number): Contact | undefined {
 }
 
 /**
- * Somebody sees the app as another only with all the rights that the other has. A link to the form opens no more than
- * that, and goes to who looks after members.
+ * Whether somebody may create a link that opens the app as another member. They need all the rights that this member
+ * has. A link to the registration form gives no rights, so it only needs an administrator who manages members.
  */
 export function mayActAs(session: Session, userAccountId: number, purpose: Purpose = 'assume'): boolean {
   const { rights, world, club } = session;
@@ -399,14 +404,14 @@ export function mayActAs(session: Session, userAccountId: number, purpose: Purpo
   return session.administrator && rights.canManageMembers && isAbove;
 }
 
-/** Somebody's profile as it is before a change. */
+/** Returns a member as they are before a change. */
 function profileOfMember(session: Session, named: UntrustedId | number) {
   const found = member(session, named, 'see');
   const view = new View(session);
   return { member: found, contact: view.contacts.contact(found), view };
 }
 
-/** Takes somebody out of the club, which remembers them as they were. */
+/** Removes a member from the club, which stores what it knew about them. */
 export function removeMember(
   { world, club }: Pick<Session, 'world' | 'club'>,
   contact: ServerOnly<Contact>,
@@ -424,7 +429,7 @@ export function removeMember(
   left.set(club, new Map(left.get(club)).set(contact.userAccountId, deletedContact));
   world.leave(club, contact.userAccountId);
   world.push('deleteContact', club, {}, [contact.userAccountId]);
-  // Other devices learn who answers for them now.
+  // Other devices have to learn that this person is no longer a guardian or payer.
   for (const other of world.members(club)) {
     endPayer(world, other, contact.userAccountId);
     if (other.guardianIds.includes(contact.userAccountId)) {
@@ -434,7 +439,7 @@ export function removeMember(
   return deletedContact;
 }
 
-/** Who runs the club sees at once that somebody is there. */
+/** Shows the member to administrators at once, without a reload. */
 function tellAdministrators(session: Session, member: Member): void {
   tellOf(session, 'activateUser', member, administratorIdsOf(session));
 }
@@ -455,8 +460,8 @@ function findAccount(
 }
 
 /**
- * Whether all that is known of somebody was typed by clubs that have taken them out again, as after a list with a wrong
- * column: they never signed up, and nobody answered for them.
+ * Whether everything known about a person was typed by clubs that have removed them again, for example after importing
+ * a wrong list. Then the person never signed up, and has never had a guardian.
  */
 function isNobodysWord({ world }: Session, { userAccountId, registered }: Account): boolean {
   if (registered !== -1 || world.clubsOf(userAccountId).length) return false;
@@ -468,13 +473,13 @@ function addAccount({ world, clubRecord }: Session, person: WithUntrustedIds<New
   return world.addAccount({ ...profileOf(person), ...countryOfClub(clubRecord) });
 }
 
-/** Most of a club's people live where it is. */
+/** New members get the club’s country, because most of them live there. */
 function countryOfClub({ countryCode }: Pick<ClubRecord, 'countryCode'>) {
   const { id = 0, name = '' } = countryByCode(countryCode) ?? {};
   return { countryId: id, countryName: name };
 }
 
-/** What the club knows of somebody whose account isn't its own. */
+/** Creates the club’s own record of somebody who already has an account. It contains only what the club typed. */
 function typed(
   { clubRecord }: Session,
   userAccountId: number,
@@ -492,7 +497,7 @@ function profileOf({ mobileNumber, ...person }: WithUntrustedIds<NewContact>) {
   return { firstName, lastName, email, dob, gender, occupation, mobiles, ...never };
 }
 
-/** Where they live, and what the club notes about them; nothing that would give them rights. */
+/** The postal address and notes of a new member. Fields that would give them rights are left out. */
 function postal({
   address1,
   address2,
@@ -549,13 +554,13 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   });
   const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
   account.edited = edited;
-  // Who pays may have changed since the app had it.
+  // Another parent may have taken over the payments since the app loaded the profile, so the payer isn’t changed here.
   const { autoPayerId, autoPayAgreed, ...address } = update.address ?? {};
   void [autoPayerId, autoPayAgreed];
   if (update.address) {
     changeAddress(session, { member, contact, view }, address);
   }
-  // Who fills in their own profile isn't just a name in the club's list any more.
+  // People who fill in their own profile are no longer just an entry in the club’s list.
   if (own) {
     storeAddressFields(session, member, { contactAccount: false });
   }
@@ -567,23 +572,32 @@ function updateWhole(update: WithUntrustedIds<ProfileUpdate>, session: Session) 
   };
 }
 
-/** Their own account, or what the club may know and change of somebody. */
+/** Returns the person’s own account, or the record of a member that the club may see and change. */
 function profileFor({ world, club, userId, pass }: Session, userAccountId: number): Account {
   const own = !pass && userAccountId === userId ? world.accounts.get(userId) : undefined;
   return own ?? (world.familyRecordOf(club, userAccountId) as Account);
 }
 
-/** Oneself, one's children, and whom the club entered while they have not signed up. */
+/**
+ * Whether the person may edit a profile: their own, their dependants’, and those of people whom the club entered and
+ * who haven’t signed up.
+ */
 function mayEdit(session: Session, view: View, contact: ServerOnly<Contact>): boolean {
   const isOpen = contact.address.contactAccount && view.decides(contact);
   return session.canActFor(contact.userAccountId) || session.rights.canSeeAllDetails || isOpen;
 }
 
-/** Whoever is reached there takes the place that somebody was given: any coach can put them on a team, and then looks after them. */
+/**
+ * Whether the person may change how a member signs in. A member’s coach may not: any coach can add any member to their
+ * team, and could then take over the account.
+ */
 const givesWayIn = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || session.rights.canSeeAllDetails;
 
-/** The address belongs to another account. Its owner, with the password or a credential, takes the member's place. */
+/**
+ * Gives a member’s place in the club to the other account that has this email address. The owner of that account has to
+ * prove it with a password or credential.
+ */
 function handOver(
   session: Session,
   member: Member,
@@ -604,13 +618,13 @@ function handOver(
   }
 
   refuseUnless(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
-  // What somebody may do here was given to a person, and not to a place.
+  // Rights were given to the person, so the other account doesn’t get them.
   refuseUnless(!isLastAdministrator(session, member.userAccountId), 'A club needs an administrator');
   const { addresses, relatives } = directoryOf(world);
   keepRelations(session, member, userAccountId);
   const { clubAccesses, isWebmaster, clubData, ...address } = addresses.get(member.addressId) ?? {};
   void [clubAccesses, isWebmaster];
-  // Nor has the other account said that the club may take money from its card.
+  // The owner of the other account hasn’t agreed to payments from their card.
   addresses.set(member.addressId, { ...address, clubData: { ...clubData, autoPay: undefined } });
   calendarOf(world, club).handOn(member.userAccountId, userAccountId);
   world.leave(club, member.userAccountId);
@@ -625,7 +639,7 @@ function handOver(
       relatives.set(other.addressId, new Set([...related].map(newer)));
     }
     const known = addresses.get(other.addressId);
-    // What one account has agreed to pay, the other hasn't.
+    // The new account hasn’t agreed to any monthly payment yet.
     if (known?.autoPayerId === member.userAccountId) {
       addresses.set(other.addressId, { ...known, autoPayerId: userAccountId, autoPayAgreed: null });
     }
@@ -644,8 +658,8 @@ function handOver(
 }
 
 /**
- * Who goes on with a second account of their own is the parent, and the child, of the same people. A child to whom a parent
- * gives its own login stays theirs.
+ * Passes on the parents and children of an account. If somebody continues with their own second account, it gets both.
+ * If a parent gives an account to a child, the child keeps its parents.
  */
 function handOnFamily({ world, userId }: Session, before: number, account: Account): void {
   const isOwn = before === userId;
@@ -655,14 +669,16 @@ function handOnFamily({ world, userId }: Session, before: number, account: Accou
   }
   if (!isOwn) return;
 
-  // The first may still be theirs in other clubs.
+  // The first account may still be in other clubs, so it also stays a parent.
   const accounts = [...(world.clubsOf(before).length ? [before] : []), account.userAccountId];
   for (const child of world.accounts.values()) {
     child.parentIds = child.parentIds?.flatMap((id) => (id === before ? accounts : id));
   }
 }
 
-/** A mother stays one, whatever her other account says of her. */
+/**
+ * Keeps how the member is related to others, for example that she is the mother, whatever the other account’s gender.
+ */
 function keepRelations({ world, club }: Session, member: Member, newId: number): void {
   const { relationships } = directoryOf(world);
   const { dependants, guardians, addressBookId } = new Contacts(world, club).contact(member);
@@ -691,7 +707,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   const { address, brivelSettings, notificationSettings, mobiles } = fields;
   let toConfirm = false;
   if (mobiles) {
-    // Who has the number can sign in with it.
+    // Anybody who has the phone number can sign in with it.
     refuseUnless(givesWayIn(session, targetUserAccountId), 'You may not change this phone number');
     const numbers = new Set(mobiles.map(({ number }) => plain(number)));
     const isTaken = [...world.accounts.values()].some(
@@ -721,7 +737,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   if (last && targetUserAccountId === userId) {
     session.user.lastDravoVoucherId = last.dravoVoucherId;
   }
-  // Who coaches them doesn't decide what they are told.
+  // A coach may not change which notifications a member gets.
   if (mayEdit(session, view, contact)) {
     if (brivelSettings) {
       changeSettings(session, account, brivelSettings, update.before);
@@ -740,7 +756,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
     const isKept = changeAddress(session, { member, contact, view }, wanted, update.sendConfirmationEmail);
     const isPayment = payFrom(session, member, address.clubData);
     refuseUnless(isKept || isPayment, 'Your role doesn’t cover this');
-    // Their menu follows.
+    // Updates the menu on the member’s devices, because their rights have changed.
     if (address.clubAccesses) {
       tellOf(session, 'activateUser', member, [targetUserAccountId]);
     }
@@ -749,7 +765,7 @@ function updateFields(update: WithUntrustedIds<ProfileFieldsUpdate>, session: Se
   return { userAccountId: userId, targetUserAccountId, ...(toConfirm && { toConfirm }), contacts };
 }
 
-/** What the governing bodies have on their lists is marked by whoever looks after the members. */
+/** Keeps only the fields about governing bodies, which managers of the member may change. */
 function governingBodyMarksOf(sent: BrivelSettings): BrivelSettings {
   const { ngbRegistration, ngbMembershipId, ehParticipation } = sent;
   return {
@@ -759,7 +775,10 @@ function governingBodyMarksOf(sent: BrivelSettings): BrivelSettings {
   };
 }
 
-/** People say themselves from where their monthly payments are taken. Who keeps the books may only end it. */
+/**
+ * Sets how somebody makes their monthly payments. Only the payers themselves can choose this. The club’s treasurers can
+ * only end it.
+ */
 function payFrom(session: Session, payer: Member, { autoPay }: Pick<ClubData, 'autoPay'> = {}): boolean {
   const { rights, pass, userId, world } = session;
   const { paymentMethod } = autoPay ?? {};
@@ -771,7 +790,7 @@ function payFrom(session: Session, payer: Member, { autoPay }: Pick<ClubData, 'a
   return true;
 }
 
-/** Whom one blocks, only oneself decides, and is told. */
+/** Changes a person’s settings. Only the person themselves sees and changes whom they have blocked. */
 function changeSettings(
   { userId }: Session,
   account: Account,

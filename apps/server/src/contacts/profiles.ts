@@ -6,7 +6,10 @@ import type { Account, Member } from '../world';
 
 type Who = Pick<Session, 'world' | 'userId' | 'pass'>;
 
-/** Whether somebody speaks for a person in all clubs: they themselves, and the parents of a child, or of who can't sign in yet. */
+/**
+ * Whether somebody may speak for a person in all clubs: the person themselves, and the parents of a child or of
+ * somebody who hasn’t confirmed an address yet.
+ */
 export function isFamily({ world, userId, pass }: Who, account: Account): boolean {
   if (pass) return false;
   if (account.userAccountId === userId) return true;
@@ -15,7 +18,10 @@ export function isFamily({ world, userId, pass }: Who, account: Account): boolea
   return isInCare && world.parentsOf(account.userAccountId).includes(userId);
 }
 
-/** Whom only this club has entered: who answers for them there speaks for them, and while nobody does, whoever may. */
+/**
+ * Whether the person never signed up and only this club knows them. Then their guardians in this club speak for them,
+ * or if they have none, everybody who may edit them.
+ */
 const isClubs = (
   { world, userId, pass }: Who,
   { userAccountId, registered }: Account,
@@ -30,8 +36,9 @@ const isClubs = (
     );
 
 /**
- * Keeps what somebody says of a member: their family for all clubs, and others for this one. Answers whether it holds for
- * all. A form sends what it showed as well, so only what was changed in it counts.
+ * Stores changed details of a member. If the person’s family changes them, they apply in all clubs, and otherwise only
+ * in this one. Returns whether they apply in all. Forms send all their fields, so only those that differ from the
+ * stored ones count.
  */
 export function keepPerson(who: Who, member: Member, said: Partial<PersonalFields>): boolean {
   const { world, userId, pass } = who;
@@ -48,7 +55,7 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
   const isCared = () =>
     world.openedMembershipsOf(userAccountId).some(({ guardianIds }) => guardianIds.length);
   const comesOfAge = changed.dob !== undefined && !isAdult(ageOf(record.dob)) && isAdult(ageOf(changed.dob));
-  // Else a child could end what protects it.
+  // Otherwise children could make themselves adults, and lose the protection of their parents.
   const isOwnWord = comesOfAge && userAccountId === userId && isCared();
   refuseUnless(!isOwnWord, 'Please ask a parent to change your date of birth');
   const edited = Date.now();
@@ -63,7 +70,8 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
     }
   } else {
     Object.assign(member, { edited, corrected: { ...member.corrected, ...changed } });
-    // Until somebody of a family comes, only their club can say that they are a child.
+    // If the person never signed up, only their club can say that they are a child. So the birthday is also stored in
+    // their account.
     const isChilds = !isAdult(ageOf(changed.dob));
     if (isChilds && record.registered === -1) {
       Object.assign(record, { dob: changed.dob, edited });
@@ -72,7 +80,10 @@ export function keepPerson(who: Who, member: Member, said: Partial<PersonalField
   return isForAll;
 }
 
-/** A guardian brings a child into a club. What nobody has told of it yet is as they say, or else as the club typed it. */
+/**
+ * A guardian confirms that a child belongs to a club. Missing details are filled in with what the guardian says, or
+ * else with what the club typed.
+ */
 export function bringIn(who: Who, member: Member, said: Partial<PersonalFields> = {}): void {
   const { entered, club, userAccountId } = member;
   delete member.entered;

@@ -3,7 +3,7 @@ import { defineRecordAccess, matchesAnyId } from '../record-access';
 import type { Member } from '../world';
 import { Contacts, labelsOf, View } from './records';
 
-/** Whoever has a place in the club, as far as who asks may know of them. */
+/** Opens a member of the club, if the signed-in person may know of them. */
 export const member = defineRecordAccess(
   'member',
   ({ world, club }, id) => world.membership(club, id),
@@ -12,7 +12,7 @@ export const member = defineRecordAccess(
     return view.knows(view.contacts.contact(found));
   },
   {
-    // Who sees the app as another gives nobody rights in their name.
+    // Somebody who uses the app as another member can’t give rights to people.
     appoint: [({ pass, rights }) => !pass && rights.canSetUpClub, 'Only administrators may do this'],
     relate: [
       ({ rights }) => rights.canSeeAllDetails,
@@ -29,7 +29,7 @@ export const member = defineRecordAccess(
       },
       'You may not see this',
     ],
-    // Any coach may put any member on their team, so looking after somebody isn't enough.
+    // Managing the member isn’t enough, because any coach can add any member to their team.
     remove: [
       (session, found) =>
         session.rights.canManageMembers && (!hasOffice(session, found) || session.rights.canSetUpClub),
@@ -39,21 +39,21 @@ export const member = defineRecordAccess(
   },
 );
 
-/** Also who has left: what they did for the club stays theirs. */
+/** Also opens people who have left the club, because what they did there still has their name. */
 export const memberEver = defineRecordAccess(
   'member',
   ({ world, club }, id) => new Contacts(world, club).find(id),
   (session, found) => new View(session).knows(found),
 );
 
-/** Anybody with an account, whatever their clubs. */
+/** Opens the account of anybody, in any club. Only support staff may do this. */
 export const account = defineRecordAccess(
   'member',
   ({ world }, id) => world.accounts.get(id),
   ({ user }) => user.isSupportUser,
 );
 
-/** Those of many whom the club has let in. */
+/** Returns the accepted members among these ids. */
 export function acceptedAmong(
   { world, club }: Pick<Session, 'world' | 'club'>,
   named: readonly (UntrustedId | number)[],
@@ -62,7 +62,10 @@ export function acceptedAmong(
   return world.members(club).filter(({ userAccountId, waiting }) => !waiting && isAsked(userAccountId));
 }
 
-/** Those of many to whom somebody may write: also who waits to be let in, if that is theirs to know. */
+/**
+ * Returns the members among these ids to whom somebody may write. People who are waiting to be accepted are only
+ * included if the sender may know of them.
+ */
 export function reachableAmong(session: Session, named: readonly (UntrustedId | number)[]): Member[] {
   const { world, club } = session;
   const isAsked = matchesAnyId(named);
@@ -74,18 +77,20 @@ export function reachableAmong(session: Session, named: readonly (UntrustedId | 
     );
 }
 
-/** Who has one is for those who set up the club. */
+/** Whether a member has special rights. Then only people who can set up the club may change or remove them. */
 export function hasOffice({ world, club }: Session, found: Member): boolean {
   const { access = {} } = new Contacts(world, club).contact(found).address.clubAccesses ?? {};
   return found.administrator || found.treasurer || Object.values(access).some(Boolean);
 }
 
-/** Managers of the team, and administrators who look after members. */
+/** Whether the person looks after a team: its managers, and administrators who may manage members. */
 export const looksAfter = (session: Session, teamId: number): boolean =>
   session.manages(teamId) &&
   (session.rights.canManageMembers || session.world.managesTeam(session.member, teamId));
 
-/** Who looks after somebody, or runs the club. */
+/**
+ * Whether the person may decide about a member, as a manager of their team or as an administrator who manages members.
+ */
 export function decides(session: Session, userAccountId: number): boolean {
   const view = new View(session);
   const contact = view.contacts.find(userAccountId);
@@ -101,7 +106,7 @@ export const team = defineRecordAccess(
   },
 );
 
-/** What somebody is on one team. */
+/** Opens a member’s place on a team. */
 export const place = defineRecordAccess(
   'place on a team',
   ({ world, club }, id) =>

@@ -34,7 +34,7 @@ import { teamSite } from '../website/demo-teams';
 import type { Account, Member, Team, TeamRole, World } from '../world';
 import { type Directory, demoAddress, directoryOf, leagueTeam, plainLabel } from './state';
 
-/** All labels of a club, of every season, the deleted ones too. */
+/** All teams, sections and groups of a club, also deleted ones and those of earlier seasons. */
 export function labelsOf(world: World, club: string): ContactLabel[] {
   const { labels } = directoryOf(world);
   for (const team of world.teamsOf(club)) {
@@ -62,7 +62,7 @@ function labelOf(world: World, team: Team): ContactLabel {
   };
 }
 
-/** Of a team in a club of many sports. */
+/** Finds the sport in a team’s name, for clubs with several sports. */
 function sportOf(team: string): number | undefined {
   const found = Object.entries(sports).find(
     ([code, sport]) => Number(code) !== SCHOOL && team.includes(sport),
@@ -70,7 +70,7 @@ function sportOf(team: string): number | undefined {
   return found && Number(found[0]);
 }
 
-/** With what the people of the demo clubs open them: not everybody has the newest app, and some only use a browser. */
+/** Makes up which device and version of the app somebody in a demo club uses. */
 function demoDevice({ userAccountId, brivelSettings }: Account) {
   const versions = [Environment.appVersion.ios, Environment.appVersion.ios, '2.1.60', '2.0.12', '1.9.4'];
   const device = [
@@ -84,7 +84,7 @@ function demoDevice({ userAccountId, brivelSettings }: Account) {
   return { ...app, brivelSettings: { appVersions, ...brivelSettings } };
 }
 
-/** What a club knows of an account; the rest, such as the club that they opened last, is theirs. */
+/** The fields of an account that its clubs may see. Others are private, such as the club that was opened last. */
 function profileOf(account: Account) {
   const { userAccountId, firstName, lastName, email, dob, gender, occupation, mobiles } = account;
   const { portraitSource, hasProfileImage, countryId, countryName, timezoneOffset, registered } = account;
@@ -109,11 +109,11 @@ function profileOf(account: Account) {
   };
 }
 
-/** Reads the members of one club as the app knows them. */
+/** Reads the members of a club in the form that the app uses. */
 export class Contacts {
   private readonly directory: Directory;
   private readonly addressBookId: number;
-  /** Children by their guardian. */
+  /** The ids of the children of each guardian. */
   private readonly children = new Map<number, number[]>();
 
   constructor(
@@ -129,7 +129,7 @@ export class Contacts {
     }
   }
 
-  /** Everybody, and with `deleted` also those who are gone. */
+  /** All members, and with `deleted` also people who have left. */
   all({ deleted = false, among = (id: number) => id > 0 } = {}): ServerOnly<Contact>[] {
     const left = deleted
       ? [...(this.directory.left.get(this.club)?.values() ?? [])].filter(
@@ -233,7 +233,7 @@ export class Contacts {
     return roles.find(({ name }) => name === role.name) ?? { clubRoleId: -1, ...role };
   }
 
-  /** Who comes back answers for their children again. */
+  /** Whether a guardian has left the club. If they come back, they are a guardian again. */
   private hasLeft(userAccountId: number): boolean {
     const { world, club, directory } = this;
     return !world.membership(club, userAccountId) && !!directory.left.get(club)?.has(userAccountId);
@@ -252,17 +252,17 @@ export class Contacts {
   }
 }
 
-/** The same for both of them, whoever is asked. */
+/** The id of a relation is the same on the guardian’s and on the child’s side. */
 const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
 
-/** Whom one blocks, nobody else learns. */
+/** Removes the list of people whom a member has blocked. Nobody else may see it. */
 function withoutBlocked(contact: ServerOnly<Contact>): ServerOnly<Contact> {
   const { brivelSettings } = contact;
   if (!brivelSettings?.contactsFilter) return contact;
   return { ...contact, brivelSettings: { ...brivelSettings, contactsFilter: undefined } };
 }
 
-/** What the person who asks may see of the club's members. */
+/** What the signed-in person may see of the club’s members. */
 export class View {
   readonly contacts: Contacts;
   readonly me: ServerOnly<Contact>;
@@ -270,18 +270,18 @@ export class View {
   private readonly managed: Set<number>;
   private readonly family: ReadonlySet<number>;
   private readonly sight: (contact: ServerOnly<Contact>) => Visibility;
-  /** Who answers for the same children. */
+  /** All guardians of the person’s own children. */
   private readonly parents: Set<number>;
 
   constructor(private readonly session: Session) {
     const { world, club, member } = session;
     this.contacts = new Contacts(world, club);
     const me = this.contacts.contact(member);
-    // A link in a mail opens the form of an officer, and not what the office lets them see.
+    // An emailed link can be passed on, so it never shows what an officer may see.
     const isMailed = session.pass?.purpose === 'registration';
     this.me = isMailed ? { ...me, address: { ...me.address, clubAccesses: undefined } } : me;
     this.labels = labelsById(labelsOf(world, club));
-    // What a page shows to all holds nobody's details, whoever had it made.
+    // A page that everybody can open shows nobody’s details, whoever created it.
     const isPage = session.pass && !isPersonal(session.pass);
     this.sight = isPage ? () => NOTHING_VISIBLE : visibilityFor(this.me, this.labels);
     this.managed = currentManagerLabelIds(this.me.addressLabels, this.labels);
@@ -297,19 +297,22 @@ export class View {
     return this.family.has(userAccountId);
   }
 
-  /** On a team that the person manages, or, while waiting, hoping for one. */
+  /** Whether the person manages a team of this member, or the team that the member is waiting to join. */
   manages({ addressLabels, address }: ServerOnly<Contact>): boolean {
     const places = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
     const hoped = Number(address.waitingData?.groupToJoin ?? 0);
     return managesAnyLabel(this.managed, hoped ? [...places, hoped] : places, this.labels);
   }
 
-  /** Their address, phone number, notes and the like. */
+  /** Whether the person may see the member’s address, phone number, notes and similar details. */
   seesDetails(contact: ServerOnly<Contact>): boolean {
     return this.sight(contact).details;
   }
 
-  /** Who waits to be let in concerns those who decide, and the family. */
+  /**
+   * Whether the person may know of this member. People who are still waiting to be accepted are only shown to their
+   * family and to those who decide about them.
+   */
   knows(contact: ServerOnly<Contact>): boolean {
     if (this.isFamily(contact) || this.parents.has(contact.userAccountId)) return true;
     if (this.session.member.waiting) return false;
@@ -320,7 +323,7 @@ export class View {
     return !this.session.member.waiting && (canManageMembers(this.me) || this.manages(contact));
   }
 
-  /** Somebody who is in the club now, as the person may see them. */
+  /** A current member, with only what the person may see. */
   member(member: Member): Contact {
     return this.show(this.contacts.contact(member));
   }
@@ -328,13 +331,13 @@ export class View {
   show(contact: ServerOnly<Contact>): Contact {
     const isOwn = contact.userAccountId === this.me.userAccountId;
     const shown = visibleContact(this.sight(contact), isOwn ? contact : withoutBlocked(contact));
-    // Managers note things about a member for each other.
+    // Notes about a member are only for managers.
     if (this.decides(contact) || !shown.address.notes) return shown;
     return { ...shown, address: { ...shown.address, notes: '' } };
   }
 }
 
-/** Tells some members of another, each what they may see. */
+/** Sends a member’s record to several people, each with only what they may see. */
 export function tellOf(
   session: Session,
   method: 'acceptedUser' | 'activateUser' | 'labelUser',

@@ -52,9 +52,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     }
     mayGive(session, known?.name ?? name);
     const before = holder.roles.find((one) => one.teamId === teamId);
-    // Who answers an invitation may be more than a player there already.
+    // Somebody who answers an invitation may already have another role in the team, which stays.
     const isThere = keepsRole && before?.name !== 'Guardian';
-    // A parent who was there for a child may play, too.
+    // A parent who was added to the team for a child can also become a player.
     const joins = isAsked && (!before || (before.name === 'Guardian' && !!known?.isPlayer));
     const keepsPlace =
       before && !joins && (isThere || !isMissingId(conversationMessageId) || !session.manages(teamId));
@@ -90,7 +90,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const places = holder.roles.filter((role) => role.teamId === teamId);
     for (const { addressLabelId } of places) {
       const known = stopped.get(addressLabelId) ?? { stopEventNotifications: -1, stopEventMessages: -1 };
-      // On another device they may have stopped it since.
+      // The person may have changed this on another device after sending this request.
       if (!session.isOlderThan(known[field])) {
         stopped.set(addressLabelId, { ...known, [field]: disable ? session.requestedAt : -1 });
       }
@@ -100,7 +100,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
   },
 };
 
-/** With somebody who leaves a team goes who was there for them. */
+/** Removes a member from a team. Their guardians leave the team, too, unless they have another child there. */
 export function takeOff(world: World, holder: Member, role: TeamRole): void {
   const { club, userAccountId, guardianIds } = holder;
   const { teamId, name, isPlayer } = role;
@@ -117,15 +117,19 @@ export function takeOff(world: World, holder: Member, role: TeamRole): void {
   leaveChats({ world, club }, [userAccountId, ...guardianIds], [teamId]);
 }
 
-/** By the name of a role somebody keeps the books of a section. */
+/**
+ * Refuses to give somebody a treasurer’s role, unless the person manages the club’s money. The name of the role alone
+ * gives these rights.
+ */
 export function mayGive({ rights }: Session, role = ''): void {
   const isAllowed = !/treasurer/i.test(role) || rights.canManagePayments;
   refuseUnless(isAllowed, 'Only those who keep the club’s money can appoint treasurers');
 }
 
 /**
- * Their devices show the calendar of their teams, and those of its managers who is on the team. With a child its
- * guardians may have come or gone.
+ * Sends the changed member to their own devices, to those of their guardians and to the team’s managers, so that
+ * calendars and lists are up to date. The guardians’ records are sent as well, because they may have joined or left the
+ * team with the child.
  */
 function tellConcerned(session: Session, { userAccountId, guardianIds }: Member, teamId: number): void {
   const { world, club } = session;
@@ -143,7 +147,7 @@ function named({ world }: Session, teamId: number) {
   return { contactLabelId: teamId, name, displayTeam: kind === 'team' };
 }
 
-/** Who looks after a team sees who came when they were asked to. */
+/** Notifies the team’s managers that somebody has accepted an invitation to the team. */
 function tellWhoAsked(session: Session, { userAccountId }: Member, teamId: number): void {
   const { world, club, userId } = session;
   const news = { contentType: 'ContactLabel', contactLabel: named(session, teamId) };
@@ -163,7 +167,7 @@ function tellOfTeam(session: Session, { userAccountId }: Member, teamId: number)
   }
 }
 
-/** Who answers for a player hears what the team is told, also when somebody else put the player there. */
+/** Adds the guardians of a child to its team, so that they get the team’s news. */
 export function bringGuardians(
   world: World,
   { club, userAccountId, guardianIds }: Member,
@@ -182,7 +186,7 @@ export function bringGuardians(
   }
 }
 
-/** Who coached their child's team, or played there, too, stays as the parent that they are. */
+/** Keeps parents on the team as guardians if they stop coaching or playing there while their child still plays. */
 function keepForChild(world: World, { club, userAccountId }: Member, teamId: number): void {
   const children = world.members(club).filter((one) => one.guardianIds.includes(userAccountId));
   for (const child of children) {
@@ -193,16 +197,16 @@ function keepForChild(world: World, { club, userAccountId }: Member, teamId: num
   }
 }
 
-/** For who is new to a child's family, or comes into the club with the child. */
+/** Adds the guardians of a child to all its teams, for example if they are new. */
 export function bringGuardiansToAll(world: World, child: Member): void {
-  // Places of an archived season stay as they were.
+  // The teams of earlier seasons stay as they were.
   const teams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
   for (const { teamId } of teams) {
     bringGuardians(world, child, teamId);
   }
 }
 
-/** For who doesn't answer for a child any more. */
+/** Removes somebody who is no longer a child’s guardian from the child’s teams and chats. */
 export function releaseFromAll(session: Session, guardianId: number, child: Member): void {
   const teamIds = child.roles.map(({ teamId }) => teamId).filter((id) => session.world.teams.has(id));
   for (const teamId of teamIds) {
@@ -212,7 +216,7 @@ export function releaseFromAll(session: Session, guardianId: number, child: Memb
   chatsOf(session.world).leaveChild(session.club, child.userAccountId, guardianId);
 }
 
-/** Who was there for a child leaves after it. */
+/** Updates the team chats of people who may have left these teams. */
 function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: readonly number[]): void {
   for (const id of ids) {
     const member = world.membership(club, id);
@@ -222,7 +226,10 @@ function leaveChats({ world, club }: Place, ids: readonly number[], teamIds: rea
   }
 }
 
-/** They leave with the last of their children; who only waits to be let in isn't there yet. */
+/**
+ * Removes guardians from a team if none of their children is on it any more. Children who are waiting to be accepted
+ * don’t count.
+ */
 function releaseGuardians({ world, club }: Place, guardianIds: readonly number[], teamId: number): void {
   for (const id of guardianIds) {
     const guardian = world.membership(club, id);
@@ -244,7 +251,10 @@ function releaseGuardians({ world, club }: Place, guardianIds: readonly number[]
   }
 }
 
-/** Whoever manages a team may leave its members to the section above, so that nobody is taken off into nowhere. */
+/**
+ * Whether the member is on a team that the person manages in this section. Managers may add such members to the
+ * section, so that nobody is left without a group after leaving the team.
+ */
 function isSentBack(session: Session, { roles }: Member, sectionId: number): boolean {
   const labels = labelsById(labelsOf(session.world, session.club));
   return roles.some(
@@ -252,7 +262,7 @@ function isSentBack(session: Session, { roles }: Member, sectionId: number): boo
   );
 }
 
-/** Whether a message or notification that the person got invites onto the team, from somebody who manages it. */
+/** Whether a manager of the team has invited the person, by the given message or by a notification. */
 function asksToJoin(
   { world, club, userId }: Session,
   asked: UntrustedId | undefined,
@@ -278,7 +288,7 @@ function asksToJoin(
   return isInvitation && world.manages(club, message.userAccountId, teamId);
 }
 
-/** Oneself, one's children, and the other guardians of these, who stand beside them. */
+/** Whether the member is the person, their child, or another guardian of their child. */
 function isOfFamily(session: Session, { userAccountId }: Member): boolean {
   if (session.canActFor(userAccountId)) return true;
   return session.world
@@ -290,7 +300,7 @@ export function rolesOf(world: World, club: string): ClubRole[] {
   return directoryOf(world).roles.get(club) ?? [];
 }
 
-/** Puts a member on a team, or changes the role there; the place keeps its id. */
+/** Adds a member to a team or changes their role there. The id of their place stays the same. */
 export function putOn(world: World, member: Member, teamId: number, { name, isManager, isPlayer }: ClubRole) {
   const role = { name, isManager, isPlayer };
   const known = member.roles.find((place) => place.teamId === teamId);

@@ -20,37 +20,39 @@ import {
 import { type Account, areaState, type World } from '../world';
 import { confirmPages, signInLetters, wishes } from './letters';
 
-/** With what somebody signs in. */
+/** The email address and phone numbers with which somebody signs in. */
 interface SignIn {
   email?: string;
   mobiles?: Mobile[];
 }
 
 /**
- * Whose wish it is. The `owner` proves one more address or number, a `club` changes what it knows, and a `reader` has mail
- * from an account that isn't theirs.
+ * Who has to confirm a change. An `owner` confirms their own new address or number. If a `club` wants to change them,
+ * the account’s owner confirms it. A `reader` gets emails for an account that isn’t theirs, and can remove their
+ * address from it.
  */
 type Whose = 'owner' | 'club' | 'reader';
 
 interface Wish extends SignIn {
   whose: Whose;
-  /** Who reads of it may be nobody to the account's owner any more. */
+  /** Whether the new address is shown only in part, because the readers may no longer be the person’s parents. */
   isHidden?: boolean;
-  /** The account's common credential: with it ends what was asked before the owner came. */
+  /** The account’s shared credential. When it is renewed, earlier requests are no longer valid. */
   owner: string;
   until: number;
 }
 
-/** What is to be confirmed, by the secret in a letter about it. */
+/** The changes that still have to be confirmed, by the secret in their link. */
 const wishesOf = areaState(() => new Map<string, Wish>());
 
 const fortnight = 14 * DAY_MS;
 const numbersOf = (mobiles: Mobile[]) => String(mobiles.map(({ number }) => number).sort());
 
 /**
- * Changes with what somebody signs in. An address, or the only number, counts once its owner has shown that they read what
- * comes there: with a mistyped one they would be out, and somebody else in. If another did it whose account is also used
- * elsewhere, they could get in there: then the owner is asked. This answers true while something is to be confirmed.
+ * Changes the address or numbers with which somebody signs in. A new email address, or the only number, has to be
+ * confirmed by its owner first. Otherwise a typing error could lock them out and let a stranger in. If somebody else
+ * makes the change and the account is also used elsewhere, the owner is asked. Returns whether something has to be
+ * confirmed.
  */
 export function changeSignIn(session: Session, account: Account, asked: SignIn): boolean {
   const { email, mobiles } = asked;
@@ -72,7 +74,8 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
     : waysToParents(session, account);
   if ((mayChange(session, account) && !givesUpProven(world, account, wish)) || !ways.length) {
     const member = world.membership(session.club, account.userAccountId);
-    // Whoever finds a mailed link may not lock out whom the club invited.
+    // Remember the invited address. Otherwise somebody with an emailed link could lock out the invited person by
+    // changing it.
     if (member?.entered === account) {
       member.invitedAt = session.pass && [...(member.invitedAt ?? []), ...waysInto(account)];
     }
@@ -91,7 +94,9 @@ export function changeSignIn(session: Session, account: Account, asked: SignIn):
   return true;
 }
 
-/** What somebody has shown to read goes only with their word, whoever answers for them. */
+/**
+ * Whether the change would remove an address or number that the owner has confirmed. Only the owner can agree to that.
+ */
 function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
   const stays = waysInto({ ...account, ...wish });
   const isTheirs = account === world.accounts.get(account.userAccountId);
@@ -99,8 +104,9 @@ function givesUpProven(world: World, account: Account, wish: SignIn): boolean {
 }
 
 /**
- * Who has no address of their own can't be asked: their parents can. One whom each club took away is asked only if nobody
- * else answers for the child: it may have been a stranger's club, or for a good reason.
+ * Finds where to ask the parents of somebody who has no address of their own. Former parents, whom the clubs no longer
+ * list as guardians, are only asked if there are no others. They may have been removed by a stranger’s club, or for a
+ * good reason.
  */
 function waysToParents({ world, userId }: Session, { userAccountId, parentIds = [] }: Account) {
   const waysTo = (ids: readonly number[]) =>
@@ -145,7 +151,7 @@ function changeOwn(session: Session, account: Account, wish: SignIn): boolean {
   return waits.email || waits.mobiles;
 }
 
-/** Nobody has proven the new address yet. */
+/** Stores a new address or number, which still has to be confirmed. */
 function change(world: World, account: Account, wish: SignIn): void {
   const isTheirs = account === world.accounts.get(account.userAccountId);
   if (isTheirs) {
@@ -158,8 +164,9 @@ function change(world: World, account: Account, wish: SignIn): void {
 }
 
 /**
- * For who asked to get in by what the account's owner never proved: the code went to what they did prove. Whoever reads
- * this may be somebody else, and takes their address or number out of the account.
+ * Writes to an address with which somebody tried to sign in, although the account’s owner had never confirmed it. The
+ * code itself went to a confirmed address. If the reader isn’t the owner, they can remove their address from the
+ * account.
  */
 export function tellOfCode(world: World, account: Account, way: string, language: Language): void {
   const isMail = way.includes('@');
@@ -172,14 +179,14 @@ export function tellOfCode(world: World, account: Account, way: string, language
   world.outbox.send(way, signInLetters.codeElsewhere[language]({ isMail, ...links }));
 }
 
-/** Only a code that came to a number proves it. */
+/** A number only counts as confirmed if a code was sent to it, whatever the request says. */
 const asProven = (mobiles: Mobile[], { mobiles: known }: Account): Mobile[] =>
   mobiles.map((mobile) => ({
     ...mobile,
     mobileVerified: known.some(({ number, mobileVerified }) => mobileVerified && number === mobile.number),
   }));
 
-/** A later wish takes the place of an earlier one. */
+/** Creates the link that confirms a change. A newer change replaces an earlier one of the same kind. */
 function linkFor(
   world: World,
   { userAccountId }: Account,
@@ -197,13 +204,13 @@ function linkFor(
   }
   const secret = randomUUID();
   wishes.set(secret, { ...wish, whose, isHidden, owner, until: Date.now() + fortnight });
-  // Whoever mistyped their new address has a stranger read the letter: only in the app it is sure who confirms.
+  // An owner’s new address may be mistyped, so a stranger may read the letter. In the app, it is certain who confirms.
   return `${world.origin}${whose === 'owner' ? '/app/confirm/' : '/brivel/profile/confirm/'}${secret}`;
 }
 
 /**
- * The owner with a credential of their own, a parent who answers for the child wherever it is, and the club that made the
- * account. Who came of age without a way in is in the same hands until they have one.
+ * Whether the person may change how somebody signs in: the owner of the account, a child’s parent who is its guardian
+ * in all clubs, and the club that created the account. Adults who can’t sign in yet are treated like children.
  */
 export function mayChange({ world, club, userId, pass }: Session, account: Account): boolean {
   const { userAccountId, registered, dob, parentIds } = account;
@@ -215,7 +222,7 @@ export function mayChange({ world, club, userId, pass }: Session, account: Accou
   const age = ageOf(dob);
   const isGrownUp = age !== 'Unknown' && isAdult(age);
   const isInCare = hasNoWay || !isAdult(age);
-  // No other club knows them, and no family has said whose child they are.
+  // No other club knows this person, and no family has said whose child they are.
   const isClubs = clubs.every((member) => member.club === club) && (isGrownUp || !parentIds?.length);
   return (
     userId === userAccountId ||
@@ -235,7 +242,7 @@ const named = ({ email, mobiles, isHidden }: SignIn & Pick<Wish, 'isHidden'>) =>
   };
 };
 
-/** So that only who knows an address or number recognises it: "k…@m…e" or "…23". */
+/** Shortens an address or number so that only people who know it recognise it, such as "k…@m…e" or "…23". */
 const hinted = (way: string): string =>
   way.includes('@') ? way.replace(/(?<=^.|@.).*?(?=@|.$)/g, '…') : way && `…${way.slice(-2)}`;
 
@@ -301,7 +308,7 @@ export const signInChangePaths = (world: World): Paths => {
     return wish;
   };
   return {
-    // Programs that look through mail open the links in it, so only the button changes anything.
+    // Some email programs open all links to check them. So only the button changes anything.
     'GET /brivel/profile/confirm/': ({ rest, language }) => {
       const { whose, ...wish } = outside(rest);
       const { ask, yes, foreign, release } = confirmPages[language];

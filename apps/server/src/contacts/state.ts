@@ -7,27 +7,27 @@ import { at, Dice } from '../demo/tools';
 import { demoSeasons } from '../payments/products/seasons';
 import { areaState, type Member, type Team, type World } from '../world';
 
-/** What the club keeps of its people and teams beyond who is on which team. */
+/** What the server stores about the people and teams of all clubs, in addition to who is on which team. */
 export interface Directory {
-  /** Teams of the world with all that a label says, and those that are gone. */
+  /** All teams, sections and groups with their details, also those that were deleted. */
   labels: Map<number, ContactLabel>;
-  /** By club. */
+  /** The roles of each club. */
   roles: Map<string, ClubRole[]>;
-  /** By address id. */
+  /** The stored fields of each member’s `address`, by address id. */
   addresses: Map<number, Partial<ContactAddress>>;
-  /** By guardian and child: "Mother". */
+  /** How a guardian is related to a child, such as "Mother". The key consists of both ids. */
   relationships: Map<string, string>;
-  /** By a member's address id: relatives who don't answer for them. */
+  /** Relatives who aren’t guardians, by the member’s address id. */
   relatives: Map<number, Set<number>>;
-  /** By address label id: who gets no news of a team. */
+  /** The members who turned off a team’s notifications, by address label id. */
   stopped: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
-  /** By address id: when a member came to a team, or left it. */
+  /** When members joined and left their teams, by address id. */
   moves: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
-  /** By club: those who were deleted, as they were. */
+  /** People who have left each club, as they were then. */
   left: Map<string, Map<number, ServerOnly<Contact>>>;
 }
 
-/** The id of a role is the same in every club, unless a club made it. */
+/** The roles that every club has. They have the same ids everywhere. */
 export const usualRoles: ClubRole[] = [
   { clubRoleId: 1, name: 'Player', isManager: false, isPlayer: true },
   { clubRoleId: 2, name: 'Manager', isManager: true, isPlayer: false },
@@ -36,7 +36,7 @@ export const usualRoles: ClubRole[] = [
   { clubRoleId: 5, name: 'Member', isManager: false, isPlayer: false },
 ];
 
-/** The club has said no, and may think again. */
+/** Whether the club has declined somebody who wanted to join. It can still accept them later. */
 export const isDeclined = (world: World, member: Member | undefined): boolean =>
   !!member?.waiting && !!directoryOf(world).addresses.get(member.addressId)?.waitingData?.declinedById;
 
@@ -70,7 +70,7 @@ export const directoryOf = areaState((world: World): Directory => {
   return directory;
 });
 
-/** What a club begins with: the usual roles, and a group for who joins without being asked to a team. */
+/** Creates what a new club needs: the usual roles, and a group for people who join without a team. */
 export function beginDirectory(world: World, club: string, addressBookId: number): void {
   const directory = directoryOf(world);
   directory.roles.set(club, [...usualRoles]);
@@ -92,7 +92,7 @@ function addNewcomers(
   return group;
 }
 
-/** Where a club takes its members' payments monthly, parents pay for their children, and most have said from where. */
+/** In demo clubs with monthly payments, parents pay for their children, and most people have chosen how to pay. */
 function monthlyPayers(world: World, { addresses }: Directory): void {
   for (const { club, currency, autoPayLimit: upTo = 0 } of world.demoClubs()) {
     for (const member of upTo ? world.members(club) : []) {
@@ -136,7 +136,7 @@ export function plainLabel(
   };
 }
 
-/** Two teams of the season before, from which this season's were copied. Some have changed between them since. */
+/** Adds two teams of the previous season to a demo club. Some players have changed teams since. */
 function lastSeason(world: World, { labels }: Directory, club: string, addressBookId: number) {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   const [, season] = demoSeasons(world, club);
@@ -162,7 +162,7 @@ function lastSeason(world: World, { labels }: Directory, club: string, addressBo
   }
 }
 
-/** They joined this week and are on no team yet. */
+/** Adds two people who joined this week and aren’t on a team yet. */
 function newcomers(world: World) {
   const group = world.teamsOf('saltmarsh').find(({ name }) => name === 'New members');
   if (!group) return;
@@ -178,7 +178,7 @@ function newcomers(world: World) {
   }
 }
 
-/** Looks after what the club shows of itself. */
+/** Makes a demo member responsible for the club’s social media. */
 function voice(world: World, { addresses }: Directory) {
   const member = world.membership('saltmarsh', world.personNamed('Maëlle Kowalczyk').userAccountId);
   if (!member) return;
@@ -191,7 +191,7 @@ function voice(world: World, { addresses }: Directory) {
   addresses.set(member.addressId, { ...address, clubAccesses });
 }
 
-/** Two people keep the website, each with ideas of their own. */
+/** Makes two demo members webmasters, so that both can edit the same page. */
 function webmasters(world: World, { addresses }: Directory) {
   for (const name of ['Gwenllian Prys-Abercrombie', 'Maëlle Kowalczyk']) {
     const member = world.membership('saltmarsh', world.personNamed(name).userAccountId);
@@ -201,7 +201,7 @@ function webmasters(world: World, { addresses }: Directory) {
   }
 }
 
-/** Counts its steps. */
+/** The demo team that takes part in a fitness league. */
 export const leagueTeam = 'Women’s 2nds';
 
 function strivers(world: World, { addresses }: Directory): void {
@@ -219,7 +219,7 @@ function strivers(world: World, { addresses }: Directory): void {
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
 const streets = ['Harbour Lane', 'Mill Street', 'Chapel Rise', 'Station Road', 'Quayside', 'Orchard Close'];
 
-/** Where a member lives and plays: the same at every start. */
+/** Makes up a member’s address, consents and position. They are the same at every start. */
 export function demoAddress({ addressId, roles, club }: Member): Partial<ContactAddress> {
   const dice = new Dice(addressId);
   const plays = roles.some(({ isPlayer }) => isPlayer);
@@ -237,10 +237,10 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
   };
 }
 
-/** By which Play-Cricket knows a member. */
+/** The member’s id in Play-Cricket. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
-/** Who comes back is asked what is new members', but a club that they joined meanwhile hasn't known them longer. */
+/** Stores when somebody who has come back first joined the club. */
 export function sinceFirst(world: World, member: Member): void {
   const before = directoryOf(world).left.get(member.club)?.get(member.userAccountId);
   if (before) {
@@ -248,7 +248,10 @@ export function sinceFirst(world: World, member: Member): void {
   }
 }
 
-/** Of who was in the club before: what they refused still holds, and so does what others have to know when they are hurt. */
+/**
+ * Returns what still applies when somebody comes back to a club: refused consents, the medical mark and unwanted
+ * emails.
+ */
 export function keptOf(world: World, club: string, userAccountId: number): Partial<ContactAddress> {
   const before = directoryOf(world).left.get(club)?.get(userAccountId)?.address;
   if (!before) return {};
