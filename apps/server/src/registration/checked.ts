@@ -1,10 +1,10 @@
 import { at } from '../demo/tools';
 import { areaState, type Member, type World } from '../world';
 
-/** By address id: when a member last had no question of the club open. */
+/** When each member last had no open question of the club, by address id. */
 export const checkedOf = areaState(() => new Map<number, number>());
 
-/** One who plays on here and there has yet to answer anything. */
+/** The first name of demo people who haven’t answered any question yet. */
 export const answersNothing = 'Mateusz';
 
 export function checkedAt(world: World, { addressId, userAccountId, joined }: Member): number {

@@ -8,10 +8,11 @@ import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../
 import { matchesId } from '../record-access';
 import { clubOptionOf, questionsOf, suggestedTo } from './questions';
 
-/** How administrators put the club's questions together. */
+/** Handlers with which administrators edit the questions of their club’s registration form. */
 export const formHandlers: Handlers<RegistrationMethods> = {
   saveRegistrationOption: ({ registrationOption: asked }, session) => {
-    // Its ids are looked up here, and what is saved gets them anew.
+    // The ids in the question are only compared with those of this club’s questions, and the saved question gets its
+    // own.
     const registrationOption = asked as unknown as RegistrationOption;
     const { registrationOptionId, dravoVoucherId, title, description } = registrationOption;
     refuseUnless(title.trim() || description?.trim(), 'A question needs a text');
@@ -40,7 +41,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
       (other) =>
         other.registrationOptionId === registrationOptionId || takenFrom.get(other) === registrationOptionId,
     );
-    // Else it would come back, where somebody else has just deleted it.
+    // Another administrator may have just deleted this question. Saving it would bring it back.
     refuseUnless((known?.clubOption?.deleted ?? -1) < 0, 'This question was deleted');
     const saved = ownQuestion(session, registrationOption, known, own.length);
     if (known) {
@@ -91,10 +92,12 @@ export const formHandlers: Handlers<RegistrationMethods> = {
   }),
 };
 
-/** The suggestion that a club's question was. */
+/** For each question that a club copied from the suggestions, the id of the suggestion. */
 const takenFrom = new WeakMap<RegistrationOption, number>();
 
-/** A club that begins with its questions takes up the suggestions, switched off until it wants them. */
+/**
+ * The club’s own questions. When a club first edits them, it gets copies of all suggestions, which are switched off.
+ */
 function ownList(session: Session): RegistrationOption[] {
   const { clubAdmin, noTeamAdmin } = session.rights;
   refuseUnless(clubAdmin && !noTeamAdmin, 'Only administrators may do this');
@@ -120,7 +123,7 @@ function ownQuestion(
 ): RegistrationOption {
   const id = known?.registrationOptionId ?? world.nextId('registrationOption');
   const fixed = { deleted: -1, edited: Date.now(), orderIndex: known?.clubOption?.orderIndex ?? orderIndex };
-  // Nothing is no answer to a yes-or-no question, such as whether the club may use photos.
+  // A yes-or-no question, such as whether the club may use photos, always needs an answer.
   const required = sent.type === 'BOOLEAN';
   const settings = { isLive: false, required, ...sent.clubOption, ...fixed };
   return {
@@ -146,7 +149,7 @@ function changeOption(session: Session, id: UntrustedId, change: Partial<ClubReg
   return found.clubOption;
 }
 
-/** What all clubs are offered is kept in one club. */
+/** The suggestions for all clubs. Only administrators of the template club can edit them. */
 function productList(session: Session): RegistrationOption[] {
   const mayChange = session.administrator && isTemplateClub(session.clubRecord);
   refuseUnless(mayChange, 'Only those who make the product may change its questions');

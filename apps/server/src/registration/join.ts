@@ -26,14 +26,14 @@ import { Registration } from './registration';
 interface Saved {
   text: string;
   result: RegistrationSaveResult;
-  /** Whom the form brought into the app. */
+  /** The accounts that the form has created. */
   people: readonly Account[];
 }
 
-/** By its id, so that a form that is sent again registers nobody twice. */
+/** The saved registration forms by their id, so that nobody is registered twice if a form is sent again. */
 const savedOf = areaState(() => new Map<string, Saved>());
 
-/** How people come into a club: they look at it, say who they are, and wait to be let in. */
+/** The paths for people who want to join a club: they look at the club and send the registration form. */
 export const joinPaths = (world: World): Paths => ({
   'GET /club/register/?forward=json': ({ rest }): ClubRegisterData => {
     const voucher = world.clubs.get(rest);
@@ -44,7 +44,7 @@ export const joinPaths = (world: World): Paths => ({
   'GET /brivel/Club/TeamRegistration.do': ({ query }): TeamRegistrationData => {
     const code = query.get('teamId') ?? '';
     const linked = /^[0-9a-s]{1,5}$/i.test(code) ? world.teams.get(parseInt(code, 29)) : undefined;
-    // A link on last season's poster leads to the team as it is now.
+    // The link may be on a poster of last season. It leads to the same team in this season.
     const team = linked && world.teams.get(currentGroup(labelsOf(world, linked.club), linked.teamId) ?? 0);
     const club = world.clubs.get(team?.club ?? code);
     refuseUnless(club, 'There is no such team');
@@ -63,7 +63,7 @@ export const joinPaths = (world: World): Paths => ({
           )?.displayTeam,
         },
       }),
-      // Anybody can ask, so it tells nobody's name, and shows no child, nor who doesn't want to be seen.
+      // Anybody can load this, so it contains no names, and no photos of children or of people who have refused photos.
       members: members.map((member) => ({
         portraitSource: hasRefusedPhotos(contacts.contact(member)) ? '' : portraitOf(world, member),
       })),
@@ -78,7 +78,7 @@ export const joinPaths = (world: World): Paths => ({
     return (questionsOf(world).questions.get(club.club) ?? []).filter(({ tag }) => tag === 'Privacy Notice');
   },
 
-  /** Where the product's site leads a phone to its store. */
+  /** The links for phones on Brivel’s own website lead to the app store in reality, and here to the welcome page. */
   'GET /club/mobile/': ({ rest }) => new Redirect(`/welcome?club=${encodeURIComponent(rest)}`),
   'GET /bweb/mobile.jsp': () => new Redirect('/welcome'),
   'GET /bweb/21/bookADemo.jsp': () => new Redirect('/welcome'),
@@ -86,7 +86,7 @@ export const joinPaths = (world: World): Paths => ({
   'GET /drills/utils/terms.jsp': ({ language }) => terms[language],
   'GET /vel/templates/brivel/registration/newUser/userConfirmation': ({ language }) => welcomeFrame(language),
 
-  /** Plays the outside service that knows the addresses of a postcode. */
+  /** Stands in for the external service that finds the addresses of a postcode. */
   'GET /outside/addresses/find/': ({ rest }) => {
     if (!/^[a-z]{1,2}\d[a-z\d]?\d[a-z]{2}$/i.test(rest)) throw new StatusRefusal(404, 'Not found');
     return {
@@ -102,7 +102,10 @@ export const joinPaths = (world: World): Paths => ({
     };
   },
 
-  /** Nobody but the parents of a child learns anything by it. */
+  /**
+   * Says whether the person needs a code before they can register this child. Only the child’s parents and guardians
+   * learn anything from the answer.
+   */
   'POST /brivel/Club/ChildCheck.do': ({ fields, userId }): ChildCheck => {
     const { club = '', userAccountId } = fields;
     const child = world.accounts.get(Number(userAccountId));
@@ -122,15 +125,17 @@ export const joinPaths = (world: World): Paths => ({
     const before = savedOf(world).get(asked.uuid);
     if (before?.text === text) return before.result;
 
-    // It writes to addresses that anybody may type.
+    // The form makes the server write to addresses that anybody can type. So people who aren’t signed in must pass the
+    // captcha.
     const isPerson = fields['recaptchaToken'] === localCaptchaToken('SaveRegistration');
     refuseUnless(userId || isPerson, 'We couldn’t check that you’re a person. Please try again.');
     const labels = labelsOf(world, asked.club);
     const groups = asked.players.flatMap(({ registrationLabelIds }) => registrationLabelIds);
-    // Nothing is saved then: the person chooses again.
+    // If a group doesn’t exist any more, nothing is saved, and the person can choose again.
     if (groups.some((id) => !currentGroup(labels, id))) return 'regGroup';
 
-    // The answer got lost, and the family may have changed something since. Whoever has proven who they are says so again.
+    // The answer to an earlier attempt may have got lost, and the family may have changed the form since. Accounts that
+    // somebody has signed in to meanwhile aren’t reused without a new proof.
     const sent = before?.people.filter((one) => !isClaimed(world, one)) ?? [];
     const registration = new Registration(world, asked, userId, sent);
     const result = registration.save();
@@ -142,7 +147,7 @@ export const joinPaths = (world: World): Paths => ({
   },
 });
 
-/** Its accounts, addresses and settings are nobody's business who only looks at it. */
+/** The details of a club that anybody may see. Its accounts, addresses and most settings aren’t included. */
 function openClub(club: StoredClub): OpenClub {
   const { addressBookId, bannerImage, countryCode, currency, sportCodeId, timezone } = club;
   const { registrationSettings, editedRegistrationOptions } = club;

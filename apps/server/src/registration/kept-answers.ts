@@ -13,22 +13,29 @@ import type { RegistrationAnswer, RegistrationOption } from '@common/wire/regist
 import type { Session } from '../handlers';
 import type { Member } from '../world';
 
-/** Whether a child speaks for itself whom somebody in the club answers for: it takes back nothing that protects it. */
+/**
+ * Whether a child with a guardian in the club is making this change. Children can’t undo what protects them, such as a
+ * refusal of photos.
+ */
 export function isChildsWord(
   { world, club, userId, pass }: Pick<Session, 'world' | 'club' | 'userId' | 'pass'>,
   { userAccountId, waiting, guardianIds }: Member,
 ): boolean {
   if (userAccountId !== userId || isAdult(ageOf(world.familyRecordOf(club, userId)?.dob))) return false;
-  // A club sends the form of a child to its parents, unless it reads its own mail.
+  // The registration form of a child is sent to its parents. So a parent is answering, unless the link was sent to the
+  // child.
   if (pass?.purpose === 'registration' && pass.readerId !== userId) return false;
   return guardianIds.some((id) => {
     const guardian = world.membership(club, id);
-    // Who isn't let in yet answers for nobody but those who came along.
+    // A guardian who is waiting to be accepted only counts for children who are waiting, too.
     return !!guardian && (!guardian.waiting || !!waiting);
   });
 }
 
-/** What holds of a child’s answer beside the known one. Its parents may also have said no to photos in its profile. */
+/**
+ * Returns what is stored when a child changes an answer. Protective answers stay, but the child may add medical
+ * information. If the parents have refused photos in the profile, the child can’t allow them here.
+ */
 export function withoutTakingBack(
   question: RegistrationOption,
   known: RegistrationAnswer | undefined,
@@ -46,8 +53,8 @@ export function withoutTakingBack(
 }
 
 /**
- * Who leaves open what the club asks in another way since takes back nothing that was told before. Nor does who says yes to
- * what somebody has put into words.
+ * Keeps earlier medical information and refusals if the new answer has no text. For example, the club may now ask for a
+ * yes or no, or the person may have left the question open.
  */
 export function withoutForgetting(
   question: RegistrationOption,
@@ -61,7 +68,10 @@ export function withoutForgetting(
   return isLeftOpen ? inNewKind(question, known, answer) : answer;
 }
 
-/** The club asks for another kind of answer by now. A yes or no says it, too, and the words of before stay with it. */
+/**
+ * Turns an earlier protective answer into the kind that the club asks for now, such as a yes or no. The earlier text is
+ * kept, too.
+ */
 function inNewKind(
   question: RegistrationOption,
   known: RegistrationAnswer,
@@ -70,18 +80,18 @@ function inNewKind(
   const { textValue } = known;
   const said = question.type === 'BOOLEAN' ? { ...answer, booleanValue: !!question.medicalData } : answer;
   if (isProtectiveAnswer(question, said)) return { ...(textValue && { textValue }), ...said };
-  // Without any words the club would ask again and again.
+  // Without a text, the question would count as unanswered, and the club would ask it again and again.
   return { ...known, textValue: textValue ?? '' };
 }
 
-/** Undefined where nothing can be added. */
+/** Adds new medical information to the known one. Returns undefined if nothing can be added. */
 function joined(question: RegistrationOption, known = '', said = ''): string | undefined {
   const tells = (textValue: string) => hasMedicalInfo(question, { userAccountId: 0, textValue });
   if (question.type === 'MULTInMULTIANSWER') {
     const chosen = [known, said].flatMap((text) => splitAnswer(text, choicesOf(question)));
     return [...new Set(chosen.filter(tells))].join(',');
   }
-  // A child may have put a yes into words while the club asked for them.
+  // The child may have answered in its own words before the club changed this to a yes-or-no question.
   if (question.type === 'BOOLEAN') return joined({ ...question, type: 'TEXT' }, known, said);
   if (question.type !== 'TEXT' && question.type !== 'LONG_TEXT') return undefined;
 

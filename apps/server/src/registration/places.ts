@@ -7,8 +7,8 @@ import type { Member, World } from '../world';
 const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
- * Who is in the club already keeps every place, and gets those that are open to them. Whoever runs the other teams is
- * asked; answers with these.
+ * Adds somebody who is in the club already to more teams, and keeps the earlier ones. For teams that aren’t open to
+ * them, the managers are asked. Returns the ids of these teams.
  */
 export function addPlaces(
   world: World,
@@ -16,7 +16,7 @@ export function addPlaces(
   chosen: readonly number[],
   isOpen: (teamId: number) => boolean,
 ): number[] {
-  // Who is there for a child, and wants to play, isn't yet.
+  // Somebody who is only on a team as a guardian isn’t a player yet.
   const missing = chosen.filter(
     (id) => !member.roles.some(({ teamId, name }) => teamId === id && name !== 'Guardian'),
   );
@@ -31,7 +31,10 @@ export function addPlaces(
   return closed;
 }
 
-/** Whether the club typed their name, and they never said more themselves. From now on they have. */
+/**
+ * Whether the club had entered this person, and they had never filled in their own details. Also marks that they have
+ * done so now.
+ */
 export function wasEntered(world: World, member: Member): boolean {
   const { address } = new Contacts(world, member.club).contact(member);
   const { addresses } = directoryOf(world);
@@ -39,7 +42,10 @@ export function wasEntered(world: World, member: Member): boolean {
   return address.contactAccount;
 }
 
-/** Those who run a team hear that somebody would like to join it; where nobody does, the administrators. */
+/**
+ * Notifies the managers of these teams that somebody would like to join. If a team has no manager, the administrators
+ * are notified.
+ */
 function askForPlaces(world: World, member: Member, teamIds: readonly number[]): void {
   const { club, userAccountId } = member;
   const others = world.members(club).filter((one) => !one.waiting && one !== member);

@@ -24,11 +24,11 @@ import { areaState, type Member, type World } from '../world';
 import { answersNothing, checkedAt, checkedOf } from './checked';
 
 interface Registration {
-  /** What the product suggests to every club. */
+  /** The questions that Brivel suggests to every club. */
   product: RegistrationOption[];
-  /** By club: its own, those that it deleted, too. A new club has none. */
+  /** The questions of each club, also deleted ones. New clubs have none. */
   questions: Map<string, RegistrationOption[]>;
-  /** By question and member. */
+  /** The answers. Their keys consist of the question’s id and the member’s id. */
   answers: Map<string, RegistrationAnswer>;
 }
 
@@ -169,7 +169,7 @@ const suggestions: Suggestion[] = [
   },
 ];
 
-/** What the product suggests, as a club's members would read it. What was worded anew since stays as it is. */
+/** The suggested questions in the language of the club. Suggestions that have been reworded since aren’t translated. */
 export function suggestedTo({
   world,
   clubRecord,
@@ -189,7 +189,7 @@ const notice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'description'>
   type: 'STATEMENT',
 };
 
-/** What a club decides about a question that it asks. */
+/** The club’s own settings for a question, such as whether an answer is required. */
 export function clubOptionOf(
   dravoVoucherId: number,
   clubRegistrationOptionId: number,
@@ -264,7 +264,7 @@ export const questionsOf = areaState((world: World): Registration => {
   return { product, questions, answers };
 });
 
-/** What a club has yet to hear of a member. That depends on their teams, too, and on what they are there. */
+/** The questions that a member still has to answer. They depend on the member’s teams and roles. */
 export function openQuestions(world: World, member: Member): RegistrationOption[] {
   const { club, userAccountId } = member;
   const { questions, answers } = questionsOf(world);
@@ -282,7 +282,10 @@ export function openQuestions(world: World, member: Member): RegistrationOption[
   );
 }
 
-/** Who had answered everything may be asked more after a change of their places. */
+/**
+ * Changes a member’s teams or roles. If the member then gets new questions, the club asks them to complete the form
+ * again.
+ */
 export function askAnewAfter(world: World, member: Member, change: () => unknown): void {
   if (checkedAt(world, member) < 0) return void change();
   const before = openQuestions(world, member).map(({ registrationOptionId }) => registrationOptionId);
@@ -293,13 +296,13 @@ export function askAnewAfter(world: World, member: Member, change: () => unknown
   }
 }
 
-/** Keeps an answer that came in words, such as one from a club's own list. */
+/** Stores an answer that is only text, such as one from an imported list. */
 export function keepText(
   { world, club }: { world: World; club: string },
   clubRegistrationOptionId: UntrustedId | number,
   userAccountId: number,
   textValue: string,
-  /** Of somebody who never said anything themselves. */
+  /** Whether the new text replaces an existing answer. */
   replaces = false,
 ): void {
   const { questions, answers } = questionsOf(world);
@@ -310,13 +313,16 @@ export function keepText(
     );
   if (!question || !textValue.trim()) return;
 
-  // Who was in the club before has said it themselves.
+  // Members who come back may have answered this themselves, so their answer stays.
   const known = answers.get(`${question.registrationOptionId} ${userAccountId}`);
   if (!replaces && known?.textValue?.trim()) return;
   keepAnswer({ world, club }, question, { userAccountId, textValue, answered: Date.now() });
 }
 
-/** Of somebody who was entered twice: what only one was asked, or what protects them, holds for the one who stays. */
+/**
+ * Moves answers to another record of the same person. If both have answered a question, the more important answer
+ * stays.
+ */
 export function handOnAnswers({ world, club }: Session, from: number, to: number): void {
   const { questions, answers } = questionsOf(world);
   for (const question of questions.get(club) ?? []) {
@@ -327,14 +333,16 @@ export function handOnAnswers({ world, club }: Session, from: number, to: number
   }
 }
 
-/** Two parents may each have told of an allergy, or said no to photos; and the form is sent with gaps, too. */
+/**
+ * Rates an answer: 2 if it has medical information or refuses photos, 1 for any other answer, and 0 if there is none.
+ */
 function weightOf(question: RegistrationOption, answer: RegistrationAnswer): number {
   return isProtectiveAnswer(question, answer) ? 2 : Number(isAnswered({ ...question, value: answer }));
 }
 
 /**
- * What somebody answers about their health and about photos stands in their record, too, also when the app was closed
- * before the answer was sent: whoever is there when they are hurt has to know, and nobody publishes who said no.
+ * Stores an answer. Medical information and photo permissions are also marked in the member’s profile, so that first
+ * aiders and webmasters see them.
  */
 export function keepAnswer(
   { world, club }: { world: World; club: string },

@@ -2,7 +2,10 @@ import { fullName, normalisedBirthday } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
 import type { Account } from '../world';
 
-/** By their name, and their birthday as far as it is known. */
+/**
+ * Whether an account belongs to the person in a form. Their names have to be the same, and also their birthdays if both
+ * are known.
+ */
 export function isSamePerson(
   account: Pick<Account, 'firstName' | 'lastName' | 'dob'>,
   person: Pick<RegistrationPerson, 'firstName' | 'lastName' | 'dateOfBirth'>,
