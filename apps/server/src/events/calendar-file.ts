@@ -14,10 +14,13 @@ interface Followed {
   userId: number;
 }
 
-/** By the name of the file. A calendar program can't sign in, so the name is a secret of who follows the team by it. */
+/**
+ * The calendar files by name. Calendar programs can’t sign in, so each file has a random name that only its owner
+ * knows.
+ */
 const filesOf = areaState(() => new Map<string, Followed>());
 
-/** Where somebody's calendar programs follow a team; nothing while it plans nothing. */
+/** Returns the address of a team’s calendar for somebody’s calendar program, or undefined if the team has no events. */
 export function calendarFile({ world, club, userId }: Session, teamId: number): string | undefined {
   if (!planned(world, { club, teamId }).length) return undefined;
 
@@ -28,7 +31,10 @@ export function calendarFile({ world, club, userId }: Session, teamId: number): 
   return folder + name;
 }
 
-/** Who leaves the team learns no more of it. */
+/**
+ * Whether the owner of a calendar file may still see the team. Otherwise, people who have left it could go on reading
+ * its events.
+ */
 function isTheirs(world: World, { club, teamId, userId }: Followed): boolean {
   const isOnTeam = world
     .members(club)
@@ -54,7 +60,7 @@ export const calendarPaths = (world: World): Paths => ({
       'END:VCALENDAR',
     ];
     return new FileResponse('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n', {
-      // Who saves it finds it again by the team's name.
+      // A downloaded calendar has the team’s name.
       'content-disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}.ics`,
     });
   },
@@ -82,7 +88,10 @@ function entry(event: KeptEvent, { club, timezone: zone }: StoredClub): string[]
   ];
 }
 
-/** While its time isn't known, an event takes the day: at midnight a phone would ring. */
+/**
+ * The start and end of an event. An event without a time takes the whole day. Otherwise, phones would remind people at
+ * midnight.
+ */
 function when(event: KeptEvent, zone: string): string[] {
   const start = eventStart(event);
   const day = DateTime.fromMillis(start, { zone });
@@ -92,19 +101,21 @@ function when(event: KeptEvent, zone: string): string[] {
   return [`DTSTART:${utc(start)}`, `DTEND:${utc(endIn(event, zone) ?? start + 2 * HOUR_MS)}`];
 }
 
-/** What ends after midnight does so at its hour, also in the night in which clocks change. */
+/**
+ * The end of an event. If it ends after midnight, the date moves by one calendar day, which may have 23 or 25 hours.
+ */
 function endIn(event: KeptEvent, zone: string): number | undefined {
   const [end, own = -1] = [eventEnd(event), event.endDate];
   if (!end || end === own) return end;
   return DateTime.fromMillis(own, { zone }).plus({ days: 1 }).toMillis();
 }
 
-/** "20260314T140000Z" */
+/** Formats a time like "20260314T140000Z". */
 const utc = (time: number) => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
 
 const plain = (text: string) => text.replace(/[\\;,]/g, '\\$&').replace(/\r?\n/g, '\\n');
 
-/** A line has at most 75 bytes; what is longer goes on behind a blank. */
+/** Splits a line of a calendar file, which may have at most 75 bytes. Further lines begin with a space. */
 function folded(line: string): string[] {
   const lines = [''];
   for (const sign of line) {

@@ -14,7 +14,7 @@ import { EventView } from './view';
 
 const SOON = 7 * DAY_MS;
 
-/** All events at a venue are where it says. Who may be about to leave for one hears of it at once. */
+/** Updates all events at a venue that has changed. People are told at once about events within a week. */
 function moveEvents(session: Session, locationAddress: EventVenue): void {
   const view = new EventView(session);
   const editedDate = now(view);
@@ -79,12 +79,12 @@ export const competitionHandlers: Handlers<EventsMethods> = {
   saveAddress: ({ address: sent }, session) => {
     const { world, club, clubRecord, rights } = session;
     const keepsCodes = rights.clubAdmin || rights.kestroOnly || rights.isSectionTreasurer;
-    // Its webmasters put the club on the map.
+    // Webmasters show the club’s venues on a map.
     const usesVenues = session.canPlanEvents || keepsCodes || rights.canEditWebsite;
     refuseUnless(usesVenues, 'Only managers can do this');
     const { venues, events } = calendarOf(world, club);
     const known = isMissingId(sent.addressId) ? undefined : venue(session, sent.addressId, 'see');
-    // One that is live comes without this field.
+    // Venues that weren’t deleted are sent without this field.
     const live = { deleted: -1 };
     const before: Partial<EventVenue> = { ...live, ...known };
     const changes = Object.entries({ ...live, ...sent }).filter(
@@ -92,7 +92,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     );
     const isThere = (event: KeptEvent) =>
       isExistingEvent(event) && event.locationAddress?.addressId === known?.addressId;
-    // Others rely on it.
+    // If several events are at this venue, fewer people may change it.
     const isShared = !!known && [...events.values()].filter(isThere).length > 1;
     const address = allowedChanges(
       Object.fromEntries(changes) as Partial<EventVenue>,
@@ -106,7 +106,7 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     refuseUnless(venueName.trim(), 'A venue needs a name');
     const kestroUrl = address.kestroUrl ?? known?.kestroUrl;
     const holder = venueAt(world, kestroUrl)?.venue;
-    // A code leads to one venue, whichever club's it is. That of a deleted one is free.
+    // Each check-in code belongs to one venue, in all clubs. The code of a deleted venue can be used again.
     const isTaken = !!holder && holder !== known;
     refuseUnless(!address.kestroUrl || !isTaken, 'Another venue has this link');
     const addressId = known?.addressId ?? 5000 + world.nextId('venue');
@@ -116,11 +116,11 @@ export const competitionHandlers: Handlers<EventsMethods> = {
       venueName,
       addressId,
       addressBookId: clubRecord.addressBookId,
-      // One that is restored may find it taken.
+      // When a deleted venue is restored, its code may belong to another one by now.
       ...(isTaken && { kestroUrl: '' }),
     };
     venues.set(addressId, saved);
-    // Looking at an event finds out where its venue is on the map: nobody has to hear of that.
+    // The app stores a venue’s position on the map when somebody looks at an event. Other people don’t need to know.
     const isNews = Object.keys(address).some((name) => !['latitude', 'longitude'].includes(name));
     if (known && isNews) {
       if ((saved.deleted ?? -1) === -1) {

@@ -8,7 +8,7 @@ import { placeOf, roleAt, type Calendar, type KeptEvent } from './state';
 const reasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
 
-/** Past teams are picked, and the next one where its manager is quick. */
+/** Whether the demo’s players are selected for a match: for all past matches, and for some within the next week. */
 export function isPicked({ eventType, startDate, contactLabelIds }: KeptEvent): boolean {
   const ahead = startDate - Date.now();
   return (
@@ -18,7 +18,10 @@ export function isPicked({ eventType, startDate, contactLabelIds }: KeptEvent): 
 
 export const pickedAt = ({ startDate }: KeptEvent) => Math.min(startDate - 2 * DAY_MS, Date.now() - HOUR_MS);
 
-/** Who is invited and what they said: the same at every start. Who came to the team since then has said nothing yet. */
+/**
+ * Makes up who is invited to an event of the demo and what they answered, the same at every start. People who joined
+ * the team later haven’t answered.
+ */
 export function demoPlaces(
   { world, lastRoleId }: Calendar,
   event: KeptEvent,
@@ -37,7 +40,7 @@ export function demoPlaces(
   return places;
 }
 
-/** The nearer the day, the more people have answered. */
+/** Makes up an answer. The closer the event, the more people have answered. */
 function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
   const ahead = (event.startDate - Date.now()) / DAY_MS;
   const eager = ahead < 0 ? 0.92 : ahead < 8 ? 0.6 : ahead < 15 ? 0.25 : 0.03;
@@ -55,14 +58,14 @@ function answered(event: KeptEvent, place: EventUser, dice: Dice): EventUser {
   };
 }
 
-/** Who answered has looked, and some look without an answer. */
+/** Makes up when somebody last looked at the event. Everybody who has answered has looked, and some others, too. */
 function seen(place: EventUser): EventUser {
   const { respondedDate = -1, eventFixtureId, userAccountId } = place;
   const hasLooked = respondedDate > 0 || (eventFixtureId + userAccountId) % 3 === 0;
   return hasLooked ? { ...place, lastViewedDate: Math.max(respondedDate, Date.now() - 40 * HOUR_MS) } : place;
 }
 
-/** What journeys and pictures rely on: these people have not answered yet, or have. */
+/** The answers of certain people in the demo, on which tests and screenshots rely. */
 function castAnswer(world: World, { eventType, startDate }: KeptEvent, { userAccountId }: EventUser) {
   const { firstName, lastName } = world.accounts.get(userAccountId) ?? {};
   if (startDate < Date.now()) return {};

@@ -9,11 +9,14 @@ import { publishMatch, scorecardOf } from './platform-matches';
 import type { Side } from './scorecards';
 import type { Calendar, KeptEvent } from './state';
 
-/** Puts matches of the demo on their leagues' platforms, where some of them have changed. */
+/** Puts matches of the demo on the platforms of their leagues. Some of them have changed there. */
 export class Leagues {
   constructor(private readonly calendar: Calendar) {}
 
-  /** What the match learns from there. `ahead` counts from the next match on; the goals are those it will have. */
+  /**
+   * Publishes a match and returns its data from the platform. `ahead` is 0 for the next match, and the goals are the
+   * final score.
+   */
   link(
     team: Team,
     match: Partial<KeptEvent>,
@@ -34,7 +37,8 @@ export class Leagues {
     const their = opponents(opponent, isCricket);
     const [home, away] = homeFixture === 'Home' ? [our, their] : [their, our];
     const start = DateTime.fromMillis(match.matchTime ?? 0, { zone: timezone });
-    // The league moved one, its pitch can't be played on, and somebody reported a goal more.
+    // Three matches differ from the club’s calendar: the league moved one, postponed another, and corrected a score by
+    // one goal.
     const moved = ahead === 1 ? start.plus({ days: 1 }).set({ hour: 11, minute: 30 }) : start;
     const corrected = ahead === -2 ? 1 : 0;
     const fixtureId = publishMatch(world, {
@@ -49,10 +53,10 @@ export class Leagues {
     });
     const platformData: KeptEvent['platformData'] = {
       platformName: isCricket ? 'playCricket' : 'fullTime',
-      // One whose page is gone.
+      // This match has no page on the platform any more.
       fixtureId: ahead === 3 ? '404' : fixtureId,
       status: 'New',
-      // Of the one that was moved, its manager hears on opening it.
+      // The club hasn’t checked the moved match yet, so its manager learns about the change on opening it.
       ...(ahead !== 1 && { lastChecked: Date.now() - DAY_MS }),
       ...(isCricket && { homeClubId: home.clubId, awayClubId: away.clubId }),
     };
@@ -75,7 +79,7 @@ export class Leagues {
   }
 }
 
-/** Another club: the same people each time. */
+/** Makes up another club with its players, the same ones at every start. */
 function opponents(club: string, withPlayers: boolean): Side {
   const number = [...club].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
   const dice = new Dice(number);

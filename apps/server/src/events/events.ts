@@ -36,7 +36,7 @@ import { follows, membersOn, runs, sameWith, sharedOf, told, withThoseBelow, typ
 import { tell, withoutCompanions } from './tell';
 import { EventView } from './view';
 
-/** With another of these people have to plan anew. */
+/** If one of these fields changes, people have to plan anew. */
 const whenAndWhere = [
   ...(['startDate', 'matchTime', 'meetTime', 'endDate'] as const),
   ...(['locationAddress', 'matchLocation', 'meetLocation'] as const),
@@ -50,14 +50,14 @@ export const eventHandlers: Handlers<EventsMethods> = {
     dateBySales(view, session, syncTimestamp);
     const eventFixtures = [...view.calendar.events.values()].flatMap((event) => {
       const isChanged = event.editedDate > syncTimestamp;
-      // Time alone makes a draft known.
+      // A draft may have become visible without being edited, because the event is close.
       const mayBeNew = !!event.publishOptions?.draftEvent && event.startDate > syncTimestamp;
       if (!isChanged && !mayBeNew) return [];
 
-      // Looking whom it concerns takes longer.
+      // Checked last, because it takes longer.
       const isTheirs = view.concerns(event);
       if (isTheirs && view.sees(event)) return view.show(event);
-      // The device may know it from before.
+      // The device may have stored this event before, so it has to learn that it is gone.
       return isChanged && syncTimestamp > 0 && (isTheirs || view.hasLeft(event)) ? view.hidden(event) : [];
     });
     return { eventFixtures };
@@ -86,7 +86,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     const labelIds = (change.contactLabelIds ?? updateFields.contactLabelIds)?.map(
       (id) => label(session, id, 'see').contactLabelId,
     );
-    // Nobody makes it longer by naming a team again and again.
+    // Remove duplicates, so that nobody can make the list longer and longer.
     const asked = labelIds && [...new Set(labelIds)];
     const chosen = asked && includeSubContactLabels ? withThoseBelow({ world, club }, asked) : asked;
     const before = change.before as Partial<EventFixture> | undefined;
@@ -122,7 +122,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     }
 
     const places = new Map(isNew ? [] : view.calendar.placesOf(known));
-    // Of a draft nobody was told yet, so nothing of it has changed for them.
+    // People haven’t been told about a draft yet, so for them it is new, and not changed.
     const wasTold = !isNew && view.calendar.isVisibleToInvitees(known);
     const invited = membersOn({ world, club }, event.contactLabelIds, event.eventType === 'Social');
     if (isNew || teams) {
@@ -138,7 +138,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     view.calendar.events.set(event.eventFixtureId, event);
     const nowInvited = view.calendar.placesOf(event);
     const left = [...places.keys()].filter((id) => !nowInvited.has(id));
-    // It is saved: where telling others fails, it isn't to be done again.
+    // The event is saved. If telling people about it fails, the manager shouldn’t have to save it again.
     runInBackground(() => {
       if (!sendPrompts) return;
 
@@ -148,7 +148,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const userIds = withoutCompanions(view, session, event, asked);
       const reason = updateFields.notificationText;
       const hasNews = isMoved || isCancelled(event);
-      // Who has answered isn't asked again because of a note. Who comes in is asked, also who was there before.
+      // People who have answered only hear what has changed. People who are newly invited are asked to answer, even if
+      // they were invited before.
       const hearsNews = (id: number) => wasTold && places.has(id) && (hasNews || !silent.has(id));
       const knew = userIds.filter(hearsNews);
       const others = userIds.filter((id) => !hearsNews(id));
@@ -156,7 +157,8 @@ export const eventHandlers: Handlers<EventsMethods> = {
       const telling = { reason, isOneOfMany };
       const isAsked =
         others.length > 0 && tell(view, session, event, 'invited', { ...telling, userIds: others });
-      // Who is asked about one child reads the note there, also for another who has answered.
+      // A parent who is asked about one child also reads the manager’s note there. So they get no second message about
+      // another child who has answered.
       const except = (!hasNews && isAsked) || undefined;
       if (knew.length) {
         tell(view, session, event, 'changed', {
@@ -209,7 +211,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     }),
 
   publishEvent: async ({ eventFixtureId }, session) => {
-    // Who sees an event may share it.
+    // Everybody who sees an event may share it.
     const event = new EventView(session).find(eventFixtureId);
     refuseUnless(isExistingEvent(event), 'This event was deleted');
     refuseUnless(isPublicEvent(event), 'A draft has no page for others yet');
@@ -221,7 +223,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
       await rendererOf(world).render(club, `page=events/event/${id}`, userId, order);
       return { htmlUrl: `${world.origin}/sites/${club}/events/event/${id}` };
     } catch {
-      // A machine without a browser has a plain page for it.
+      // If this computer has no browser to draw the page, use a plain one.
       return { htmlUrl: `${world.origin}/brivel/events/event/${club}/${id}` };
     }
   },
@@ -265,7 +267,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
   },
 };
 
-/** Whoever buys a ticket changes how many are left, and what their other devices say: once for each sale. */
+/** Marks events as changed when tickets were sold, because the number of free places has changed. */
 function dateBySales(view: EventView, { world, club }: Session, since: number): void {
   const { events } = view.calendar;
   for (const { eventFixtureId, editedTimestamp } of ledgerOf(world)(club).changedSince(since, isForEvent)) {
@@ -277,8 +279,8 @@ function dateBySales(view: EventView, { world, club }: Session, since: number): 
 }
 
 /**
- * Several people write down the same match, some without a network. Of what two changed the last one's word holds, on the side
- * where the club played by now, and all else that anybody noted stays.
+ * Merges the result of a match with what others have entered meanwhile, perhaps without a network. If two people have
+ * changed the same field, the later change wins. If home and away were swapped, each score stays with its team.
  */
 function withOthersResult(
   { calendar }: EventView,
@@ -306,8 +308,8 @@ function withOthersResult(
 }
 
 /**
- * Any manager may invite anybody to a social. To matches and trainings managers invite their own teams, beside those that
- * were invited before.
+ * Refuses to invite teams that the person doesn’t manage to a match or training. Teams that were invited before may
+ * stay. To a social event, managers may invite everybody.
  */
 function insistMayInvite(
   view: EventView,
@@ -324,8 +326,8 @@ function insistMayInvite(
 }
 
 /**
- * Whether somebody is still expected when their team isn't any more: who was asked alone, picked, or has paid. Who came to
- * what is over stays in its list.
+ * Whether somebody stays invited although their team no longer is: guests, selected players and people who have paid.
+ * After the event, everybody who has answered stays on the list.
  */
 function staysAsGuest({ calendar }: EventView, event: KeptEvent, place: EventUser): boolean {
   const { roleInTeam, responseType, userAccountId } = place;
@@ -333,7 +335,7 @@ function staysAsGuest({ calendar }: EventView, event: KeptEvent, place: EventUse
   return !!soldPlaces(calendar).get(event.eventFixtureId)?.paid.get(userAccountId);
 }
 
-/** What people answered, and who has confirmed to play, was said for the day that it had. */
+/** If the event has moved to another day, people have to answer and confirm again. */
 function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): void {
   if (calendar.isSameDay(event.startDate, known.startDate) || !isUpcoming(event)) return;
   calendar.noteMove(known);
@@ -345,7 +347,7 @@ function askAnew({ calendar }: EventView, event: KeptEvent, known: KeptEvent): v
   }
 }
 
-/** Changes that come in the same moment are still told apart by a sync. */
+/** A time for the next change. It is later than that of every earlier change, so that a sync can tell them apart. */
 export function now({ calendar }: EventView): number {
   let latest = 0;
   for (const { editedDate } of calendar.events.values()) {
@@ -354,7 +356,10 @@ export function now({ calendar }: EventView): number {
   return Math.max(Date.now(), latest + 1);
 }
 
-/** Who has the event in their calendar: invited people, their guardians, and those who manage it or follow all matches. */
+/**
+ * The people who have the event in their calendar: those who are invited, their guardians, the managers, and people who
+ * follow all matches.
+ */
 export function concerned({ calendar }: EventView, session: Session, event: KeptEvent): number[] {
   const places = calendar.placesOf(event);
   const isAnnounced = calendar.isVisibleToInvitees(event);
@@ -371,7 +376,10 @@ export function concerned({ calendar }: EventView, session: Session, event: Kept
     ]);
 }
 
-/** Tells whom it concerns. What has become a draft disappears from the calendars of those who may not know it now. */
+/**
+ * Sends a changed event to everybody who has it in their calendar. If it has become a draft, it disappears for people
+ * who may no longer see it.
+ */
 export function announce(
   view: EventView,
   session: Session,
@@ -395,7 +403,10 @@ export function announce(
   session.push('saveEvent', { eventFixture: view.hidden(event) }, knew);
 }
 
-/** Those who were invited, and their parents, lose it from their calendars, unless it is among `people`'s. */
+/**
+ * Removes the event from the calendars of people who are no longer invited, and of their guardians. People who are also
+ * in `people` keep it.
+ */
 export function hideFrom(
   left: readonly number[],
   people: readonly number[],
@@ -411,7 +422,7 @@ export function hideFrom(
   }
 }
 
-/** Who has answered, or said how it ended, needn't read the question. */
+/** Marks questions about an event as read, if the person has answered or the result is known. */
 export function readQuestions({ calendar }: EventView, session: Session, event: KeptEvent): void {
   const places = calendar.placesOf(event);
   const toCome = (id: number) => {
@@ -424,7 +435,10 @@ export function readQuestions({ calendar }: EventView, session: Session, event: 
 
 type Save = HandlerRequest<'saveEvent'>;
 
-/** Who was asked to write about an event says when that is live. All else there is its managers' to change. */
+/**
+ * Whether a request only publishes a report about an event, by somebody who was asked to write it. All other changes
+ * are for managers.
+ */
 function onlyReports({ eventFixtureId, updateFields = {} }: Save, session: Session): boolean {
   if (isMissingId(eventFixtureId) || Object.keys(updateFields).join() !== 'publishOptions') return false;
   const view = new EventView(session);
@@ -455,11 +469,12 @@ function change(
   const known = view.managed(named);
   const event = { ...known, ...fields(known), editedDate: now(view), changedDate: undefined };
   view.calendar.events.set(known.eventFixtureId, event);
-  // Nobody pays for it now, whatever their bank still asks.
+  // Outstanding payments for a cancelled event must not go through any more.
   if (isCancelled(event) || !isExistingEvent(event)) {
     ledgerOf(session.world)(session.club).endPayments((one) => one.eventFixtureId === event.eventFixtureId);
   }
-  // Who was there, or not, needs no word of it, and nobody a second one: two managers may call it off at once.
+  // Only tell people about events that are still to come, and only once if two managers cancel an event at the same
+  // time.
   if (news && isUpcoming(event) && isCancelled(event) !== isCancelled(known)) {
     const isOff = news === 'cancelled';
     const reason = isOff ? event.responseOptions?.cancelledMessage : undefined;
@@ -469,7 +484,10 @@ function change(
   return { eventFixture: view.show(event) };
 }
 
-/** Who has paid for what is called off wants to know about the money. */
+/**
+ * Returns a function that says how much these people have paid for a cancelled event, so that the letter can mention a
+ * refund.
+ */
 function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptEvent) {
   const paid = ledgerOf(world)(club).live(
     (invoice) => invoice.eventFixtureId === eventFixtureId && isPaymentReceived(invoice),
@@ -481,7 +499,7 @@ function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptE
   };
 }
 
-/** For other areas: the events of one member between two times, with their place in each. */
+/** The events of one member between two times, with their answer to each. Other areas use this. */
 export function attendance(session: Session, userAccountId: number, from: number, to: number) {
   const view = new EventView(session);
   const { calendar } = view;

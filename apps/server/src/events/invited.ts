@@ -29,7 +29,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.find(eventFixtureId);
     const places = view.calendar.placesOf(event);
-    // Parents look for their children, too.
+    // Parents look at the event for their children, too, so this counts for all of them.
     const readers = isOpened
       ? [...places.values()].filter((place) => session.canActFor(place.userAccountId))
       : [];
@@ -42,12 +42,13 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   eventFixturesUsers: ({ eventFixtureIds, ahead }, session) => {
     refuseLongList(eventFixtureIds, MAX_EVENTS_PER_REQUEST);
     const view = new EventView(session);
-    // Also for those that are gone: the app asks about what it has.
+    // Events that no longer exist get an empty list, because the app still asks about them.
     const seen = view.seen();
     const lists = [...new Set(eventFixtureIds)].flatMap((id) => {
       const event = seen.find((one) => matchesId(id, one.eventFixtureId));
       if (!event) return [[id, []]];
-      // In a club of thousands a start would read each of them for each event. What is in sight asks by itself.
+      // When the app starts, it loads the lists of many events in advance. Long lists are left out then. The app loads
+      // them when the event is on the screen.
       const isLong = ahead && view.calendar.placesOf(event).size > MOST_AHEAD;
       return isLong ? [] : [[id, view.invited(event)]];
     });
@@ -65,7 +66,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     refuseUnless([null, 'Yes', 'No', 'Maybe'].includes(responseType), 'This isn’t a valid answer');
     const mayAnswer = session.canActFor(userAccountId) || view.manages(event);
     refuseUnless(mayAnswer, 'You can only answer for yourself and your family');
-    // Somebody of the family has answered since, while this one waited for a network.
+    // Another member of the family has answered later, while this answer was waiting for a network.
     const isLate = view.calendar.hasNewer(session, wordOn('answer', place), place.respondedDate);
     if (isLate) return { eventUser: view.shownPlace(event, place) };
 
@@ -77,7 +78,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       respondedDate: session.requestedAt,
     };
     const hasLooked = session.canActFor(userAccountId) && { lastViewedDate: Date.now() };
-    // The event says of which answers its managers hear.
+    // The event’s settings say which answers its managers are notified about.
     const isHeard =
       responseType && (event.responseOptions?.[responseType]?.push ?? event.eventType === 'Fixture');
     const isOther = responseType !== place.responseType || !!view.calendar.answeredFor(event, place);
@@ -101,7 +102,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   selectForEvent: ({ notifyUser, position, ...who }, session) =>
     markPlace(session, who, notifyUser, (place, mark, event, calendar) => {
       const { responseType, respondedDate, userAccountId } = place;
-      // Who is picked has no answer any more: the coach has to know of the "No" first.
+      // Selecting players hides their answer. So a manager who hasn’t seen a new “No” can’t select this player.
       const hasDeclined =
         responseType === 'No' &&
         event.eventType === 'Fixture' &&
@@ -118,7 +119,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     }),
   draftForEvent: ({ delete: remove, position, ...who }, session) =>
     markPlace(session, who, false, (place, mark, { eventType }) => ({
-      // Another manager may have put them into the team meanwhile: as a draft it would stay hidden.
+      // Another manager may have selected this player already. As a draft, the selection would be hidden again.
       ...(!(eventType === 'Fixture' && !remove && isSelected(place)) && mark('draftSelection', !remove)),
       position: position || place.position,
     })),
@@ -159,7 +160,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const view = new EventView(session);
     const event = view.managed(eventFixtureId);
     const places = view.calendar.placesOf(event);
-    // Who has said "No" since they were drafted stays in the draft: a manager has to see that first.
+    // Players who have said “No” since they were drafted stay in the draft, so that a manager notices it.
     const hasDeclined = ({ responseType, respondedDate = -1, draftSelection = -1 }: EventUser) =>
       event.eventType === 'Fixture' &&
       isUpcoming(event) &&
@@ -193,12 +194,12 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         event.contactLabelIds.some((team) => contactLabelIds.some((id) => matchesId(id, team))));
     const asked = view.seen().filter((event) => isExistingEvent(event) && isAsked(event));
     const events = asked.filter((event) => view.manages(event));
-    // Among all of a team's events some may be others' to look after.
+    // If the request asks for all events of a team, some may belong to other managers. These are left out.
     const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;
     refuseUnless(isAllowed, 'Only managers of the team can do this');
     const sold = soldPlaces(view.calendar);
     for (const { eventFixtureId } of events) {
-      // A large club has a whole season of them, and others are answered meanwhile.
+      // A whole season of a large club takes long, so let other requests run in between.
       await setImmediate();
       const event = view.calendar.events.get(eventFixtureId);
       if (!event || !isExistingEvent(event)) continue;
@@ -208,7 +209,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
       const isMember = new Set(members.map(({ userAccountId }) => userAccountId));
       const paid = sold.get(event.eventFixtureId)?.paid;
-      // What was paid for stays, and so does who was there.
+      // People who have paid stay invited, and so do those who were at a past event.
       const guests = [...before.values()].filter(
         (place) =>
           !isMember.has(place.userAccountId) &&
@@ -217,7 +218,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       const kept = guests.map((place) => ({ ...place, roleInTeam: 'Guest' }));
       const invited = view.calendar.inviteMembers(event, members, kept);
       const left = [...before.keys()].filter((id) => !invited.has(id));
-      // A guest was told to be in the team.
+      // Guests who had been selected have to know that they no longer are.
       const dropped = knew ? left.filter((id) => isSelected(before.get(id))) : [];
       if (dropped.length) {
         tell(view, session, event, 'dropped', { userIds: dropped });
@@ -264,7 +265,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         isSelected(view.calendar.placesOf(event).get(userAccountId)) &&
         view.sees(event),
     );
-    // Of others, who played is known to everybody who may see the team.
+    // People who aren’t managers only learn who was selected if the team is visible to them.
     const places = events.flatMap(
       (event) => view.invited(event).find((place) => place.userAccountId === userAccountId) ?? [],
     );
@@ -272,7 +273,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 };
 
-/** A member of another team comes as a guest: the role on their own team says nothing about this event. */
+/** Invites a member to an event. A member of another team is a guest, because their role there doesn’t matter here. */
 function inviteByName(
   { calendar }: EventView,
   session: Session,
@@ -286,7 +287,7 @@ function inviteByName(
   return isOnTeam ? place : { ...place, roleInTeam: 'Guest' };
 }
 
-/** Whoever manages the event, or answers for the same child, sees what was said. */
+/** Stores an answer, and shows it at once to the event’s managers and to the person’s family. */
 function answer(view: EventView, session: Session, event: KeptEvent, place: EventUser) {
   const said = put(view, event, place);
   readQuestions(view, session, event);
@@ -303,7 +304,7 @@ function answer(view: EventView, session: Session, event: KeptEvent, place: Even
   return said;
 }
 
-/** Open apps ask anew who is invited. It leaves the calendars of those who aren't any more. */
+/** Makes open apps load again who is invited, and removes the event from the calendars of people who no longer are. */
 function tellInvited(view: EventView, session: Session, event: KeptEvent, left: readonly number[]): void {
   leaveChat(session, event, left);
   if (left.length) {
@@ -323,10 +324,10 @@ interface Who {
 }
 type Fields = (place: EventUser) => Partial<EventUser> | undefined;
 type Mark = 'selected' | 'draftSelection';
-/** Makes a mark or takes it back, unless somebody did so since. */
+/** Sets or removes a mark, unless somebody has changed it since the request was made. */
 type Marking = (mark: Mark, isMade: boolean) => Partial<EventUser> | undefined;
 
-/** Picks people, or marks who is there. */
+/** Selects players for a match, or marks who is present at another event. */
 function markPlace(
   session: Session,
   who: Who,
@@ -352,7 +353,7 @@ function markPlace(
   });
 }
 
-/** Says what somebody does there, unless another manager has said something else since. */
+/** Changes somebody’s role or position at an event, unless another manager has changed it since. */
 function givePart(session: Session, who: Who, part: string, fields: Fields) {
   const view = new EventView(session);
   return changePlace(view, session, view.managed(who.eventFixtureId), who, false, (place) => {
@@ -373,7 +374,7 @@ function changePlace(
 ) {
   const place = view.place(event, targetUserAccountId);
   const changed = { ...place, ...fields(place) };
-  // Who is marked as present at a training knows that.
+  // People who are marked as present at a training don’t need a message about it.
   if (isTold && event.eventType === 'Fixture') {
     tellOfPick(view, session, event, place);
   }
@@ -387,7 +388,7 @@ function changePlace(
   return said;
 }
 
-/** The team may have begun its chat before. */
+/** Adds selected players to the team’s chat for this match, if there is one. */
 function joinChat({ world }: Session, { conversationMap }: KeptEvent, userIds: readonly number[]): void {
   const chats = chatsOf(world);
   const chat = chats.all.get(conversationMap?.SelectedTeam ?? 0);
@@ -407,7 +408,7 @@ function put(view: EventView, event: KeptEvent, eventUser: EventUser): { eventUs
 const current = ({ calendar }: EventView, { eventFixtureId }: KeptEvent) =>
   calendar.events.get(eventFixtureId) as KeptEvent;
 
-/** The next sync brings it. */
+/** Marks the event as changed, so that the next sync sends it. */
 function touch(view: EventView, event: KeptEvent, fields: Partial<KeptEvent> = {}): KeptEvent {
   const touched = { ...sameWith(current(view, event), now(view)), ...fields };
   view.calendar.events.set(event.eventFixtureId, touched);

@@ -2,7 +2,7 @@ import { DAY_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { Dice } from '../demo/tools';
 
-/** A league plays a round each Saturday, everybody against everybody, four times. It is always in the middle of that. */
+/** A made-up league with a round every Saturday. It is always in the middle of its season. */
 export interface League {
   leagueId: string;
   table: Standing[];
@@ -14,9 +14,9 @@ export interface Game {
   date: DateTime;
   home: string;
   away: string;
-  /** As they will be, once it is played. */
+  /** The final score, also before the match. */
   goals: readonly [number, number];
-  /** "3 - 1", or "Postponed". Missing before the match. */
+  /** For example "3 - 1" or "Postponed". Undefined before the match. */
   result?: string;
 }
 
@@ -43,7 +43,7 @@ const teams = [
 
 const rounds = 4 * (teams.length - 1);
 
-/** The league as it stands now. The number 404 fails, so that a page can show what it does then. */
+/** The league as it stands now. The number 404 always fails, to try out errors. */
 export function leagueNow(leagueId: string, now = DateTime.now()): League | undefined {
   if (!/^\d{1,9}$/.test(leagueId) || leagueId === '404') return undefined;
 
@@ -56,7 +56,7 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
       const dice = new Dice(Number(leagueId) * 1000 + games.length);
       const goals = [dice.between(0, 4), dice.between(0, 3)] as const;
       const isPostponed = dice.chance(0.06);
-      // The referee's report sometimes corrects what was entered on the day.
+      // Some results are corrected after three days, like by the referee’s report.
       const corrected = dice.chance(0.1) && date.plus({ days: 3 }) < now ? 1 : 0;
       const isOver = date.plus({ hours: 2 }) < now;
       const result = isPostponed ? 'Postponed' : `${goals[0] + corrected} - ${goals[1]}`;
@@ -67,7 +67,9 @@ export function leagueNow(leagueId: string, now = DateTime.now()): League | unde
   return { leagueId, results, fixtures: games.filter(({ result }) => !result), table: standings(results) };
 }
 
-/** Everybody moves one place on around the first. */
+/**
+ * The matches of one round. All teams but the first move on by one place each round, so that everybody meets everybody.
+ */
 function pairs(round: number): [string, string][] {
   const [first, ...others] = teams as [string, ...string[]];
   const turn = round % others.length;

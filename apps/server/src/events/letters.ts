@@ -1,17 +1,17 @@
 import type { EventFixture } from '@common/wire/events';
 import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
-/** What is said of an event. */
+/** What a letter about an event says. */
 export interface About extends RecipientDetails, Pick<EventFixture, 'title'> {
-  /** When and where, with its address in the app. Several in a row share a letter. */
+  /** The time, place and link of each event. Several events may share a letter. */
   events: string[];
-  /** In the manager's own words. */
+  /** The manager’s own words. */
   reason?: string;
-  /** The money that somebody paid for what is called off. */
+  /** The amount that somebody has paid for a cancelled event. */
   paid?: string;
-  /** They answered for another day. */
+  /** Whether the event has moved to another day since the person answered. */
   isAskedAnew?: boolean;
-  /** Only managers can answer for them now. */
+  /** Whether the deadline has passed, so that only managers can still change an answer. */
   isTooLate?: boolean;
 }
 
@@ -30,7 +30,7 @@ const tooLate: Record<Language, string> = {
   es: 'Ya es tarde para responder en la app. Díselo a un responsable del equipo, por favor.',
 };
 
-/** The line that begins it, and what somebody added. */
+/** The first line of a letter, with the text that follows the event if there is one. */
 type Lines = string | [string, string | undefined];
 
 function saying(
@@ -53,7 +53,7 @@ function saying(
   return { en: write('en'), es: write('es') };
 }
 
-/** The title of a match is only whom it is against. */
+/** Returns the opponent from the title of a match, such as "vs Oxley". */
 const opponentOf = (title: string) => /^vs (.+)/.exec(title)?.[1];
 
 /** How a sentence names the event. */
@@ -64,14 +64,14 @@ export const eventNames: Record<Language, (title: string) => string> = {
 
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** "You", or whom of a family it concerns: "You, Sami and Leila". */
+/** The people whom a question is about, such as "you, Sami and Leila". */
 const english = ({ isForReader, children }: About) =>
   new Intl.ListFormat('en-GB').format([...(isForReader ? ['you'] : []), ...children]);
 const are = ({ isForReader, children }: About) => (isForReader || children.length > 1 ? 'are' : 'is');
 
 type Forms = [reader: string, child: string, children: string, all: string];
 
-/** The same, with its verb in one of its forms. */
+/** The Spanish names of these people, followed by the right form of the verb. */
 function spanish({ isForReader, children }: About, verbs: Forms, before = '') {
   if (!children.length) return before + verbs[0];
   const names = new Intl.ListFormat('es-ES').format([...children, ...(isForReader ? ['tú'] : [])]);
@@ -85,10 +85,13 @@ export const changedWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: hay cambios.`,
 };
 
-/** Stands before its day in the news of something else: else it would seem to take place after all. */
+/**
+ * Stands before the day of a cancelled event when something else about it has changed. Otherwise, the event would seem
+ * to take place.
+ */
 export const calledOff: Record<Language, string> = { en: 'Cancelled:', es: 'Cancelado:' };
 
-/** Tells one training from another, beside when it is now. */
+/** The earlier time of an event that has moved, so that people know which training is meant. */
 export const movedFrom: Record<Language, (when: string) => string> = {
   en: (when) => `(before: ${when})`,
   es: (when) => `(antes: ${when})`,
@@ -104,7 +107,7 @@ export const reinstatedWords: Record<Language, (title: string) => string> = {
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,
 };
 
-/** For the managers of a match. */
+/** Tells a match’s managers that a selected player has left. */
 export const goneWords: Record<Language, (name: string, title: string) => string> = {
   en: (name, title) => `${eventNames.en(title)}: ${name} has left and doesn’t play any more.`,
   es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no juega.`,
@@ -154,7 +157,7 @@ export const eventLetters = {
   }),
 };
 
-/** To several at once, such as the matches of a season. */
+/** Invites people to several events in one letter, such as the matches of a season. */
 export const invitedToSeveral = saying(
   {
     en: (about) => [`Can ${english(about)} come to these events?`, about.reason],
@@ -163,7 +166,7 @@ export const invitedToSeveral = saying(
   { en: 'New in the calendar', es: 'Novedades en el calendario' },
 );
 
-/** Such as the matches of a list that the league has moved. */
+/** Tells people about several changed events in one letter, for example if the league has moved matches. */
 export const changedSeveral = saying(
   {
     en: ({ reason }) => ['These events have changed. Now:', reason],

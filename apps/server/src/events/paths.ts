@@ -8,7 +8,10 @@ import { leagueNow, type Game, type League } from './leagues';
 import { platformPaths } from './platform-paths';
 import { eventsOf, sharedOf } from './state';
 
-/** What the real server fetches from the leagues' sites, and draws. */
+/**
+ * Stands in for pages of other websites that the real server loads, such as those of leagues, and for its maps and
+ * weather.
+ */
 export const paths = (world: World): Paths => ({
   ...calendarPaths(world),
   'GET /brivel/maps/map.jsp': ({ query }) => new FileResponse('image/svg+xml', map(query)),
@@ -29,7 +32,7 @@ export const paths = (world: World): Paths => ({
     return page(`<h1>Next round</h1>${games(cup.fixtures)}<h1>Results</h1>${games(cup.results)}`);
   },
 
-  /** Only ever the pages of a league, whatever address is asked for. */
+  /** Whatever address is requested, this returns the page of a made-up league. */
   'GET /brivel/gms/domGrab.jsp': ({ query }) => {
     const address = query.get('url') ?? '';
     const league = leagueNow(/\d+/.exec(address)?.[0] ?? '7');
@@ -90,7 +93,7 @@ function table({ table: standings }: League, attributes: string): string {
 
 const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-/** Streets, a river and a field with a pin on it, the same for the same place. */
+/** Draws a made-up map with a pin. The same place always looks the same. */
 function map(query: URLSearchParams): string {
   const number = (name: string, most: number) => Math.min(Math.abs(Number(query.get(name))) || most, most);
   const [width, height] = [number('width', 1200), number('height', 1200)];
@@ -121,7 +124,7 @@ const skies = [
   ['09d', 'shower rain'],
 ] as const;
 
-/** Five days in steps of three hours, the same for the same place and day. */
+/** A made-up weather forecast in steps of three hours. It is the same for the same place and day. */
 function forecast(query: URLSearchParams) {
   const start = DateTime.utc().startOf('day');
   const dice = new Dice(Math.round(Number(query.get('lat')) * 997) + start.ordinal);

@@ -3,13 +3,13 @@ import { Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 import { demoScorecard, noScorecard, type Side } from './scorecards';
 
-/** A match as its league's platform knows it, which may be more or other than what the club does. */
+/** A match on the platform of its league, where the details may differ from the club’s calendar. */
 export interface PlatformMatch {
   start: number;
   timezone: string;
   home: Side;
   away: Side;
-  /** Of football. */
+  /** The score of a football match. */
   goals?: readonly [number, number];
   isPostponed?: boolean;
   league: string;
@@ -18,10 +18,10 @@ export interface PlatformMatch {
 
 const MATCH = 2 * HOUR_MS;
 
-/** By the platform's number of the match. */
+/** The matches by their number on the platform. */
 export const platformMatches = areaState(() => new Map<string, PlatformMatch>());
 
-/** Puts a match on the platform and gives its number there. */
+/** Adds a match to the platform and returns its number there. */
 export function publishMatch(world: World, match: PlatformMatch): string {
   const fixtureId = String(24_000_000 + world.nextId('platformMatch'));
   platformMatches(world).set(fixtureId, match);
@@ -30,7 +30,7 @@ export function publishMatch(world: World, match: PlatformMatch): string {
 
 export const isOver = ({ start, isPostponed }: PlatformMatch) => !isPostponed && start + MATCH < Date.now();
 
-/** How the match stands, as Full-Time writes it. */
+/** The status of a match in the words of Full-Time. */
 export function standing(match: PlatformMatch): string {
   if (match.isPostponed) return 'Postponed';
   if (match.start > Date.now()) return '';

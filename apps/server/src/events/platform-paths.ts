@@ -6,7 +6,7 @@ import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import type { World } from '../world';
 import { isOver, platformMatches, scorecardOf, standing } from './platform-matches';
 
-/** What the real server fetches from the platforms of the leagues. */
+/** Stands in for the data of the leagues’ platforms, which the real server loads. */
 export const platformPaths = (world: World): Paths => ({
   'GET /brivel/data/fulltime.jsp': ({ query }) => {
     const asked = query.get('url') ?? '';
@@ -30,7 +30,7 @@ export const platformPaths = (world: World): Paths => ({
     return { match_details: scorecard ? [scorecard] : [] };
   },
 
-  /** Of the clubs that somebody administers, whose site may have any number. */
+  /** The players of all clubs that the person administers. Any site number works. */
   'GET /brivel/data/play-cricket/players.jsp': ({ query, userId }) => {
     const isSite = /^\d{4,5}$/.test(query.get('siteId') ?? '');
     const own = world.clubsOf(userId).filter(({ club }) => world.membership(club, userId)?.administrator);

@@ -3,7 +3,7 @@ import { defineRecordAccess } from '../record-access';
 import { calendarOf } from './state';
 import { EventView } from './view';
 
-/** What the club plans. Handlers that do more with it go through their `EventView`. */
+/** Opens an event for reading, or for its managers. Handlers that need more use `EventView`. */
 export const event = defineRecordAccess(
   'event',
   ({ world, club }, id) => calendarOf(world, club).events.get(id),
@@ -22,7 +22,7 @@ export const venue = defineRecordAccess(
   () => true,
 );
 
-/** A league or cup. */
+/** Opens a league or cup. */
 export const competition = defineRecordAccess(
   'competition',
   ({ world, club }, id) => calendarOf(world, club).competitions.get(id),

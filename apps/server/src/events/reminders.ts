@@ -21,11 +21,14 @@ import { type Calendar, type KeptEvent, knownCalendars } from './state';
 import { isSwitchedOff, tell } from './tell';
 import { EventView } from './view';
 
-/** Reminders count in whole days, and nobody wants one at midnight. */
+/** The hour at which reminders go out if they would otherwise be sent at night. */
 const MORNING = 9;
-/** On a weekend on which clocks change, whole days before a midnight end an hour before another one. */
+/**
+ * From this hour on, a reminder waits for the next morning. When the clocks change, a reminder for midnight may fall
+ * into the hour before.
+ */
 const NIGHT = 23;
-/** A match is over then; one without a time has been on by the evening of its day. */
+/** When a match is over. If it has no time, this is in the evening of its day. */
 const playedBy = ({ matchTime, startDate }: KeptEvent) =>
   matchTime > 0 ? matchTime + 3 * HOUR_MS : startDate + 20 * HOUR_MS;
 
@@ -34,7 +37,10 @@ const prompts = [
   ['firstPrompt', 'invited'],
 ] as const;
 
-/** Asks once more who has not answered, tells managers that some are missing, and asks them how a match ended. */
+/**
+ * Sends reminders that have become due: to people who haven’t answered, to managers if answers are missing, and to
+ * managers for the result of a match.
+ */
 export function remind(world: World, since: number, now: number): void {
   for (const calendar of knownCalendars(world)) {
     runInBackground(() => remindAt(calendar, since, now));
@@ -43,9 +49,9 @@ export function remind(world: World, since: number, now: number): void {
 
 function remindAt(calendar: Calendar, since: number, now: number): void {
   const zone = calendar.world.clubs.get(calendar.club)?.timezone;
-  /** When it goes out; undefined for none. */
+  /** When a reminder is sent, or undefined if it isn’t close. */
   const dueAt = (event: KeptEvent, prompt: number | null | undefined) => {
-    // It goes out within a day of when it was asked for, and a calendar is long.
+    // A reminder is never moved by more than a day. Skipping all others early saves time in a long calendar.
     if (!prompt || Math.abs(prompt - now) > 48 * HOUR_MS) return undefined;
 
     const due = DateTime.fromMillis(prompt, { zone });
@@ -54,7 +60,8 @@ function remindAt(calendar: Calendar, since: number, now: number): void {
     const day = due.hour < NIGHT ? due : due.plus({ days: 1 });
     const morning = day.set({ hour: MORNING, minute: 0 });
     const until = responseDeadline(event) ?? 0;
-    // Answers close at midnight, too: whoever read it in the morning after would be too late.
+    // If the deadline is before the next morning, the reminder is sent the morning before. Otherwise, people would read
+    // it too late.
     const isLate = until >= prompt && until < morning.toMillis();
     return (isLate ? morning.minus({ days: 1 }) : morning).toMillis();
   };
@@ -80,16 +87,17 @@ function ask(
   const { world, club } = calendar;
   if (isSoldOut(calendar, event)) return;
 
-  // Who never answered can't any more once it is full. Who did for another day still has a place.
+  // If all places are taken, people without an answer can’t come any more. Those who had accepted an earlier day still
+  // have their place.
   const isFull = freePlacesLeft(event, [...calendar.placesOf(event).values()]) === 0;
   const silent = calendar.silentAbout(event).filter(({ responseType }) => !isFull || responseType === 'Yes');
-  // The last coach of a team may have left it.
+  // If the team has no manager any more, an administrator sends the reminder.
   const [manager = administratorOf(calendar)] = managersOf(calendar, event);
   if (!silent.length || !manager || !calendar.isVisibleToInvitees(event)) return;
 
   const session = new Session(world, manager, club);
   const userIds = silent.map(({ userAccountId }) => userAccountId);
-  // After the deadline only managers can answer for them.
+  // After the deadline, only managers can change answers, so only they are reminded.
   if (!deadlinePassed(event, at)) {
     tell(new EventView(session), session, event, news, { userIds, isDue: true });
   }
@@ -99,7 +107,10 @@ function ask(
 const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvailable = 0 }: KeptEvent) =>
   eventType !== 'Fixture' && spacesAvailable > 0 && spacesTaken(eventFixtureId, calendar) >= spacesAvailable;
 
-/** From who isn't asked to come any more, or from these `people`. */
+/**
+ * Removes the questions about an event from the notifications of people who are no longer invited, or only from those
+ * of `people`.
+ */
 export function takeBackQuestions(calendar: Calendar, event: KeptEvent, people?: readonly number[]): void {
   const isOn = isExistingEvent(event) && !isCancelled(event);
   const places = calendar.placesOf(event);
@@ -107,7 +118,7 @@ export function takeBackQuestions(calendar: Calendar, event: KeptEvent, people?:
   notificationsOf(calendar.world).takeBackQuestions(event.eventFixtureId, { toCome, result: isOn }, people);
 }
 
-/** Who left a team, or the club, had been picked for a match: its team is one short. */
+/** Tells a match’s managers that a selected player has left the team or the club. */
 export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readonly Member[]): void {
   const { world, club } = calendar;
   const record = world.clubs.get(club);
@@ -122,7 +133,7 @@ export function tellOfLoss(calendar: Calendar, event: KeptEvent, members: readon
 
 function tellManagers(calendar: Calendar, event: KeptEvent, name: string, text?: string): void {
   const { world, club } = calendar;
-  // Nobody's doing, but the club's.
+  // The club itself is the sender, and not a person.
   const sender = { world, club, userId: 0 };
   for (const reader of recipientsOf(sender, managersOf(calendar, event))) {
     if (!isSwitchedOff(sender, event, reader)) {
@@ -131,7 +142,7 @@ function tellManagers(calendar: Calendar, event: KeptEvent, name: string, text?:
   }
 }
 
-/** Who looks after an event sees who has answered, without a letter for each of them. */
+/** Notifies the managers of an event about an answer. They get no letter, because there are many answers. */
 export function tellOfAnswer(
   session: Session,
   calendar: Calendar,
@@ -149,9 +160,9 @@ const administratorOf = ({ world, club }: Calendar) =>
   world.members(club).find(({ administrator }) => administrator)?.userAccountId;
 
 /**
- * Who planned it, and who looks after its teams. Administrators would hear of every match, and so would whoever puts a season
- * into the calendar: a match is its teams' own, as long as somebody looks after them in the app. One that was kept from most
- * managers is for those who have it.
+ * The people who are notified about an event: the managers of its teams. For matches, its creator is only included if
+ * no team manager uses the app, because one person often enters a whole season. If the event is limited to certain
+ * managers, only these are notified.
  */
 function managersOf(calendar: Calendar, event: KeptEvent): number[] {
   const { world, club } = calendar;
@@ -159,7 +170,7 @@ function managersOf(calendar: Calendar, event: KeptEvent): number[] {
   const places = calendar.placesOf(event);
   const members = world.members(club);
   const isPart = (id: number) => /manager/i.test(places.get(id)?.userType ?? '');
-  // Whoever kept it to themselves may have gone.
+  // If none of those managers is in the club any more, the limit no longer applies.
   const isLimited =
     !!responseOptions?.limitManagers &&
     members.some(({ userAccountId: id }) => id === creatorId || isPart(id));

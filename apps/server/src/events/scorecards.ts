@@ -8,7 +8,7 @@ export interface Side {
   teamId: number;
   club: string;
   team: string;
-  /** Eleven of them, in the order in which they bat. */
+  /** Eleven players in the order in which they bat. */
   players: Player[];
 }
 
@@ -19,7 +19,7 @@ export interface Player {
 
 const OVERS = 20;
 
-/** The match before its first ball. */
+/** The scorecard of a match that hasn’t begun. */
 export function noScorecard({
   home,
   away,
@@ -46,7 +46,7 @@ export function noScorecard({
   };
 }
 
-/** The same match played to its end, ball by ball. */
+/** Makes up the scorecard of a finished match, ball by ball. */
 export function demoScorecard(match: PlatformMatch, dice: Dice): CricketScorecard {
   const { home, away } = match;
   const first = play(home, away, dice);
@@ -135,7 +135,7 @@ function play(batting: Side, fielding: Side, dice: Dice, target = Infinity): Cri
     }
   }
   for (const row of bat) {
-    // Those who came in but were never out.
+    // These players batted and were never out.
     const isIn = bat.indexOf(row) < Math.min(wickets + 2, 11);
     if (!row.how_out) {
       row.how_out = isIn ? 'not out' : 'did not bat';
@@ -149,7 +149,7 @@ function play(batting: Side, fielding: Side, dice: Dice, target = Infinity): Cri
   return { team_batting_id: String(batting.teamId), ...total, bat, bowl: bowled, fow };
 }
 
-/** "4.3" for 27 balls. */
+/** Formats a number of balls as overs, such as "4.3" for 27 balls. */
 const overs = (balls: number) => `${Math.floor(balls / 6)}${balls % 6 ? `.${balls % 6}` : ''}`;
 
 const batter = ({ id, name }: Player): BattingRow => ({

@@ -8,7 +8,10 @@ import { calendarOf } from './state';
 
 const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
 
-/** What the real server reads from the pages of a side. It goes to no other sites, and this one to none. */
+/**
+ * Stands in for the match lists that the real server reads from the leagues’ websites. Only addresses of the local
+ * server are accepted.
+ */
 export const scrapeHandlers: Handlers<EventsMethods> = {
   matchScrape: ({ type, website, teamId }, session) => {
     refuseUnless(session.canPlanEvents, 'Only managers can do this');
@@ -22,7 +25,7 @@ export const scrapeHandlers: Handlers<EventsMethods> = {
   },
 };
 
-/** The league's first side plays for whatever club asks. */
+/** Puts the requesting club in the place of the league’s first team. */
 function asOwn(game: Game, club: string): Game[] {
   const own = (side: string) => (side === 'Saltmarsh Athletic' ? club : side);
   const [home, away] = [own(game.home), own(game.away)];
@@ -34,7 +37,7 @@ const groundOf = ({ home }: Game, { world, club, clubRecord }: Session) =>
     ? ([...calendarOf(world, club).venues.values()][0]?.venueName ?? '')
     : `${home} Ground`;
 
-/** Each match has one page and one number, whenever somebody asks for the list. */
+/** The numbers of matches that were requested before, so that they stay the same. */
 const pages = areaState(() => new Map<string, string>());
 
 function numberOf(game: Game, session: Session): string {

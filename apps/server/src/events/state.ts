@@ -24,16 +24,16 @@ import { demoCalendar } from './demo';
 import { demoPlaces } from './demo-answers';
 import { takeBackQuestions, tellOfLoss } from './reminders';
 
-/** An event as the club keeps it, with the notes of its drafts. */
+/** An event as the server stores it, with the notes of unpublished drafts. */
 export type KeptEvent = ServerOnly<EventFixture>;
 
-/** The same for people who may know of it, without what any of them is there. */
+/** Prepares an event for sending. The answer of the person who receives it isn’t included. */
 export function told({ unseen, ...event }: KeptEvent): EventFixture {
   void unseen;
   return event;
 }
 
-/** Devices have to hear of something about it, though the event itself stays as it was. */
+/** Marks an event as changed because of something about it, such as an answer, although its own fields are the same. */
 export const sameWith = (event: KeptEvent, editedDate: number): KeptEvent => ({
   ...event,
   changedDate: event.changedDate ?? event.editedDate,
@@ -42,25 +42,25 @@ export const sameWith = (event: KeptEvent, editedDate: number): KeptEvent => ({
 
 type Answer = Pick<EventUser, 'responseType' | 'responseMessage' | 'respondedDate'>;
 
-/** What a club plans, and who is invited to it. */
+/** The events of one club, and who is invited to them. */
 export class Calendar {
-  /** Without the place of who asks, which `EventView` adds. */
+  /** The events without anybody’s own answer, which `EventView` adds. */
   readonly events = new Map<number, KeptEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
-  /** Roles in teams have rising numbers: of whoever got a later one, the demo knows no answer there. */
+  /** The last role that existed when the demo data was created. People with a later one have no made-up answers. */
   lastRoleId = Infinity;
   private readonly invited = new Map<number, Map<number, EventUser>>();
-  /** By event and person: what they said who were invited, and aren't any more. */
+  /** The answers of people who are no longer invited, by event and person. */
   private readonly uninvited = new Map<number, Map<number, Answer>>();
   /**
-   * Who said last how the match ended (by event), or an answer, a mark, a part or a position in the event (by what it is,
-   * event and person), and when.
+   * Who last changed something, and when. The key names what it was, such as the score of an event or somebody’s
+   * answer.
    */
   private readonly said = new Map<string, { time: number; by: number }>();
-  /** By event: the starts that it had before, and until when. */
+  /** The earlier start times of each event, and until when they were valid. */
   private readonly movedFrom = new Map<number, { until: number; startDate: number }[]>();
-  /** By who makes events, and the name that their app gave to the series. */
+  /** The batch id of each series, by the person who created it and the name that their app gave it. */
   private readonly batches = new Map<string, number>();
 
   constructor(
@@ -68,7 +68,10 @@ export class Calendar {
     readonly club: string,
   ) {}
 
-  /** The places of an event by person. Those of the demo are made up when somebody first looks. */
+  /**
+   * The invited people of an event, by their id. For the demo’s events, they are made up when somebody first needs
+   * them.
+   */
   placesOf(event: KeptEvent): Map<number, EventUser> {
     const known = this.invited.get(event.eventFixtureId);
     if (known) return known;
@@ -76,7 +79,7 @@ export class Calendar {
     return this.invite(event.eventFixtureId, places);
   }
 
-  /** These places, and no others. */
+  /** Replaces the list of invited people. */
   invite(eventFixtureId: number, places: readonly EventUser[]): Map<number, EventUser> {
     const list = new Map(places.map((place) => [place.userAccountId, place]));
     const before = [...(this.invited.get(eventFixtureId)?.values() ?? [])];
@@ -85,7 +88,7 @@ export class Calendar {
     return list;
   }
 
-  /** Who is on its teams, beside its `guests`. Who was there before stays as they are. */
+  /** Invites the members of the event’s teams and these `guests`. People who were invited before keep their answers. */
   inviteMembers(
     event: KeptEvent,
     members: readonly Member[],
@@ -114,7 +117,10 @@ export class Calendar {
     }
   }
 
-  /** Invites one more. Who comes back still has their answer, unless it is full by now, and nothing else that they had there. */
+  /**
+   * Invites one more person. If they were invited before, they get their answer back, unless they had accepted and all
+   * places are taken by now.
+   */
   add(event: KeptEvent, member: Member): EventUser {
     const places = this.placesOf(event);
     const answer = this.uninvited.get(event.eventFixtureId)?.get(member.userAccountId);
@@ -124,7 +130,7 @@ export class Calendar {
     return place;
   }
 
-  /** Devices that were off when somebody was taken out have yet to hear of it. */
+  /** Whether somebody was invited before. Their device may not know yet that they no longer are. */
   wasInvited({ eventFixtureId }: KeptEvent, { userAccountId }: Member): boolean {
     return !!this.uninvited.get(eventFixtureId)?.has(userAccountId);
   }
@@ -138,7 +144,7 @@ export class Calendar {
     }
   }
 
-  /** For a new event: the first of a series names the batch of all. */
+  /** The batch id of a new event. All events of a series get the id of the first one. */
   batchFor({ eventFixtureId, creatorId }: KeptEvent, series?: string): number {
     if (!series) return eventFixtureId;
     const key = `${creatorId} ${series}`;
@@ -151,46 +157,49 @@ export class Calendar {
     this.said.set(what, { time, by });
   }
 
-  /** Whether somebody has said something else of it since, while this waited on a device. `time` is when it was set at all. */
+  /** Whether somebody has changed this since the request was made. `time` is when the stored value was set. */
   hasNewer(session: Session, what: string, time = -1): boolean {
     const last = this.said.get(what);
     return last && last.time >= time ? session.isOlderThan(last.time, last.by) : session.isOlderThan(time);
   }
 
-  /** What people have said until now was for the day that it had. */
+  /** Remembers that the answers until now were for another day. */
   noteMove({ eventFixtureId, startDate }: KeptEvent): void {
     const before = this.movedFrom.get(eventFixtureId) ?? [];
     this.movedFrom.set(eventFixtureId, [...before, { until: Date.now(), startDate }]);
   }
 
-  /** The start for which somebody answered, if the event is on another day now. */
+  /** If the event has moved to another day since somebody answered, returns the start for which they answered. */
   answeredFor(event: KeptEvent, place: EventUser): number | undefined {
     const { responseType, respondedDate = -1, acknowledgedSelection = -1 } = place;
-    // Who has confirmed to play since then comes.
+    // A player who has confirmed the selection since then doesn’t have to answer again.
     if (acknowledgedSelection > 0) return undefined;
     const moves = responseType && isUpcoming(event) ? this.movedFrom.get(event.eventFixtureId) : undefined;
     const then = moves ? moves.find(({ until }) => respondedDate < until)?.startDate : undefined;
     return then && !this.isSameDay(then, event.startDate) ? then : undefined;
   }
 
-  /** Where the club is. */
+  /** Whether two times are on the same day in the club’s time zone. */
   isSameDay(one: number, other: number): boolean {
     const zone = this.world.clubs.get(this.club)?.timezone;
     const day = (time: number) => DateTime.fromMillis(time, { zone }).toISODate();
     return day(one) === day(other);
   }
 
-  /** Whether the event waits for somebody's answer, or for another one since it was moved. */
+  /** Whether somebody still has to answer, or has to answer again because the event has moved. */
   owesAnswer(event: KeptEvent, place: EventUser): boolean {
     if (place.responseType && !this.answeredFor(event, place)) return false;
     return this.isAsked(event, place) && !(event.eventType === 'Fixture' && isSelected(place));
   }
 
-  /** Not who only brings a child or is an umpire: the app has no answer for them. To a social everybody is asked. */
+  /**
+   * Whether somebody is asked for an answer. Everybody is asked to a social event. To other events, guardians and
+   * helpers such as umpires aren’t.
+   */
   isAsked(event: KeptEvent, place: EventUser): boolean {
     const { userType, roleInTeam, userAccountId } = place;
     if (event.eventType === 'Social') return true;
-    // Their role may be on a team below the section that is asked.
+    // This has to come first, because their role may be in a team below the invited section.
     if (bringsChild(event, place)) return false;
     if (userType || roleInTeam === 'Guest') return !userType || isInvitedRole(userType);
 
@@ -199,7 +208,7 @@ export class Calendar {
     return !here?.length || here.some(({ isPlayer, isManager }) => isPlayer || isManager);
   }
 
-  /** Who has yet to say whether they come. Who has a ticket does. */
+  /** The people who haven’t answered yet. Those with a ticket don’t need to. */
   silentAbout(event: KeptEvent): EventUser[] {
     const isSold = event.eventType !== 'Fixture' && sellsTickets(event);
     const paid = isSold ? soldPlaces(this, true).get(event.eventFixtureId)?.paid : undefined;
@@ -208,7 +217,7 @@ export class Calendar {
     );
   }
 
-  /** Asks somebody who came onto a team to what it has planned already. */
+  /** Invites somebody who has joined a team to its future events. Returns the events that have changed. */
   inviteNewcomer(member: Member, teamId: number): KeptEvent[] {
     const { userAccountId } = member;
     const asked = this.planned.filter((event) => this.teamsAskedTo(event).has(teamId));
@@ -221,7 +230,10 @@ export class Calendar {
     });
   }
 
-  /** Who is something else on a team now is that in what it has planned, too: parents aren't asked, players are. */
+  /**
+   * Updates somebody’s role in the future events of a team, because players are asked for an answer and guardians
+   * aren’t. Returns the events that have changed.
+   */
   changeRole(member: Member, teamId: number): KeptEvent[] {
     const { userAccountId } = member;
     const asked = this.planned.filter((event) => this.teamsAskedTo(event).has(teamId));
@@ -239,8 +251,8 @@ export class Calendar {
   }
 
   /**
-   * Takes who left a team, or waits for the club again, out of what it has planned, unless another team, a manager or a
-   * payment keeps them there.
+   * Removes people from the future events of a team that they have left, or if they have to wait for the club again.
+   * They stay if another team is invited, too, if they are guests, or if they have paid.
    */
   withdraw(
     members: readonly Member[],
@@ -271,7 +283,7 @@ export class Calendar {
     });
   }
 
-  /** Who goes on with another account keeps what they have answered, and where they were. */
+  /** Moves all answers and places of somebody to their other account. */
   handOn(from: number, to: number): void {
     for (const [eventFixtureId, places] of this.invited) {
       const place = places.get(from);
@@ -284,7 +296,7 @@ export class Calendar {
     }
   }
 
-  /** Who left the club takes nobody's place in what is planned. What was paid for stays. */
+  /** Removes somebody who has left the club from all future events, unless they have paid. */
   leaveClub(userAccountId: number, left?: Member): void {
     const sold = soldPlaces(this);
     for (const event of this.planned) {
@@ -302,7 +314,10 @@ export class Calendar {
     }
   }
 
-  /** Whoever planned it has gone: what they had kept to themselves, its teams look after from now on. */
+  /**
+   * Removes an event’s creator after they have left. If nobody else may manage it, all managers of its teams can do so
+   * from now on.
+   */
   handToTeam(event: KeptEvent): void {
     const { eventFixtureId, creatorId, responseOptions } = event;
     const isLeft = [...this.placesOf(event).values()].some(
@@ -316,7 +331,7 @@ export class Calendar {
     });
   }
 
-  /** What is still to come. */
+  /** All events that are still to come. */
   get planned(): KeptEvent[] {
     return [...this.events.values()].filter((event) => isExistingEvent(event) && isUpcoming(event));
   }
@@ -326,13 +341,15 @@ export class Calendar {
     return new Set(isForAll(event) ? withThoseBelow(this, contactLabelIds) : contactLabelIds);
   }
 
-  /** Drafts show to who is invited once their team stands, shortly before. */
+  /**
+   * Whether invited people can see an event. They see a draft once its team has been selected and the event is close.
+   */
   isVisibleToInvitees(event: KeptEvent): boolean {
     const isDraft = !!event.publishOptions?.draftEvent;
     return !isDraft || isVisibleToInvitees(event, [...this.placesOf(event).values()]);
   }
 
-  /** Quicker than to make the places and look among them. */
+  /** Whether a member is invited. This is faster than `placesOf`, because it creates no made-up answers. */
   isInvited(event: KeptEvent, { userAccountId, roles, waiting }: Member): boolean {
     const known = this.invited.get(event.eventFixtureId);
     if (known) return known.has(userAccountId);
@@ -368,10 +385,10 @@ const calendars = areaState((world) => {
 
 export const calendarOf = (world: World, club: string): Calendar => calendars(world).of(club);
 
-/** Those into which somebody has looked. */
+/** The calendars that somebody has used since the start. */
 export const knownCalendars = (world: World): Calendar[] => [...calendars(world).clubs.values()];
 
-/** The venue behind a printed check-in code, whichever club's it is. */
+/** Finds the venue with a printed check-in code, in any club. */
 export function venueAt(
   world: World,
   kestroUrl: unknown,
@@ -387,7 +404,7 @@ export function venueAt(
   return undefined;
 }
 
-/** For who came onto a team, or was let in by the club: what is planned there asks them, too. */
+/** Invites a member who has joined these teams, or was accepted by the club, to the teams’ future events. */
 export function inviteToPlanned(world: World, member: Member, teamIds: readonly number[]): void {
   if (member.waiting) return;
   const { club, userAccountId, guardianIds } = member;
@@ -400,7 +417,7 @@ export function inviteToPlanned(world: World, member: Member, teamIds: readonly 
   }
 }
 
-/** For who has left a team, or waits again: they aren't asked to what it has planned any more. */
+/** Removes members who have left a team, or have to wait for the club again, from the team’s future events. */
 export function withdrawFromPlanned(
   world: World,
   club: string,
@@ -423,7 +440,7 @@ export function withdrawFromPlanned(
   }
 }
 
-/** For who is something else on a team from now on. */
+/** Updates the team’s future events after a member’s role in it has changed. */
 export function changeInPlanned(world: World, member: Member, teamId: number): void {
   const calendar = calendarOf(world, member.club);
   endPlanning(world, member.club, member, teamId);
@@ -442,7 +459,7 @@ function tellOfPlaces(calendar: Calendar, event: KeptEvent, members: readonly Me
   world.push('pushEventUpdate', club, { eventFixture: told(event) }, people);
 }
 
-/** A coach who leaves a team, or only plays there from now on, doesn't go on looking after what they had planned for it. */
+/** If somebody no longer manages a team, they also stop managing the events that they created for it. */
 function endPlanning(world: World, club: string, { userAccountId }: Member, teamId: number): void {
   const calendar = calendarOf(world, club);
   for (const event of calendar.planned) {
@@ -454,8 +471,8 @@ function endPlanning(world: World, club: string, { userAccountId }: Member, team
 }
 
 /**
- * Whether somebody manages it: as who runs the club or its fixtures, as who made it, with one of its teams, or by their
- * part in it.
+ * Whether somebody manages an event: as an administrator or fixture secretary, as its creator, as a manager of its
+ * teams, or because they were made a manager of this event.
  */
 export function runs({ world, club }: Place, event: KeptEvent, userId: number): boolean {
   const member = world.membership(club, userId);
@@ -467,7 +484,7 @@ export function runs({ world, club }: Place, event: KeptEvent, userId: number): 
   );
 }
 
-/** Whether they have it in their calendar without any part in it. */
+/** Whether somebody has all matches in their calendar, even without being invited. */
 export const follows = (world: World, member: Member, { eventType }: KeptEvent): boolean =>
   eventType === 'Fixture' && canSeeAllFixtures(officeOf(world, member));
 
@@ -482,7 +499,10 @@ export const managersOf = (world: World, club: string, event: KeptEvent): number
     .map(({ userAccountId }) => userAccountId)
     .filter((id) => runs({ world, club }, event, id));
 
-/** Takes a team out of all that is planned. What is for this team alone goes with it; what was played stays. */
+/**
+ * Removes a team from all future events. Events that are only for this team are deleted, and past events stay as they
+ * are.
+ */
 export function endTeam(world: World, club: string, teamId: number, leave: () => void): void {
   const calendar = calendarOf(world, club);
   const { events } = calendar;
@@ -510,16 +530,16 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
   }
 }
 
-/** Those that somebody has shared with the world: they have a page also when the club's website shows no events. */
+/** The events that somebody has shared on the web. They have a page even if the club’s website shows no events. */
 export const sharedOf = areaState(() => new Set<number>());
 
-/** The events of a club by id. */
+/** The events of a club by their id. */
 export const eventsOf =
   (world: World) =>
   (club: string): Map<number, KeptEvent> =>
     calendarOf(world, club).events;
 
-/** The event knows its chat from then on, and who is picked for it. */
+/** Connects an event with the chat of its selected team. */
 export function linkChat({ world, club }: Place, eventFixtureId: number, conversationId: number): void {
   const events = eventsOf(world)(club);
   const event = events.get(eventFixtureId);
@@ -528,7 +548,10 @@ export function linkChat({ world, club }: Place, eventFixtureId: number, convers
   }
 }
 
-/** Its chat is for its team and who manages it: whom they drop before the match hears no more of it. */
+/**
+ * Removes people from an event’s chat, unless they are still selected or manage the event. After the event, everybody
+ * stays.
+ */
 export function leaveChat({ world, club }: Place, event: KeptEvent, userIds: readonly number[]): void {
   const chats = chatsOf(world);
   const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
@@ -541,7 +564,7 @@ export function leaveChat({ world, club }: Place, event: KeptEvent, userIds: rea
   }
 }
 
-/** Who is in the team of an event. */
+/** The ids of the people who are selected for an event. */
 export function selectedFor({ world, club }: Place, eventFixtureId: number): number[] {
   const calendar = calendarOf(world, club);
   const event = calendar.events.get(eventFixtureId);
@@ -551,7 +574,7 @@ export function selectedFor({ world, club }: Place, eventFixtureId: number): num
 
 type Place = Pick<Calendar, 'world' | 'club'>;
 
-/** Everybody on these teams, and with `below` on those under them. */
+/** The members of these teams, and with `below` also those of all teams below them. */
 export function membersOn({ world, club }: Place, teamIds: readonly number[], below = false): Member[] {
   const asked = new Set(below ? withThoseBelow({ world, club }, teamIds) : teamIds);
   return world
@@ -573,19 +596,22 @@ export function withThoseBelow({ world, club }: Place, teamIds: readonly number[
   return [...found];
 }
 
-/** Invited for a child's sake, and not asked whether they come themselves. To a social everybody is. */
+/**
+ * Whether somebody is only invited as a guardian and isn’t asked to come themselves. At social events, this never
+ * applies.
+ */
 export const bringsChild = (
   { eventType }: Pick<KeptEvent, 'eventType'>,
   { roleInTeam, userType }: EventUser,
 ): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
 
-/** The role by which somebody is asked. */
+/** The role because of which a member is invited. */
 export const roleAt = (
   { contactLabelIds }: Pick<KeptEvent, 'contactLabelIds'>,
   { roles }: Pick<Member, 'roles'>,
 ) => roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
 
-/** Somebody's place in an event, with no answer yet. */
+/** A member’s entry in the list of an event, without an answer. */
 export function placeOf(
   event: Pick<KeptEvent, 'eventFixtureId' | 'contactLabelIds'>,
   member: Pick<Member, 'userAccountId' | 'roles'>,

@@ -26,7 +26,7 @@ import { event } from './record-access';
 import { bringsChild, type KeptEvent } from './state';
 import type { EventView } from './view';
 
-/** What happened, as the app words it among the notifications. */
+/** The name of each kind of news among the app’s notifications. */
 const names = {
   invited: 'firstPrompt',
   changed: 'edited',
@@ -38,15 +38,18 @@ const names = {
   lastCall: 'finalPrompt',
 } satisfies Record<keyof typeof eventLetters, string>;
 
-/** How long news of one event waits for that of others, such as those of a season, which goes into the same letter. */
+/**
+ * How long a letter about one event waits for news of others, such as those of a whole season, to share a letter with
+ * them.
+ */
 const SERIES_PAUSE = 3000;
 
 interface Planned {
   title: string;
-  /** When and where. */
+  /** The time and place. */
   about: string;
   isAskedAnew: boolean;
-  /** For the app's own note of it. */
+  /** The event in the form that the app’s notifications use. */
   noted: NotificationEvent[];
 }
 
@@ -56,10 +59,13 @@ interface Waiting {
 }
 const waitingOf = areaState(() => new Map<string, Waiting>());
 
-/** By event and person: whether they last heard that they are in the team, or that they aren't any more. */
+/** What people last heard about their selection, by event and person. */
 const heardOf = areaState(() => new Map<string, 'selected' | 'dropped'>());
 
-/** Two managers may pick the same person, and who confirms a team tells all of it. */
+/**
+ * Whether somebody doesn’t know yet that they were selected or dropped. Two managers may select the same person, and
+ * confirming the team tells everybody again.
+ */
 function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, userId: number): boolean {
   if (news !== 'selected' && news !== 'dropped') return true;
 
@@ -72,28 +78,28 @@ function isNews(session: Session, { eventFixtureId }: KeptEvent, news: string, u
 }
 
 interface Choice {
-  /** Everybody who is invited, without this. */
+  /** The people to tell. Without this, everybody who is invited. */
   userIds?: Iterable<number>;
   /** The event before it was changed. */
   before?: KeptEvent;
-  /** Others are changed with it. */
+  /** Whether more events are being changed at the same time. Then they share a letter. */
   isOneOfMany?: boolean;
-  /** Who reads of it elsewhere. */
+  /** People who get this news in another message. */
   except?: ReadonlySet<number>;
-  /** The manager does nothing now, and is reminded like all others. */
+  /** Whether this is an automatic reminder. Then the manager in whose name it is sent gets it, too. */
   isDue?: boolean;
-  /** What the manager wrote, below the usual words. */
+  /** The manager’s own words, which follow the usual ones. */
   reason?: string;
-  /** What these people paid for it. */
+  /** Returns what these people have paid for the event. */
   paid?: (people: readonly number[]) => string | undefined;
 }
 
-/** What several events share a letter for. */
+/** The letters that can be about several events. */
 const toSeveral = { invited: invitedToSeveral, changed: changedSeveral };
 
 /**
- * Writes to people about an event, and notes it in their app. Nobody hears of one that they can't see yet. Answers who reads
- * it.
+ * Sends letters and notifications about an event, but only to people who can see it. Returns the ids of the people who
+ * were told.
  */
 export function tell(
   view: EventView,
@@ -104,9 +110,10 @@ export function tell(
 ): ReadonlySet<number> {
   const told = new Set<number>();
   if (news !== 'dropped' && !view.calendar.isVisibleToInvitees(event)) return told;
-  // Nobody is asked to come to what is called off.
+  // Nobody is invited to a cancelled event.
   if (isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(news)) return told;
-  // Managers also write down afterwards who played, and a phone may have had no network at the pitch.
+  // Managers may enter the team after the match, or their phone may have sent it later. Then the players don’t need a
+  // message.
   if (!isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(news)) return told;
 
   const { world, club, userId } = session;
@@ -122,7 +129,7 @@ export function tell(
   const from = old && { matchTime: old.matchTime, startDate: old.startDate };
   const { contentType, eventFixtures: noted } = aboutEvent(event, notificationText, from);
   const isPrompt = news === 'invited' || news === 'lastCall';
-  // Helpers can't answer, so nobody asks them whether they come.
+  // Guardians and helpers can’t answer, so they aren’t asked.
   const mayBeAsked = (id: number) => {
     const place = places.get(id);
     return !isPrompt || (!!place && view.calendar.isAsked(event, place));
@@ -139,12 +146,13 @@ export function tell(
       (news === 'changed' || news === 'reinstated' || isPrompt) &&
       !isOff &&
       !deadlinePassed(event) &&
-      // Of a prompt only whom it is about: a coach's own answer says nothing of their child's.
+      // A reminder about a child says nothing about the reader’s own answer.
       (isPrompt ? reader.people : people).some((id) => {
         const place = places.get(id);
-        // Whose answer stands is asked again only after they had been taken out.
+        // If people get a reminder although they have answered, their answer was for another day, or they were invited
+        // again.
         if (isPrompt) return !!place?.responseType;
-        // Who is in the team can only ask a manager.
+        // Selected players can’t change their answer themselves, so they aren’t asked again.
         return place && view.calendar.answeredFor(event, place) && view.calendar.owesAnswer(event, place);
       });
     const note = (planned: Planned[]) =>
@@ -164,7 +172,7 @@ export function tell(
     const planned = { title: event.title, about, isAskedAnew, noted };
     const letter = [news, club, userId, reader.id, people.join(), isTooLate, reason].join('\n');
     const waiting = waitingOf(world);
-    // The last of many comes like a single one.
+    // The last event of a series comes without this flag, so also check whether a shared letter is waiting.
     if (isShared(news) && (isOneOfMany || waiting.has(letter))) {
       inSeries(waiting, letter, planned, (all) => {
         write(all);
@@ -182,7 +190,7 @@ export function tell(
 
 const isShared = (news: keyof typeof eventLetters): news is keyof typeof toSeveral => news in toSeveral;
 
-/** Who is on the team for a child's sake is asked about the child. */
+/** Leaves out guardians whose child is asked, too. */
 export function withoutCompanions(
   { calendar }: EventView,
   { world, club }: Session,
@@ -198,12 +206,14 @@ export function withoutCompanions(
   return asked.filter((id) => !isForChild(id));
 }
 
-/** Who looks after a team may want no news of its events. For their children they still get them. */
+/**
+ * Whether the reader has turned off the notifications of the event’s teams. They still get those about their children.
+ */
 export function isSwitchedOff(sender: Sender, event: KeptEvent, { id, dependants }: Recipient): boolean {
   return !dependants.length && hasStopped(sender, event, id, 'stopEventNotifications');
 }
 
-/** Of an event's people, who gets a message that goes to them all. Who is written to alone is meant. */
+/** Leaves out people who have turned off messages about events. A message to a single person always arrives. */
 export function wantsMessages(
   session: Session,
   named: UntrustedId | undefined,
@@ -215,7 +225,10 @@ export function wantsMessages(
   return reached.length ? reached : [...people];
 }
 
-/** Who heads a section decides with its switch about the teams below it, except for those that they are on themselves. */
+/**
+ * Whether somebody has turned off notifications in all their teams that are invited. If they are on none of these, the
+ * setting of the section that they manage counts.
+ */
 function hasStopped(
   { world, club }: Sender,
   { contactLabelIds }: KeptEvent,
@@ -233,7 +246,7 @@ function hasStopped(
   );
 }
 
-/** In the app, words that come with a notification take the place of its own. */
+/** The text of a notification, if the app’s usual one isn’t enough. */
 function ownWords(
   { clubRecord }: Session,
   { title, startDate }: KeptEvent,
@@ -242,7 +255,7 @@ function ownWords(
   before?: KeptEvent,
 ): string | undefined {
   const wording = LocaleFormatter.of(clubRecord);
-  // Beside a letter there is the event; here only its day tells one training from another.
+  // A notification doesn’t show the event beside it, so the text names the day.
   const old = before ? ` ${movedFrom[wording.language](whenOf(wording, before))}` : '';
   const about = `${title} (${wording.day(startDate, 'weekday')})${old}`;
   if (news === 'withdrawn') return withdrawnWords[wording.language](about);
@@ -250,13 +263,16 @@ function ownWords(
   return news === 'changed' && reason ? `${changedWords[wording.language](about)} ${reason}` : undefined;
 }
 
-/** So long a manager may take a pick back before anybody hears of it. */
+/** How long a manager can change a selection before the player is told, in milliseconds. */
 const SECOND_THOUGHTS = 8000;
 
-/** By event and person: who was just put into a team, or taken out of it, and whether they were in it before. */
+/**
+ * Selections that players haven’t been told about yet, by event and person. `wasIn` is whether they were selected
+ * before.
+ */
 const picksOf = areaState(() => new Map<string, { wasIn: boolean; timer: ReturnType<typeof setTimeout> }>());
 
-/** Tells somebody that they are in the team, or not any more, once that has stood for a while. */
+/** Tells somebody that they were selected or dropped, unless the manager changes it back within a few seconds. */
 export function tellOfPick(
   view: EventView,
   session: Session,
@@ -284,7 +300,7 @@ export function tellOfPick(
   picks.set(key, { wasIn, timer });
 }
 
-/** When and where it is, and its address. */
+/** The time, teams, place and link of an event. */
 function lines(
   { labels }: EventView,
   { world, club, clubRecord }: Session,

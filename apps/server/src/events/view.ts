@@ -21,18 +21,24 @@ import type { Member } from '../world';
 import { plainEvent } from './demo';
 import { type Calendar, calendarOf, type KeptEvent, told } from './state';
 
-/** What the person who asks may see and do in the club's calendar. */
+/** What the signed-in person may see and do in the club’s calendar. */
 export class EventView {
   readonly calendar: Calendar;
   readonly labels: Map<number, ContactLabel>;
   private readonly view: View;
-  /** The person and their children. */
+  /** The person and their dependants. */
   private readonly family: Member[];
   private sold?: Map<number, SoldPlaces>;
 
-  /** Somebody sits there. What is drawn for all, or stands in a page, sees what everybody may. */
+  /**
+   * Whether a person is using the app. Otherwise, a page is being drawn for everybody, and shows only what everybody
+   * may see.
+   */
   private readonly isPerson: boolean;
-  /** Whoever reads the page's source has its key. */
+  /**
+   * Whether the request comes from a calendar that is part of a public page. Anybody can find its pass in the page’s
+   * source.
+   */
   private readonly isInPage: boolean;
 
   constructor(private readonly session: Session) {
@@ -46,7 +52,7 @@ export class EventView {
       .filter(({ userAccountId }) => this.isPerson && session.canActFor(userAccountId));
   }
 
-  /** The door to the events of a club, to read them. */
+  /** Opens an event for reading. */
   find(named: UntrustedId | number): DeepReadonly<KeptEvent> {
     return this.open(named) as DeepReadonly<KeptEvent>;
   }
@@ -57,12 +63,12 @@ export class EventView {
     return event;
   }
 
-  /** All of which the person may know, to look there for what a request names. */
+  /** All events that the person may see. Look up ids from a request in this list. */
   seen(): KeptEvent[] {
     return [...this.calendar.events.values()].filter((event) => this.sees(event));
   }
 
-  /** For what only those do who manage the event. */
+  /** Opens an event that the person manages. */
   managed(named: UntrustedId | number): KeptEvent {
     const event = this.open(named);
     refuseUnless(isExistingEvent(event), 'This event was deleted');
@@ -70,13 +76,13 @@ export class EventView {
     return event;
   }
 
-  /** For who marks who is there, which a manager may have asked somebody to do. */
+  /** Opens an event to mark who is present. Managers can also ask somebody else to do this. */
   registered(named: UntrustedId | number): KeptEvent {
     const event = this.open(named);
     return isExistingEvent(event) && this.helps(event) ? event : this.managed(named);
   }
 
-  /** May write what the club's website tells of the event. */
+  /** Whether the person may write the report about the event on the club’s website. */
   reports(event: KeptEvent): boolean {
     return this.manages(event) || this.wasSent(event, `editreport:events/reports/${event.eventFixtureId}"`);
   }
@@ -87,7 +93,7 @@ export class EventView {
     return event.eventType !== 'Fixture' && this.wasSent(event, link);
   }
 
-  /** Somebody who manages the event sent the person this link. */
+  /** Whether somebody who manages the event has sent the person this link in a chat. */
   private wasSent(event: KeptEvent, link: string): boolean {
     const { world, userId } = this.session;
     return [...chatsOf(world).all.values()].some(
@@ -99,7 +105,7 @@ export class EventView {
     );
   }
 
-  /** Who is kept from managing it can't hand that on. */
+  /** Whether a member manages the event. Only then can they pass on a task to others. */
   private isManagedBy(event: KeptEvent, userAccountId: number): boolean {
     const { world, club } = this.session;
     const isHere = !!world.membership(club, userAccountId);
@@ -108,7 +114,7 @@ export class EventView {
 
   manages(event: KeptEvent): boolean {
     if (!this.isPerson) return false;
-    // Most people have no part in most events, and looking there is slow in a large club.
+    // Check this first, because it is faster. In a large club, most people aren’t invited to most events.
     const own = this.calendar.isInvited(event, this.session.member) && this.own(event);
     return canManageEvent(event, this.view.me, this.labels, own || null);
   }
@@ -118,17 +124,17 @@ export class EventView {
     return this.isPerson && canManageEvent(event, this.view.me, this.labels);
   }
 
-  /** Whether it belongs into the person's own calendar. */
+  /** Whether the event is in the person’s own calendar. */
   concerns(event: KeptEvent): boolean {
     return this.isAsked(event) || this.manages(event) || this.follows(event);
   }
 
-  /** It was in their calendar, as that of who is invited or of a parent. */
+  /** Whether the person or one of their dependants was invited before. */
   hasLeft(event: KeptEvent): boolean {
     return this.family.some((member) => this.calendar.wasInvited(event, member));
   }
 
-  /** Some see the matches of every team, without a part in them. */
+  /** Whether the person sees all matches without being invited. */
   private follows({ eventType }: KeptEvent): boolean {
     return this.isPerson && eventType === 'Fixture' && canSeeAllFixtures(this.view.me);
   }
@@ -137,7 +143,7 @@ export class EventView {
     return this.family.some((member) => this.calendar.isInvited(event, member));
   }
 
-  /** Drafts are for those who make them. Who is invited finds out when the time comes. */
+  /** Whether the person may see the event. Drafts are for managers, until they become visible to invited people. */
   sees(event: KeptEvent): boolean {
     const { eventFixtureId, publishOptions } = event;
     if (this.isInPage && isForGroupsOnly(event, [...this.labels.values()])) return false;
@@ -158,7 +164,7 @@ export class EventView {
     };
   }
 
-  /** How many places without a price others have, for who isn't told what they answered. */
+  /** How many free places others have taken, for people who can’t see the answers. */
   private unseenPlaces(event: KeptEvent): number {
     const { responseOptions, publishOptions } = event;
     if (!responseOptions?.spaces || publishOptions?.availabilityVisible !== false) return 0;
@@ -168,15 +174,15 @@ export class EventView {
     ).length;
   }
 
-  /** What a device that knows the event already is sent while it may not know it. */
+  /** Replaces an event on a device that may no longer show it. It contains nothing but the id and date. */
   hidden({ eventFixtureId, addressBookId, eventType, startDate, editedDate }: KeptEvent): EventFixture {
     const known = { eventFixtureId, addressBookId, eventType, startDate, editedDate, creatorId: -1 };
     return { ...told({ ...plainEvent, ...known }), contactLabelIds: [], deletedDate: editedDate };
   }
 
   /**
-   * Somebody's place, with the day for which they answered if it is another one now, and what was paid for it where that is
-   * the business of who asks.
+   * Adds the day for which somebody answered, if the event has moved since. The person’s own family also sees what was
+   * paid.
    */
   private withPayment(event: KeptEvent, kept: EventUser): EventUser {
     const answeredFor = this.calendar.answeredFor(event, kept);
@@ -187,19 +193,22 @@ export class EventView {
     return paid === undefined ? place : { ...place, paid };
   }
 
-  /** Somebody's place as who asks may know it. */
+  /** Somebody’s entry in the list, with only what the signed-in person may see. */
   shownPlace(event: KeptEvent, place: EventUser): EventUser {
     if (this.manages(event)) return this.withPayment(event, place);
     const shown = this.helps(event) ? place : asTold(place);
     return this.withPayment(event, this.withoutReason(shown));
   }
 
-  /** Why somebody can't come is read by who runs the event, and by their family. */
+  /** Removes the reason for an answer, which is only for managers and the family. */
   private withoutReason(place: EventUser): EventUser {
     return this.session.canActFor(place.userAccountId) ? place : { ...place, responseMessage: '' };
   }
 
-  /** Looked up once for all events of a request, and only where one sells places. */
+  /**
+   * The tickets sold for an event. They are counted once for all events of a request, and only if an event sells
+   * tickets.
+   */
   private salesOf(event: KeptEvent): SoldPlaces | undefined {
     if (!sellsTickets(event)) return undefined;
     this.sold ??= soldPlaces(this.session, true);
@@ -207,8 +216,8 @@ export class EventView {
   }
 
   /**
-   * What others answered is for managers, and, unless the event hides it, for who is invited and their families, but not why.
-   * Everybody else learns who plays, and how many come.
+   * The invited people. Managers see everything. Invited people and their families see the answers without reasons,
+   * unless the event hides them. Everybody else sees who is selected, and how many people have answered.
    */
   invited(event: KeptEvent): EventUser[] {
     const places = [...this.calendar.placesOf(event).values()].map((place) => this.withPayment(event, place));
@@ -236,10 +245,10 @@ export class EventView {
     return place;
   }
 
-  /** Says no to an answer that comes too late, or for a place that is taken. */
+  /** Refuses an answer that is too late, or if all places are taken. */
   insistMayAnswer(event: KeptEvent, place: EventUser, answer: EventUser['responseType']): void {
     refuseUnless(isExistingEvent(event), 'This event was deleted');
-    // A note changes no answer.
+    // The answer stays the same and only the message changes, which is always allowed.
     const isSame = !!answer && answer === place.responseType && !this.calendar.answeredFor(event, place);
     if (isSame || this.manages(event)) return;
 
@@ -261,19 +270,19 @@ export class EventView {
   }
 }
 
-/** Notes are for the members. They alone say that a match was abandoned or conceded. */
+/** Removes the notes for members. Only whether a match was abandoned or conceded is public. */
 const forEverybody = ({ notes }: KeptEvent): Partial<EventFixture> => ({
   notes: /Abandoned|Conceded/.exec(notes ?? '')?.[0] ?? '',
   notificationText: '',
 });
 
-/** Until a team is published, only its managers know who is picked, and for what. */
+/** Hides who is in the draft of a team. Only managers may know this before the team is confirmed. */
 export const asTold = (place: EventUser): EventUser => ({
   ...place,
   ...(isDraftSelected(place) && { draftSelection: -1, position: isSelected(place) ? place.position : '' }),
 });
 
-/** The team by name, and what all others answered without theirs. */
+/** Returns the selected team by name, and all other answers without names. */
 function withoutAnswers(places: EventUser[]): EventUser[] {
   const withheld = { responseMessage: '', respondedDate: -1, acknowledgedSelection: -1, lastViewedDate: -1 };
   const team = places.filter(isSelected).map((place) => ({
@@ -282,7 +291,7 @@ function withoutAnswers(places: EventUser[]): EventUser[] {
     responseType: place.responseType === 'Yes' ? place.responseType : null,
   }));
   const answers = places.filter((place) => !isSelected(place));
-  // In the order of the answers nobody finds the order of the names.
+  // Sort the answers. In their original order, people could guess who gave which one.
   const order = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
   answers.sort((one, other) => order(one).localeCompare(order(other)));
   const others = answers.map(({ responseType, answeredFor }, index) => ({
