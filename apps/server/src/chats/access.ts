@@ -5,7 +5,7 @@ import { defineRecordAccess } from '../record-access';
 import { type Chat, type Chats, type KeptMember, type KeptMessage, takesPart } from './chats';
 import { chatsOf } from './state';
 
-/** A conversation for one of its members, as they ask about it. */
+/** A conversation, together with the place that the signed-in person has in it. */
 export interface Access {
   chats: Chats;
   chat: Chat;
@@ -21,7 +21,10 @@ function accessTo(session: Session, conversationId: number): Access | undefined 
   return chat && own && { chats, chat, own };
 }
 
-/** Whoever is or was in a conversation may read what was written then. Only who takes part may write and change. */
+/**
+ * Opens a conversation. People who have left may still read what was written before. Only those who take part may write
+ * and change things.
+ */
 const conversation = defineRecordAccess(
   'conversation',
   accessTo,
@@ -46,7 +49,7 @@ interface Said {
   message: KeptMessage;
 }
 
-/** In one of their conversations, a message that they may read. */
+/** Finds a message that the person may read, in any of their conversations. */
 function findMessage(session: Session, isIt: (message: KeptMessage) => boolean): Said | undefined {
   const { world, userId } = session;
   const chats = chatsOf(world);
@@ -71,7 +74,10 @@ export const message = defineRecordAccess(
   },
 );
 
-/** A poll is in the message that asks it, and in what each got of a message to many. */
+/**
+ * Opens a poll. It belongs to the message that asks the question. If that was sent to many people, each copy has it,
+ * too.
+ */
 export const poll = defineRecordAccess(
   'poll',
   (session, id): (Said & { question: PollQuestion }) | undefined => {
@@ -88,7 +94,7 @@ export const poll = defineRecordAccess(
   { answer: [(_, { access }) => takesPart(access.own), 'You are no longer in this conversation'] },
 );
 
-/** Tells those who take part, on all their devices but the one that asked. */
+/** Sends a push to everybody who takes part in a conversation. The connection that sent the request doesn’t get it. */
 export function tell<M extends Method>(
   { chats, chat }: Pick<Access, 'chats' | 'chat'>,
   session: Session,

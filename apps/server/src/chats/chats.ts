@@ -15,45 +15,45 @@ import { type FileResponse, refuseUnless } from '../handlers';
 import { isClaimed, isGuarded, isMeant } from '../sign-up/accounts';
 import type { Member, RenamedTeam, World } from '../world';
 
-/** The product's support, which is in the chats of everybody. The app knows it by these. */
+/** Brivel’s support, with whom everybody can chat. The app recognises these values. */
 export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 
 type Given =
   'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId' | 'hasTalk';
 
 export type KeptMessage = ServerOnly<ConversationMessage>;
-/** With the marks that only their owners may see. */
+/** A member of a conversation, with their private marks, such as whether they have archived it. */
 export type KeptMember = ServerOnly<ConversationUser>;
 
-/** A conversation as the server keeps it. */
+/** A conversation as the server stores it. */
 export interface Chat {
   record: Omit<Conversation, Given>;
   club: string;
   members: KeptMember[];
   messages: KeptMessage[];
-  /** When anything about it changed last. */
+  /** When anything about the conversation last changed. */
   edited: number;
-  /** When messages were changed after they came, by their id. */
+  /** When messages were changed after they had been sent, by message id. */
   changed: Map<number, number>;
-  /** Who has put it back to the unread ones, and when. */
+  /** When members marked the conversation as unread. */
   markedUnread: Map<number, number>;
-  /** When each last said what they have read: their other devices learn it at their next start. */
+  /** When members last read something. A sync then tells their other devices. */
   read: Map<number, number>;
-  /** Title and people as they were when somebody left, who hears of no later ones. */
+  /** The title and people at the time when somebody left. They don’t see later changes. */
   leftAt: Map<number, Pick<Chat, 'record' | 'members'>>;
 }
 
 export type NewMessage = Partial<ConversationMessage> & { userAccountId: number };
 
-/** All conversations of one server, and what their messages hold. */
+/** All conversations of the server, with the polls and files in their messages. */
 export class Chats {
   readonly all = new Map<number, Chat>();
   readonly polls = new Map<number, PollQuestion>();
   readonly sketches = new Map<number, SketchData>();
   readonly sessions = new Map<number, SessionData>();
-  /** What was sent to many at once, as its sender has it, by its id. */
+  /** Messages that were sent to many people at once, as their sender sees them, by message id. */
   readonly toMany = new Map<number, KeptMessage>();
-  /** Pictures that groups were given. */
+  /** The pictures of groups. */
   readonly images = new Map<string, FileResponse>();
 
   constructor(private readonly world: World) {}
@@ -94,7 +94,7 @@ export class Chats {
     return chat;
   }
 
-  /** Puts somebody into a conversation, or back into it, and with a child who answers for it. */
+  /** Adds somebody to a conversation, or brings them back. The guardians of a child are added, too. */
   join(chat: Chat, userAccountId: number, time = Date.now()): KeptMember {
     const family = this.withGuardians(chat.club, [userAccountId], isByChoice(chat));
     const isIn = (id: number) => chat.members.some((one) => one.userAccountId === id && takesPart(one));
@@ -106,12 +106,15 @@ export class Chats {
     return joined as KeptMember;
   }
 
-  /** An open chat hears at once who is in it: of who comes and goes with a team, nothing is written there. */
+  /**
+   * Tells open chats at once who has joined or left. The conversation itself gets no message about people who come and
+   * go with a team.
+   */
   private tellMoved(chat: Chat, moved: readonly number[]): void {
     const { club, members, record } = chat;
     const conversationUsers = members.filter((one) => moved.includes(one.userAccountId)).map(withoutOwnMarks);
     const readers = members.filter((one) => takesPart(one) || moved.includes(one.userAccountId));
-    // Nobody is shown a chat that is shut to them.
+    // People who can’t see this chat mustn’t learn about it.
     const ids = readers
       .map(({ userAccountId }) => userAccountId)
       .filter((id) => !this.isBlocked(chat, id) && !this.isShut(chat, id));
@@ -119,7 +122,7 @@ export class Chats {
     this.world.push('movedInConversation', club, { conversationId, conversationUsers }, ids);
   }
 
-  /** These people, and then who answers for the children among them: a child is never alone in a conversation. */
+  /** Adds the guardians of children to a list of people, because a child is never alone in a conversation. */
   withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
     return [...new Set([...userIds, ...userIds.flatMap((id) => this.guardiansOf(club, id, isByChoice))])];
   }
@@ -130,9 +133,10 @@ export class Chats {
   }
 
   /**
-   * Who answers for a child in this club. Anybody can make one and enter the child there: until one of its parents is in it
-   * without running it, those from the clubs that knew it before read along. Where no family has named any, whom the first
-   * of these named does so, wherever people choose with whom they write: a group may be an adult and the child alone.
+   * The people who read along with a child in this club. Anybody can create a club and enter a child there. So
+   * guardians from the child’s earlier clubs read along, too, until one of its parents is in this club without being
+   * its administrator. If no family has named the parents, the guardians in the child’s first club count. This only
+   * applies to chats whose members are chosen freely.
    */
   private guardiansOf(club: string, userAccountId: number, isByChoice: boolean): number[] {
     const { world } = this;
@@ -171,12 +175,12 @@ export class Chats {
   private enter(chat: Chat, userAccountId: number, time: number): KeptMember {
     const known = chat.members.find((member) => member.userAccountId === userAccountId);
     chat.edited = time;
-    // Messages of one moment have times that run ahead of the clock: what was written before stays unseen.
+    // Several messages of the same moment get times that lie ahead of the clock. New members mustn’t see them.
     const since = Math.max(time, chat.messages.at(-1)?.sentTimestamp ?? 0);
     chat.leftAt.delete(userAccountId);
     if (known) {
       if (!takesPart(known)) {
-        // What they had read before is still theirs.
+        // What people read before they left stays visible to them.
         known.absences = [...(known.absences ?? []), { from: known.removedDateTimestamp, until: since }];
         known.removedDateTimestamp = -1;
       }
@@ -207,7 +211,7 @@ export class Chats {
     return member;
   }
 
-  /** Takes somebody out of it. What was written until then they may go on reading. */
+  /** Removes somebody from a conversation. They can still read what was written until now. */
   leave(chat: Chat, member: KeptMember): void {
     const { userAccountId } = member;
     refuseUnless(!this.answersFor(chat, userAccountId), 'A child’s guardian stays as long as the child does');
@@ -221,10 +225,13 @@ export class Chats {
     this.tellMoved(chat, [userAccountId]);
   }
 
-  /** Somebody came onto these teams, or left them, and so their chats: nobody is added there or taken out by hand. */
+  /**
+   * Adds somebody to the chats of teams that they have joined, and removes them from those of teams that they have
+   * left. Nobody can do this by hand.
+   */
   followTeams({ club, userAccountId, roles, waiting }: Member, teamIds: readonly number[]): void {
     if (waiting) return;
-    // A section's chat is for all of its teams.
+    // The chat of a section is for the members of all its teams.
     const withSections = (ids: readonly number[]) =>
       new Set(ids.flatMap((id) => [id, ...this.world.withSectionsAbove(id)]));
     const changed = withSections(teamIds);
@@ -239,7 +246,8 @@ export class Chats {
       if (isOn && !takesPartNow) {
         this.join(chat, userAccountId);
       }
-      // A coach who is taken off the team isn't in its chat for having begun it, as an administrator may be.
+      // Whoever started a team’s chat stays in it only while they manage the team. Administrators do, even if they
+      // aren’t on it.
       const isHost =
         creatorId === userAccountId &&
         !!labels?.some(({ contactLabelId }) => this.world.manages(club, userAccountId, contactLabelId));
@@ -250,7 +258,10 @@ export class Chats {
     }
   }
 
-  /** Somebody isn't in the team of a match any more, and whoever was there for a child leaves with it. */
+  /**
+   * Removes somebody from the chat of a match after they have left its team. Guardians who were there for them leave,
+   * too.
+   */
   leaveMatch(chat: Chat, userAccountId: number, stays: (userAccountId: number) => boolean): void {
     for (const id of this.withGuardians(chat.club, [userAccountId], isByChoice(chat))) {
       const own = chat.members.find((member) => member.userAccountId === id);
@@ -260,7 +271,7 @@ export class Chats {
     }
   }
 
-  /** A chat that is called like its team goes on being called like it. */
+  /** Renames the chats that have the same title as their team. */
   renameTeam({ teamId, before, name }: RenamedTeam): void {
     for (const chat of this.ofTeam(teamId)) {
       if (chat.record.title === before) {
@@ -269,7 +280,7 @@ export class Chats {
     }
   }
 
-  /** Its people may go on writing, as in any group: now they can leave, too. */
+  /** Turns the chats of a deleted team into ordinary groups, so that people can go on writing, and can also leave. */
   endTeam(teamId: number): void {
     for (const chat of this.ofTeam(teamId)) {
       const labels = chat.record.labels?.filter(({ contactLabelId }) => contactLabelId !== teamId);
@@ -284,7 +295,7 @@ export class Chats {
     );
   }
 
-  /** For who doesn't answer for a child any more: out of the chats in which they were only with it. */
+  /** Removes somebody who is no longer a child’s guardian from the child’s one-to-one chats. */
   leaveChild(club: string, childId: number, userAccountId: number): void {
     for (const chat of this.all.values()) {
       const [one, other, ...guardians] = chat.members;
@@ -297,7 +308,7 @@ export class Chats {
     }
   }
 
-  /** Parents read along until the child is of age. What was written by then stays theirs. */
+  /** Removes parents from the chats of children who have come of age. They can still read what was written before. */
   partFromGrown(chats: Iterable<Chat> = this.all.values()): void {
     for (const chat of chats) {
       if (chat.record.conversationType !== 'Standard' || chat.club === support.club) continue;
@@ -310,7 +321,7 @@ export class Chats {
     }
   }
 
-  /** Who is no longer in the club reads no more of what its groups write, and writes to no child. */
+  /** Removes somebody who has left the club from its groups, and from their chats with children. */
   leaveClub(club: string, userAccountId: number): void {
     for (const chat of this.all.values()) {
       const { record, members } = chat;
@@ -324,13 +335,13 @@ export class Chats {
     }
   }
 
-  /** Adds a message behind the last one, or in a demo one of the `past`. */
+  /** Adds a message at the end of a conversation. Demo data sets `past` to the time of an earlier message. */
   add(chat: Chat, message: NewMessage, past?: number): KeptMessage {
     const time = past ?? Date.now();
     if (past === undefined) {
       this.partFromGrown([chat]);
       const present = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
-      // Who has come to answer for a child since then reads it, too.
+      // Somebody may have become a guardian since the last message.
       for (const id of this.withGuardians(chat.club, present, isByChoice(chat))) {
         if (!present.includes(id)) {
           this.enter(chat, id, time);
@@ -339,12 +350,14 @@ export class Chats {
     }
     const last = chat.messages.at(-1);
     const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
-    // Who has just joined sees it, who has just left doesn't, and the order of the ids is that of the times.
+    // People who have just joined must see the new message, and those who have just left must not. The times must also
+    // have the same order as the ids.
     const moved = chat.members.map(({ joinedDateTimestamp, removedDateTimestamp, absences }) =>
       Math.max(removedDateTimestamp, absences?.at(-1)?.until ?? joinedDateTimestamp),
     );
     const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...moved));
-    // Who writes to many at once, or wrote without a network, hasn't read what is new there.
+    // People who send a message to many people, or who wrote it without a network, may not have read the latest
+    // messages yet.
     const hasRead =
       past !== undefined || !this.countNew(chat, sender, this.seenBy(chat, message.userAccountId));
     const conversationMessageId = this.world.nextId('conversationMessage');
@@ -391,7 +404,10 @@ export class Chats {
     }
   }
 
-  /** The conversations in which a person is or was, less those with people whom they blocked. */
+  /**
+   * A person’s conversations, also those that they have left. Conversations with people whom they have blocked aren’t
+   * included.
+   */
   of(userId: number): Chat[] {
     return [...this.all.values()].filter(
       (chat) =>
@@ -402,8 +418,8 @@ export class Chats {
   }
 
   /**
-   * To who merely says that they read where the club invited them, and, if it is a group, to whom it let in once and now
-   * has wait.
+   * Whether a conversation is closed to somebody: if they haven’t confirmed the address to which the club invited them,
+   * or if it is a group and they have to wait for the club again.
    */
   isShut({ record, club }: Chat, userId: number): boolean {
     const member = this.world.membership(club, userId);
@@ -411,7 +427,7 @@ export class Chats {
     return !isMeant(this.world, member) || (record.conversationType !== 'Standard' && !!member.waiting);
   }
 
-  /** One to one with somebody whom the person blocked, also in a group of nobody else. */
+  /** Whether this is a conversation with only one other person, whom the reader has blocked. */
   isBlocked({ record, members }: Chat, userId: number): boolean {
     const blocked = this.world.accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
     if (!blocked?.length) return false;
@@ -422,7 +438,7 @@ export class Chats {
       return !!only && !another && blocked.includes(only.userAccountId);
     }
 
-    // Who only reads along with a child doesn't end the child's chat.
+    // In a chat with a child, only the child counts. Blocking a guardian who reads along doesn’t end the chat.
     const child = others.find((member) => member.primaryUser);
     return (child ? [child] : others).some((member) => blocked.includes(member.userAccountId));
   }
@@ -447,7 +463,10 @@ export class Chats {
     };
   }
 
-  /** Where somebody finds it. Parents may not be in the club that writes to their child: they have it in the child's. */
+  /**
+   * The club in which somebody finds a conversation. If parents aren’t in the club that writes to their child, it is
+   * another club of the child.
+   */
   clubFor({ club, members }: Chat, userId: number): string {
     if (!this.world.clubs.has(club) || this.world.membership(club, userId)) return club;
     const isChilds = (other: string) =>
@@ -455,14 +474,15 @@ export class Chats {
     return this.world.clubsOf(userId).find((other) => isChilds(other.club))?.club ?? club;
   }
 
-  /** What was written while a person took part. */
+  /** The messages that were written while somebody took part. */
   seenBy({ members, messages }: Chat, userId: number): KeptMessage[] {
     const own = members.find((member) => member.userAccountId === userId);
     return own ? messages.filter((message) => wasMemberWhenSent(own, message)) : [];
   }
 
   /**
-   * A message as somebody may read it. A deleted one keeps its text for who deleted it, and for the club's administrators.
+   * A message as somebody may see it. Only the person who deleted a message and the club’s administrators can still
+   * read its text.
    */
   showMessage({ club }: Chat, kept: KeptMessage, userId: number): ConversationMessage {
     const { unseen, ...message } = kept;
@@ -481,7 +501,7 @@ export class Chats {
     return { ...message, message: '', attachments: [], resourceTags: [] };
   }
 
-  /** What each got of a message to many, and in which conversation. */
+  /** The copies of a message that was sent to many people, each with its conversation. */
   copiesOf({ conversationMessageId }: KeptMessage): [KeptMessage, Chat][] {
     if (!this.toMany.has(conversationMessageId)) return [];
     const isCopy = (one: KeptMessage) => one.broadcastConversationMessageId === conversationMessageId;
@@ -490,11 +510,15 @@ export class Chats {
     );
   }
 
-  /** Whom a message to many has reached, and how far: each has it in another chat, under another number. */
+  /**
+   * Who has received and read a message that was sent to many people. Each of them has a copy in another conversation,
+   * with another id.
+   */
   readersOf(message: KeptMessage): ConversationUser[] {
     const { conversationMessageId: id, userAccountId: sender } = message;
     const readers = this.copiesOf(message).flatMap(([copy, { members }]) => {
-      // Of a message before the last that somebody saw, the time is not known.
+      // Whether a copy was read is known from the order of the ids. An exact time is only known for the last message
+      // that somebody has read.
       const here = (mark: number) => id + Math.sign(mark - copy.conversationMessageId);
       return members
         .filter((member) => member.userAccountId !== sender && wasMemberWhenSent(member, copy))
@@ -507,7 +531,7 @@ export class Chats {
           viewedId: here(member.viewedId),
         }));
     });
-    // Parents may have it in their child's chat, too.
+    // Parents may have a second copy in their child’s chat. The one that they have read counts.
     readers.sort((one, other) => one.viewedId - other.viewedId);
     return [...new Map(readers.map((reader) => [reader.userAccountId, reader])).values()];
   }
@@ -525,7 +549,10 @@ export class Chats {
     return count || Number(markedUnread.has(own.userAccountId));
   }
 
-  /** Whether a file was in some message that the person may read: its number is easily guessed. */
+  /**
+   * Whether a file was in a message that the person may read. Without this check, people could guess the ids of other
+   * files.
+   */
   reaches(
     { contentType, contentId }: Pick<Attachment, 'contentType' | 'contentId'>,
     userId: number,
@@ -540,7 +567,7 @@ export class Chats {
     );
   }
 
-  /** Keeps the file apart: who shows a message asks for it. */
+  /** Stores an attached file separately. The app loads it when it shows the message. */
   private attach(attachment: Attachment, conversationMessageId: number): Attachment {
     const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;
     const file = { ...sketchData, customPracticeId: contentId } as SketchData;
@@ -555,25 +582,27 @@ export class Chats {
   }
 }
 
-/** Who is on a team, or at a match, is in its chat; two people are in theirs. */
+/** Whether people can join and leave a group freely. In the chats of teams and matches, the members are fixed. */
 export const isOpenGroup = ({ record }: Chat): boolean =>
   record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
 
 const isByChoice = (chat: Chat) => chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
-/** Who joined or left is told in a line of its own, and is no message to read. */
+/** Whether a message counts as unread. Status messages, such as that somebody has joined, don’t. */
 const isNews = ({ userAccountId, deleted = -1, statusMessage }: KeptMessage, own: KeptMember) =>
   userAccountId !== own.userAccountId && deleted === -1 && !statusMessage;
 
 export const takesPart = ({ removedDateTimestamp }: KeptMember) => removedDateTimestamp === -1;
 
-/** Somebody's place in a conversation, for themselves. */
+/** A member’s own place in a conversation, with their private marks. */
 export function ownMarks({ unseen, ...member }: KeptMember): ConversationUser {
   void unseen;
   return member;
 }
 
-/** Whether somebody archived or muted a conversation is nobody else's business. */
+/**
+ * Removes a member’s private marks, because nobody else should know whether they have archived or muted a conversation.
+ */
 export function withoutOwnMarks(member: KeptMember): ConversationUser {
   const shown = ownMarks(member);
   for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) {

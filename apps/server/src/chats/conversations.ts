@@ -99,12 +99,12 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const { record, members } = chat;
     const isApart = record.conversationType === 'Standard';
     const administrators = world.members(chat.club).filter(({ administrator }) => administrator);
-    // It may be about one of them.
+    // The report may be about one of the administrators, so those in the conversation don’t get it.
     const outside = administrators.filter(
       (one) => !members.some(({ userAccountId }) => userAccountId === one.userAccountId),
     );
     const { addresses } = directoryOf(world);
-    // As with a reported post, it is nobody else's business where somebody is there for it.
+    // Like a reported post, the report only goes to the safeguarding officer, if there is one.
     const officers = outside.filter(
       ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',
     );
@@ -119,7 +119,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
       title: (!isApart && record.title) || LocaleFormatter.of(club).list(names),
       text: description,
     };
-    // An officer may never have opened the club, and its only administrator be one of the two.
+    // If no safeguarding officer can be reached, the administrators are told. If that fails, too, Brivel’s support is.
     const isTold = [officers, isApart ? outside : administrators].some((readers) => {
       const ids = readers.map(({ userAccountId }) => userAccountId);
       return sendLetter(sender, ids, reportLetter, report).length > 0;
@@ -150,7 +150,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 };
 
-/** Changes what only the person sees, on all their devices. */
+/** Changes a person’s private marks on all their devices. */
 function mark({ chats, chat, own }: Access, session: Session, marks: Partial<Access['own']>) {
   Object.assign(own, marks);
   chat.edited = Date.now();
@@ -160,7 +160,7 @@ function mark({ chats, chat, own }: Access, session: Session, marks: Partial<Acc
   return { conversationUser };
 }
 
-/** The chat of a match is open to who manages it and was asked to come, also when somebody else began it. */
+/** Lets invited managers of a match into its chat, even if somebody else started it. */
 function comeToMatch(named: UntrustedId, session: Session): void {
   const { world, club, userId } = session;
   const chats = chatsOf(world);
@@ -224,7 +224,7 @@ function create(chats: Chats, wish: WithUntrustedIds<NewConversation>, session: 
     refuseUnless(mayStart, 'Only the team of the event can start its chat');
   }
   const asked = acceptedAmong(session, others);
-  // Who has left since the sender chose keeps the others from no group.
+  // Some of the chosen people may have left the club meanwhile. The others still get their group.
   refuseUnless(asked.length || !others.length, 'There is no such member');
   const onTeams = membersOn({ world, club }, labels, true);
   const chosen = [...asked, ...onTeams].map(({ userAccountId }) => userAccountId);

@@ -13,7 +13,7 @@ import type { World } from '../world';
 import { type Chat, type Chats, type KeptMessage, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
 
-/** A dozen conversations in each lively club. */
+/** Adds about a dozen conversations to each large demo club. */
 export function seedChats(world: World, chats: Chats): void {
   const scripts = { saltmarsh: saltmarshChats, tern: ternChats, brannocs: brannocsChats };
   for (const [club, of] of Object.entries(scripts)) {
@@ -26,7 +26,7 @@ export function seedChats(world: World, chats: Chats): void {
   }
 }
 
-/** Turns what people said into messages, with who saw them. */
+/** Turns the lines of a script into messages, and marks who has read them. */
 class Telling {
   private readonly dice: Dice;
   private readonly team;
@@ -44,7 +44,7 @@ class Telling {
 
   tell(): void {
     const { script, world, club } = this;
-    // Some may have left before anybody asked for a chat.
+    // A person in the script may have left the club before the chats are created.
     const named = (script.people ?? []).flatMap((name) => this.person(name) ?? []);
     if (named.length < (script.people?.length ?? 0)) return;
 
@@ -81,7 +81,10 @@ class Telling {
     }
   }
 
-  /** `-2d 18:02 Wren: …`, `-40m Wren: …`, or soon after the last one: `Wren: …` */
+  /**
+   * Adds one line of a script. It begins with its time, as in `-2d 18:02 Wren: …` or `-40m Wren: …`. Without a time,
+   * the message follows soon after the previous one.
+   */
   private say(chat: Chat, line: string): void {
     const [, days, clock, ago, name = '', quoted, said = ''] =
       /^(?:-(\d+)d (\d+:\d+) |-(\d+)m )?([^:(]+?)(?: \(to "(.+?)"\))?: (.*)$/.exec(line) ?? [];
@@ -111,7 +114,7 @@ class Telling {
     this.chats.add(chat, { userAccountId, message, quotedMessageId, attachments }, this.time);
   }
 
-  /** To a line of one's statement. */
+  /** Adds an objection to a line of the person’s monthly statement. */
   private object(chat: Chat, userAccountId: number): void {
     const disputed = [...statementsOf(this.world).values()].find(
       (statement) => statement.userAccountId === userAccountId,
@@ -122,7 +125,7 @@ class Telling {
     this.chats.add(chat, { userAccountId, message, resourceTags }, this.time);
   }
 
-  /** `Question? | one answer=11 | another=3` */
+  /** Adds a poll such as `Question? | first answer=11 | second answer=3`, with the number of votes. */
   private ask(chat: Chat, userAccountId: number, poll: string): void {
     const { world, chats, time } = this;
     const [questionText = '', ...options] = poll.split(' | ');
@@ -158,7 +161,7 @@ class Telling {
     chats.add(chat, { userAccountId, message: POLL_TIME_MESSAGE, resourceTags }, time);
   }
 
-  /** Most have seen all of it, some only got it, and a few have it before them. */
+  /** Marks who has received and read the messages. Most people have read all of them. */
   private look(chat: Chat): void {
     const { messages } = chat;
     const last = messages.at(-1);
@@ -206,7 +209,9 @@ class Telling {
     return { contentType: 'SessionEntity', contentId: sessionEntityId, sessionData };
   }
 
-  /** By first name, as "#2" for the second of the team, or the product's support. */
+  /**
+   * Finds a person by first name, or by a number such as "#2" for a member of the team. “Support” is Brivel’s support.
+   */
   private person(name: string): number | undefined {
     if (name === 'Support') return support.userAccountId;
 
@@ -228,7 +233,7 @@ class Telling {
     return chat.members.find(({ userAccountId }) => userAccountId === id) ?? {};
   }
 
-  /** Some children have an address of their own. */
+  /** The adults on the team. An email address isn’t enough, because some children have one. */
   private teamMembers(): number[] {
     const { team, world, club } = this;
     if (!team) return [];
@@ -259,7 +264,7 @@ We need one more driver|Thanks for the oranges|Did anybody find a grey hoodie?|T
     /[|\n]/,
   );
 
-/** A conversation as a very large club has it after some years. */
+/** Adds a conversation with 10,000 messages, such as a very large club may have after some years. */
 function manyMessages(world: World, chats: Chats): void {
   const dice = new Dice(10_000);
   const members = world.members('saltmarsh').filter(({ waiting }) => !waiting);

@@ -1,7 +1,7 @@
 import { FileResponse, type Paths, Refusal } from '../handlers';
 import type { World } from '../world';
 
-/** What people look for, and the sign that moves for it. */
+/** The animated pictures with the words by which people can find them. */
 const moving: Record<string, [sign: string, words: string]> = {
   ball: ['⚽', 'football ball goal match kick soccer'],
   hockey: ['🏑', 'hockey stick goal match'],
@@ -25,7 +25,7 @@ const moving: Record<string, [sign: string, words: string]> = {
   facepalm: ['🤦', 'facepalm no oops sorry'],
 };
 
-/** Stands in for the service that finds moving pictures. */
+/** Stands in for an external service that finds animated pictures. */
 export const gifPaths = (world: World): Paths => ({
   'GET /outside/gifs/v1/gifs/search': ({ query }) => {
     const wanted = (query.get('q') ?? '').trim().toLowerCase().split(/\s+/);

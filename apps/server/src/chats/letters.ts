@@ -6,13 +6,13 @@ interface Message extends RecipientDetails {
 }
 
 interface Copy extends Message {
-  /** What the files are called that came along; they are in the app. */
+  /** The names of the attached files. People open them in the app. */
   files: string[];
-  /** Leads to the chat, where the reader can answer. */
+  /** Leads to the chat, where the reader can reply. */
   link?: string;
 }
 
-/** Whom it speaks to, and for which club, as chats show it. */
+/** Fills in placeholders for the reader’s name and the club, as chats do. */
 const filled = ({ text, name, club }: Message) =>
   text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, field) => (field === 'clubName' ? club : name));
 
@@ -27,7 +27,7 @@ const withFiles = (title: string, answer: string, copy: Copy) =>
 
 const short = (club: string) => club.slice(0, 10) + (club.length > 10 ? '...' : '');
 
-/** A chat's message that goes out by mail as well, as its sender saw it before. */
+/** The email copy of a chat message. */
 export const copyLetter: LetterTemplate<Copy> = {
   en: (copy) => ({
     subject: `[${short(copy.club)}] Message from ${copy.from}`,
@@ -39,7 +39,7 @@ export const copyLetter: LetterTemplate<Copy> = {
   }),
 };
 
-/** To the administrators, or the product's support. */
+/** Tells administrators or Brivel’s support that somebody has reported a conversation. */
 export const reportLetter: LetterTemplate<Pick<Message, 'from' | 'text'> & { title: string }> = {
   en: ({ from, title, text }) => ({ subject: `${from} reported “${title}”`, text }),
   es: ({ from, title, text }) => ({ subject: `${from} ha denunciado «${title}»`, text }),

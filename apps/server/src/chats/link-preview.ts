@@ -3,13 +3,13 @@ import type { LinkPreview } from '@common/wire/chats';
 import { refuseUnless } from '../handlers';
 import { readPublicPage } from '../shared/public-web';
 
-/** What the first page says of itself to which a text links. */
+/** Loads the title, description and picture of the first page that a text links to. */
 export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
   const [found = ''] = /\bhttps?:\/\/[^\s<>"]+|\bwww\.[^\s<>"]+/i.exec(requestedUrl) ?? [];
   const address = parseUrl(found.startsWith('www') ? `https://${found}` : found);
   refuseUnless(address, 'There is no link in this text');
   const page = await readPublicPage(address);
-  // The page is anybody's. Looked through tag by tag, it can't keep the server busy.
+  // The page can contain anything. Reading it tag by tag stays fast, unlike one regular expression for the whole page.
   const tags = page
     .split(/<meta\s/i)
     .slice(1)

@@ -32,7 +32,7 @@ import { attachedFile } from './record-access';
 import { chatsOf } from './state';
 import { answerAsBot } from './support-bot';
 
-/** So many messages at most go out at once. */
+/** How many messages the app gets when it opens a conversation or scrolls back. */
 const BATCH = 50;
 const MOST = 500;
 
@@ -119,7 +119,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     },
   ),
 
-  /** A word to all new members, as the app's tips send it. */
+  /** The app’s tips offer to send a message to all new members. The local server doesn’t send one. */
   addAutoMessage: () => ({ message: 'Sent' }),
 
   deleteMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
@@ -132,7 +132,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     refuseUnless(mayDelete, 'You can only delete your own messages');
     if (!isDeletedMessage(message)) {
       hide(access, message, session);
-      // What went to many people is gone for each of them.
+      // If the message was sent to many people, delete all copies.
       const everywhere = new Session(session.world, session.userId, session.club);
       for (const [copy, where] of chats.copiesOf(message)) {
         hide({ chats, chat: where }, copy, everywhere);
@@ -157,14 +157,16 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { chats, chat, own } = access;
     const { world, club, userId } = session;
     chats.viewed(chat, own, id, viewedTimestamp);
-    // What was seen before the person marked it as unread may have waited on the device.
+    // The request may have waited on the device. If the person has marked the conversation as unread since then, it
+    // stays unread.
     if ((chat.markedUnread.get(userId) ?? 0) <= session.requestedAt) {
       chat.markedUnread.delete(userId);
     }
     chat.read.set(userId, viewedTimestamp);
     const receipt = { ...presence(access), conversationMessageId: id, viewedTimestamp };
     tell(access, session, 'viewedMessage', () => receipt);
-    // It may have waited for a network: what came meanwhile is new on all devices of the person, the asking one included.
+    // The request may have waited for a network. So tell all devices of the person how many messages are unread now,
+    // also the one that sent it.
     const { newMessages = 0, latestMessageId } = chats.show(chat, userId);
     const counted = { newMessages, countedId: latestMessageId ?? 0 };
     world.push('viewedMessage', club, { ...receipt, counted }, [userId]);
@@ -197,7 +199,7 @@ const presence = ({ chat, own }: Access) => ({
   userAccountId: own.userAccountId,
 });
 
-/** One of a conversation that the person may read there. */
+/** Finds a message that the person may read in this conversation. */
 function seenMessage({ userId }: Session, { chats, chat }: Access, named: UntrustedId): KeptMessage {
   const found = chats.seenBy(chat, userId).find((other) => matchesId(named, other.conversationMessageId));
   refuseUnless(found, 'There is no such message');
@@ -206,7 +208,7 @@ function seenMessage({ userId }: Session, { chats, chat }: Access, named: Untrus
 
 type Outgoing = WithUntrustedIds<OutgoingMessage>;
 
-/** What the sender decides of a message; the rest is the server's, such as the poll that it holds. */
+/** Selects the fields that the sender may set. The server sets all others. */
 function content(message: Outgoing, session: Session): NewMessage {
   const { message: text, sentLocal, localId, toBot } = message;
   const attachments = message.attachments.map((attachment) => {
@@ -245,7 +247,7 @@ function post(message: Outgoing, session: Session): SentMessage {
   return deliver(access, session, { ...content(message, session), ...more });
 }
 
-/** What a chat says of itself stands there in nobody's words, and so has to be true. */
+/** Checks that a status message is true, because it appears as a fact and not as somebody’s words. */
 function isSo(text: string, { chat: { record, members }, own }: Access): boolean {
   const [, word, detail = ''] = /^(\w+)(?: ([^]*))?$/.exec(text) ?? [];
   const named = members.filter(({ firstName }) => firstName === detail);
@@ -267,13 +269,16 @@ function isSo(text: string, { chat: { record, members }, own }: Access): boolean
   }
 }
 
-/** The app tells the others that somebody left once that is so. */
+/** Whether this is the message that somebody has left. The app sends it right after they have done so. */
 function saysGoodbye({ message, statusMessage }: Outgoing, { own }: Access): boolean {
   const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
   return isGoodbye && Date.now() - own.removedDateTimestamp < MINUTE_MS;
 }
 
-/** A device that heard nothing sends its message again, also to a server that was started anew since. */
+/**
+ * Finds a message that was already sent. A device that got no answer sends it again, even if the server has restarted
+ * meanwhile.
+ */
 const sentBefore = (chat: Chat, { userAccountId, sentLocal, message }: NewMessage) =>
   chat.messages.find(
     (one) =>
@@ -296,7 +301,7 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
       ({ firstName, removedDateTimestamp }) =>
         removedDateTimestamp > Date.now() - MINUTE_MS && sent.message.endsWith(` ${firstName}`),
     );
-    // Their open chat asks what became of it.
+    // People who were removed also get the message, because their chat may still be open.
     const ids = ejected.map(({ userAccountId }) => userAccountId);
     for (const id of ids) {
       session.push('sendMessage', shown(id), [id]);
@@ -320,7 +325,7 @@ function answerFor(sent: KeptMessage): SentMessage {
 
 const isSupport = ({ club, user }: Session) => club === support.club && !!user.isSupportUser;
 
-/** Of these, who has a conversation with the support; it may write to itself, too. */
+/** The people among these ids who have a conversation with the support. The support itself counts, too. */
 function writersToSupport(chats: Chats, named: readonly UntrustedId[]): number[] {
   const isAsked = matchesAnyId(named);
   const there = chats.of(support.userAccountId).filter(({ club }) => club === support.club);
@@ -328,7 +333,10 @@ function writersToSupport(chats: Chats, named: readonly UntrustedId[]): number[]
   return [...new Set([support.userAccountId, ...ids])].filter(isAsked);
 }
 
-/** To each of them one to one; the sender finds them all together in a conversation of their own. */
+/**
+ * Sends a message to each person in a one-to-one chat. The sender also gets a conversation with all messages to this
+ * list.
+ */
 function postToEach(
   message: Outgoing,
   userAccountIds: readonly UntrustedId[],
@@ -338,18 +346,18 @@ function postToEach(
   const { world, club, userId, member } = session;
   const chats = chatsOf(world);
   const members = reachableAmong(session, userAccountIds);
-  // The support's people are in other clubs.
+  // Support staff write to people who aren’t in their own club.
   const asked = isSupport(session)
     ? writersToSupport(chats, userAccountIds)
     : members.map((one) => one.userAccountId);
-  // Who writes to nobody but themself tries out how it looks.
+  // People can send a message only to themselves to see what it looks like.
   const isTest = userAccountIds.length > 0 && userAccountIds.every((named) => matchesId(named, userId));
   const people = isTest ? asked : asked.filter((id) => id !== userId);
   refuseUnless(userAccountIds.length, 'Choose who should get this message');
-  // Who has left since the list was made keeps it from nobody else.
+  // Some people on the list may have left the club. The others still get the message.
   refuseUnless(people.length, 'None of them is in the club any more');
   const missed = new Set(userAccountIds).size - asked.length;
-  // Who shared one in a season that is over may never have met.
+  // Only current teams count. People who shared a team in an earlier season may never have met.
   const teams = new Set(member.roles.map(({ teamId }) => teamId).filter((id) => world.teams.has(id)));
   const near = members.every(
     (one) =>
@@ -376,7 +384,7 @@ function postToEach(
     const own = world.teamsOf(club).map(({ teamId }) => teamId);
     const isLinked = matchesAnyId(linkedTeamIds);
     if (listName && !isTest) {
-      // What an older app sends doesn't tell them apart.
+      // Older versions of the app don’t say which members were chosen one by one. Then everybody counts as chosen.
       const isChosen = chosenIds ? matchesAnyId(chosenIds) : () => true;
       access.chat.record.sentTo = people;
       access.chat.record.chosen = { teamIds: own.filter(isLinked), memberIds: people.filter(isChosen) };
@@ -395,14 +403,14 @@ function postToEach(
   }
   const willing = wantsMessages(session, eventFixtureId, people);
   const guardians = (id: number) => chats.withGuardians(club, [id], true).slice(1);
-  // Parents who get it themselves need it no more for each child who can't sign in.
+  // A child who can’t sign in needs no message if all its guardians get one themselves.
   const isCovered = (id: number) => {
     const { email, mobiles } = world.accounts.get(id) ?? {};
     const readers = guardians(id);
     return !email && !mobiles?.length && readers.length > 0 && readers.every((one) => willing.includes(one));
   };
   const apart = willing.filter((id) => !isCovered(id));
-  // Whoever answers for a child reads it in the child's chat, and needs no other.
+  // Guardians read the message in their child’s chat, so they don’t need a second one.
   const readsAlong = new Set(apart.flatMap(guardians));
   const reached = isTest ? [] : apart.filter((id) => !readsAlong.has(id));
   const places = reached.map((id) => oneToOne(chats, session, id));
@@ -425,7 +433,7 @@ function mailCopies(
   chats: readonly Chat[],
 ): void {
   const all = chatsOf(session.world);
-  // Whom somebody blocked doesn't reach them by mail either.
+  // People who have blocked the sender get no email, either.
   const shut = new Set(
     chats.flatMap((chat) =>
       chat.members.map(({ userAccountId }) => userAccountId).filter((id) => all.isBlocked(chat, id)),
@@ -440,7 +448,7 @@ function mailCopies(
   );
   const copy = {
     from: safeName(fullName(session.user)),
-    // People type their lines as they are.
+    // The text isn’t HTML yet, so its line breaks have to be converted.
     text: markupToText(message.replaceAll('\n', '<br>')),
     files: files.flatMap((file) => file?.title || []),
   };
@@ -463,11 +471,11 @@ function mailCopies(
   keepLetter(session, { to: userIds, reached, subject, text });
 }
 
-/** What somebody sent to many people at once. */
+/** The conversation in which a sender finds what they have sent to many people. */
 function outbox(chats: Chats, { userId, club }: Session, people: number[], title: string): Chat {
   const known = [...chats.all.values()].find(
     ({ record, club: other, members }) =>
-      // News that others read, too, are no place for this.
+      // A news channel may have the same title, but other people read it.
       isSentBroadcastCopy(record, members) &&
       record.creatorId === userId &&
       other === club &&
@@ -478,7 +486,7 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], title
   return chat;
 }
 
-/** The conversation between the one who asks and somebody else, with the guardians of who is a child. */
+/** Finds or starts the one-to-one chat with somebody. The guardians of a child are added. */
 export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
   const pair = [userId, otherId];
   const people = chats.withGuardians(club, pair, true);
@@ -489,13 +497,13 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
     const isIn = (id: number) => members.some(({ userAccountId }) => userAccountId === id);
     if (!pair.every(isIn)) return false;
 
-    // Who answers for the child no more has left it.
+    // First remove people who are no longer the child’s guardians.
     chats.partFromGrown([chat]);
     const concerned = members.filter((member) => takesPart(member) || member.primaryUser);
     return concerned.every(({ userAccountId }) => people.includes(userAccountId));
   });
   if (known) {
-    // Who was out of the club for a while goes on in the same one.
+    // Somebody who was away from the club continues in the same conversation.
     if (!known.members.every(takesPart)) {
       for (const id of people) {
         chats.join(known, id);

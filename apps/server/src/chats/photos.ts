@@ -1,4 +1,4 @@
-/** What people sent each other, drawn. By the name that a script gives them. */
+/** The photos in the demo’s chats, by the names that the scripts use. */
 const scenes: Record<string, string> = {
   trophy: `${wall('#3b2f4a', '#5a4a6e')}<path d="M0 330h640v150H0z" fill="#7a5237"/><g fill="#e2b33c"><path d="M240 90h160c0 110-30 160-80 160s-80-50-80-160z"/><path d="M300 245h40v55h-40zM262 300h116v30H262z"/></g><path d="M240 112h-46c0 60 20 84 60 88M400 112h46c0 60-20 84-60 88" fill="none" stroke="#e2b33c" stroke-width="14"/><path d="M268 110c2 60 12 92 30 110" fill="none" stroke="#fbe7a8" stroke-width="10" stroke-linecap="round"/><path d="M282 308h76v14h-76z" fill="#6d4d10"/>`,
   sock: `${wall('#dfe7e2', '#c8d6cf')}<path d="M0 360h640v120H0z" fill="#a7b9ae"/><g stroke="#27506b" stroke-width="4"><path d="M190 90h80v170l70 60c24 22 2 62-32 56l-92-26c-20-6-26-20-26-40z" fill="#3d7ea6"/><path d="M350 110h80v170l70 60c24 22 2 62-32 56l-92-26c-20-6-26-20-26-40z" fill="#3d7ea6"/></g><path d="M190 106h80M190 126h80M350 126h80M350 146h80" stroke="#fff" stroke-width="9"/>`,

@@ -4,7 +4,10 @@ import { defineRecordAccess } from '../record-access';
 import { fileOfMessage } from '../shared/attachments';
 import { chatsOf } from './state';
 
-/** A file that somebody sends: one of their own, a document that they may open, or one that they were sent. */
+/**
+ * Opens a file that somebody attaches to a message: their own, a document that they may open, or a file that was sent
+ * to them.
+ */
 export function attachedFile(
   session: Session,
   attachment: WithUntrustedIds<Attachment>,
@@ -12,7 +15,7 @@ export function attachedFile(
   const { contentType, sketchData, sessionData } = attachment;
   const contentId = Number(attachment.contentId);
   const wasSent = isSent(contentType, contentId, session);
-  // Who sends their own photo on names it, and the server has the rest.
+  // To forward a photo, the app sends only its id, because the server has the rest.
   if (wasSent && !sketchData && !sessionData) return { contentType, contentId };
 
   const own = fileOfMessage(attachment, session);
@@ -25,7 +28,7 @@ export function attachedFile(
 const isSent = (contentType: Attachment['contentType'], contentId: number, { world, userId }: Session) =>
   chatsOf(world).reaches({ contentType, contentId }, userId);
 
-/** What was in some message that the person may read. */
+/** Opens a picture that was in a message to the person. */
 export const sentPicture = defineRecordAccess(
   'picture',
   ({ world }, id) => chatsOf(world).sketches.get(id),

@@ -1,15 +1,15 @@
-/** A conversation as its people had it. `Telling` in `demo.ts` reads the lines. */
+/** A conversation of the demo. `Telling` in `demo.ts` turns its lines into messages. */
 export interface Script {
-  /** None for one to one. */
+  /** Missing in one-to-one chats. */
   title?: string;
-  /** First names, or "#2" for somebody; who starts it comes first. */
+  /** First names, or "#2" for any member. The first person has started the conversation. */
   people?: string[];
-  /** All adults of that team. */
+  /** Adds all adults on this team. */
   team?: string;
-  /** And all who are picked for the next match of that team. */
+  /** Adds everybody who is selected for this team’s next match. */
   match?: string;
   broadcast?: boolean;
-  /** How many messages somebody has not seen. */
+  /** How many messages each of these people hasn’t read. */
   unread?: Record<string, number>;
   mutedBy?: string[];
   archivedBy?: string[];

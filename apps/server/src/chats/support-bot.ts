@@ -13,7 +13,7 @@ import { support } from './chats';
 
 interface Intent {
   displayName: string;
-  /** All of a group's words mean the same. */
+  /** A question fits if it contains a word of every group. */
   words: RegExp[];
   text: string;
   rich?: BotRichResponse;
@@ -44,7 +44,7 @@ const intents: Intent[] = [
   },
 ];
 
-/** Answers what is asked often, and says when it can't. */
+/** Answers common questions to the support. If there is no fitting answer, the app is told so. */
 export function answerAsBot(
   { chats, chat }: Pick<Access, 'chats' | 'chat'>,
   { world, userId }: Session,
@@ -64,13 +64,13 @@ export function answerAsBot(
       queryResult: { intentDetectionConfidence: confidence, intent: { displayName: best.displayName } },
     }),
   };
-  // After the answer to the message itself.
+  // Wait until the person’s own message has been answered.
   setImmediate(() =>
     runInBackground(() => {
       if (finding.answered) {
         const card = best.rich ? ` <!-- ${JSON.stringify(best.rich)} -->` : '';
         const message = `${best.text}${card} <!-- confidence: ${confidence} -->`;
-        // What it could answer needs nobody else.
+        // Mark the question as read, so that support staff don’t have to look at it.
         const bot = chat.members.find(({ userAccountId }) => userAccountId === support.userAccountId);
         if (bot) {
           chats.viewed(chat, bot, chat.messages.at(-1)?.conversationMessageId ?? 0);
