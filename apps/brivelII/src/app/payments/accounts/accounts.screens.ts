@@ -4,13 +4,13 @@ import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
-/** Connects the club's account for card payments. */
+/** Connects a club's account for card payments. */
 export const newStripeSetup: ModalLoader<
   { onBoarding: boolean; inModal: boolean },
   { accountCreated: boolean }
 > = () => import('./pages/new-stripe-setup.page').then((m) => m.NewStripeSetupComponent);
 
-/** What was paid, and what is put off. */
+/** Shows the result of a payment: what was paid and what was deferred. */
 export const deferredPayments: ModalLoader<
   {
     paymentsMade: Invoice[];
@@ -24,34 +24,36 @@ export const deferredPayments: ModalLoader<
 > = () => import('./pages/deferred-payments.page').then((m) => m.DeferredPaymentsModalComponent);
 
 /**
- * Asks a person to agree to the club's monthly payments, for themselves and their children. With a `targetContact` an
- * administrator changes those of a member.
+ * Asks a user to agree to the club's monthly payments, for themselves and their children. With a `targetContact`, an
+ * administrator changes the payments of that member.
  */
 export const autoPay: ModalLoader<
   {
     currentClub: ClubRecord;
-    /** Where they go. */
+    /** The club's account that receives the payments, such as "STRIPE:5". */
     autoPayAccount: string;
     targetUser: CurrentUser | Contact;
     targetContact?: Contact;
-    /** For whom the person is asked to agree; without it, for all their children. */
+    /** The children for whom the user is asked. Without this list, it is all of them. */
     children?: number[];
   },
   true
 > = () => import('./pages/auto-pay.page').then((m) => m.AutoPayModalComponent);
 
-/** Says in which country a club is, and in which money it is paid. Open it with `ClubCurrencyService`. */
+/** Sets the country and the currency of a club. Open it with `ClubCurrencyService`. */
 export const confirmCurrency: ModalLoader<{ currentClub: ClubRecord }, ClubRecord> = () =>
   import('./pages/confirm-currency.page').then((m) => m.ConfirmCurrencyComponent);
 
-/** Has a club take its members' payments monthly. Open it with the look `stack`; closes with true once it does. */
+/**
+ * Sets up monthly payments for a club. Open it with the presentation `stack`. Closes with true when they are set up.
+ */
 export const autoPaySetUp: ModalLoader<{ currentClub: ClubRecord }, boolean> = () =>
   import('./pages/auto-pay-setup.page').then((m) => m.AutoPaySetupComponent);
 
-/** Under which codes of the accounting system payments are written, or their fees. */
+/** Chooses the accounting codes for the club's payments, or for their fees. */
 export const accountCodes: ModalLoader<{ transFees: boolean }, void> = () =>
   import('./pages/xero-account-codes.page').then((m) => m.XeroAccountCodesComponent);
 
-/** What to do in the accounting system before it is linked. Closes with true to go on. */
+/** Explains how to prepare the accounting system before it is linked. Closes with true to continue. */
 export const xeroStepOne: ModalLoader<object, boolean> = () =>
   import('./pages/xero-step-one.page').then((m) => m.XeroStepOneComponent);

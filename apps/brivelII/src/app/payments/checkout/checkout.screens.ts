@@ -6,21 +6,21 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { CardOutcome } from './data/card-provider.service';
 
-// What other areas may open here.
+// The modals that other areas can open.
 
-/** What a card is for, when it pays at once: "£45.00" for "Junior membership". */
+/** The payment that a new card is used for at once, for example "£45.00" for "Junior membership". */
 export interface Paying {
   amount: string;
-  /** The text of the button, which names the amount. */
+  /** The text of the button, including the amount. */
   yes: string;
   what: string;
-  /** What else should be known before, such as that it isn't taken yet. */
+  /** Further notes, for example that the money isn't taken yet. */
   remarks: string[];
 }
 
 /**
- * Takes a card's details. `save` brings them to the provider and answers with why it doesn't take the card, or with
- * nothing. Closes with true once it is saved, with false when nobody can tell.
+ * Asks for the details of a card. `save` sends them to the payment provider, and returns the reason if it refuses the
+ * card. Closes with true when the card is saved, or with false if the result is unknown.
  */
 export const cardEntry: ModalLoader<
   {
@@ -31,11 +31,11 @@ export const cardEntry: ModalLoader<
   boolean
 > = () => import('./pages/card-entry.page').then((m) => m.CardEntryPage);
 
-/** The page of a bank that asks whether it is really the card's owner. Closes by itself once that is answered. */
+/** Shows the page on which the bank checks that the user owns the card. Closes when they have answered. */
 export const bankCheck: ModalLoader<{ intent: IntentRequest; address: string }, CardOutcome> = () =>
   import('./pages/bank-check.page').then((m) => m.BankCheckPage);
 
-/** Pays an invoice together with what the club offers beside it. Closes with "reload" when the list has changed. */
+/** Pays an invoice, with the option to add other products. Closes with "reload" if the list of payments has changed. */
 export const confirmPayments: ModalLoader<
   {
     invoiceToPay: Invoice;
@@ -49,6 +49,6 @@ export const confirmPayments: ModalLoader<
   boolean | 'reload'
 > = () => import('../invoices/pages/confirm-payments.page').then((m) => m.ConfirmPaymentsComponent);
 
-/** One's cards and direct debits, or for administrators those of a member. */
+/** The user's cards and direct debits. Administrators can also see those of another member. */
 export const paymentMethods: ModalLoader<{ inModal: boolean; targetUserAccountId?: number }, void> = () =>
   import('./pages/payment-methods.page').then((m) => m.PaymentMethodsComponent);

@@ -6,8 +6,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { combineLatest, map, take } from 'rxjs';
 
 /**
- * Who follows a mailed request to pay and signs in for this visit only sees nothing but what they owe, and is signed
- * out afterwards. On a device that knows them it opens in the app.
+ * Opens the payments for people who follow the link in an emailed invoice. If they don't want to be remembered on this
+ * device, they only see their payments, and are signed out afterwards. Otherwise, the payments open in the app.
  */
 export const payOnly: CanActivateFn = ({ queryParamMap }, { url }) => {
   const account = inject(UserAccountService);
@@ -19,7 +19,7 @@ export const payOnly: CanActivateFn = ({ queryParamMap }, { url }) => {
       if (account.justRegistered) return true;
 
       const club = queryParamMap.get('clubCode');
-      // Who was asked for money sees by whom before they log in.
+      // Before they sign in, people see which club has sent the invoice.
       if (!isAuthenticated && !stored) {
         return (
           !club ||

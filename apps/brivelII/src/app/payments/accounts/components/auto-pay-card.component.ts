@@ -7,7 +7,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayPaymentService } from '../data/auto-pay-payment.service';
 import { AutoPayService } from '../data/auto-pay.service';
 
-/** Above the newsfeed, for who has still to agree to the club's monthly payments, or to say from where they are taken. */
+/** A card above the newsfeed. It asks users to agree to monthly payments, or to add a card or direct debit for them. */
 @Component({
   selector: 'app-auto-pay-card',
   imports: [ionic, TranslatePipe],

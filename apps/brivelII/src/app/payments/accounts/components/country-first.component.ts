@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCurrencyService } from '../data/club-currency.service';
 
-/** For a club that hasn't said where it is: what it can connect depends on that. */
+/** Asks for the club's country, which decides which accounts the club can connect. */
 @Component({
   selector: 'app-country-first',
   imports: [ionic, TranslatePipe],

@@ -4,7 +4,7 @@ import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { InAppAdvertService } from '../data/in-app-advert.service';
 
-/** Why a partner advertises here, and where to read about it. */
+/** Explains why the app shows a partner's advert, with a link to more information. */
 @Component({
   selector: 'app-explain-partner-promo',
   imports: [TranslatePipe],

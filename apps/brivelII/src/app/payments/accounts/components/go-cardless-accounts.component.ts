@@ -17,7 +17,7 @@ import { GoCardlessService } from '../data/go-cardless.service';
 import { chooseReplacement } from '../data/replacement';
 import { toolAddress } from '../data/tool-address';
 
-/** Where the club gets what is taken from bank accounts. */
+/** Lists the club's accounts for direct debits. */
 @Component({
   selector: 'app-go-cardless-accounts',
   imports: [ionic, DateTimePipe, NotLoadedComponent, TranslatePipe],
@@ -36,13 +36,13 @@ export class GoCardlessAccountsComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly changed = output();
 
-  /** False when they couldn't be loaded. */
+  /** The accounts, or false if they couldn't be loaded. */
   readonly accounts = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.debits.getClubConnectedAccounts();
       const live = accounts && accounts.filter(({ deleted }) => deleted < 1);
-      // The first one becomes the club's own on the provider's page.
+      // The server makes the first account the club's default, so the club has to be loaded again.
       const { club, goCardlessAccountId = 0 } = this.currentClub();
       if (live && live.length && goCardlessAccountId < 1) {
         await this.account.getLatestDravoVoucher(club, { anew: true });
@@ -55,7 +55,7 @@ export class GoCardlessAccountsComponent {
     onReturnToWindow(() => this.reload());
   }
 
-  /** The account may have been connected in another window meanwhile. */
+  /** Loads the accounts again, because one may have been connected in another window. */
   reload(): void {
     this.accounts.reload();
   }

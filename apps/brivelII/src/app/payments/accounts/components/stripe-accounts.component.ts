@@ -17,7 +17,7 @@ import { AutoPayService } from '../data/auto-pay.service';
 import { chooseReplacement } from '../data/replacement';
 import { StripeAccountService } from '../data/stripe-account.service';
 
-/** Where the club gets what is paid by card. */
+/** Lists the club's accounts for card payments. */
 @Component({
   selector: 'app-stripe-accounts',
   imports: [ionic, DateTimePipe, NotLoadedComponent, TranslatePipe],
@@ -35,12 +35,12 @@ export class StripeAccountsComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly changed = output();
 
-  /** False when they couldn't be loaded. */
+  /** The accounts, or false if they couldn't be loaded. */
   readonly accounts = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.cardAccounts.getClubConnectedAccounts();
-      // The first one becomes the club's own on the provider's page, which somebody else may have opened by the mailed link.
+      // The server makes the first account the club's default, so the club has to be loaded again.
       const { club, stripeConnectedAccountId = 0 } = this.currentClub();
       if (accounts && accounts.length && stripeConnectedAccountId < 1) {
         await this.account.getLatestDravoVoucher(club, { anew: true });
@@ -54,7 +54,7 @@ export class StripeAccountsComponent {
   }
 
   protected async connectNew(): Promise<void> {
-    // Who finished on the provider's page may just close this one.
+    // Loads the accounts in any case, because the user may have closed the modal after connecting one.
     await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
     this.accounts.reload();
     await this.renew();

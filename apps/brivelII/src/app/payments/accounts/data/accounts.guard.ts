@@ -1,13 +1,16 @@
 import { inject, Injector } from '@angular/core';
 import type { CanActivateFn } from '@angular/router';
 
-/** Who connects an account comes back to that form from the provider's page, which then knows that it is done. */
+/**
+ * After connecting an account, the provider's page leads back to the app. If the form for it is still open, this guard
+ * tells the form, and stays on its page.
+ */
 export const StripeAddedGuard: CanActivateFn = async () => {
   const form = document.querySelector<HTMLElement>('app-new-stripe-setup');
   if (!form?.offsetWidth) return true;
 
   const injector = inject(Injector);
-  // All that an account needs is there with its form, but nobody should wait for it on the first page.
+  // The service is only loaded here, to keep it out of the app's first download.
   const { StripeAccountService } = await import('./stripe-account.service');
   injector.get(StripeAccountService).setStripeAddedSuccess(true);
   return false;

@@ -14,10 +14,13 @@ import { AutoPayService } from './auto-pay.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
-/** Who still has to say from where the monthly payment is taken: the person, or their guardian. */
+/**
+ * Who has to add a card or direct debit for the monthly payment: the user, or somebody else who pays for them. With
+ * "hideCard" nothing is missing.
+ */
 export type MissingMethod = 'isAutoPayer' | 'notAutoPayer' | 'hideCard';
 
-/** From where the monthly payment of a person and their children is taken. */
+/** Manages the card or direct debit for the monthly payment of a user and their children. */
 @Injectable({ providedIn: 'root' })
 export class AutoPayPaymentService {
   private readonly alerts = inject(AlertsService);
@@ -30,9 +33,9 @@ export class AutoPayPaymentService {
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
-  /** As the club's set-up wrote it: "STRIPE:5". */
+  /** The club's account that receives the monthly payments, such as "STRIPE:5". */
   autoPayAccount = '';
-  /** Undefined until it is known. */
+  /** Undefined until it has been checked. */
   readonly showNewsfeedCardObs = this.clubs.createClubState<MissingMethod>();
 
   async check(club: ClubRecord, account: string): Promise<void> {
@@ -43,13 +46,13 @@ export class AutoPayPaymentService {
     }
   }
 
-  /** Offers to add what is missing, or says who has to. */
+  /** Offers to add a card or direct debit, or explains that the guardian has to do it. */
   async launchAlert(isAutoPayer: boolean): Promise<void> {
     if (isAutoPayer) return this.alertActions();
     void this.alerts.tell('autoPay.method.add', 'autoPay.method.guardian', 'payments.goCardlessService.ok');
   }
 
-  /** Lets the person pay from a card or a bank account from now on, whichever the club takes. */
+  /** Lets the user pay monthly by card or by direct debit, depending on the club's account. */
   async alertActions(): Promise<void> {
     const club = this.clubs.getCurrentClub();
     const handler = autoPayAccount(this.autoPayAccount)?.handler;
@@ -65,7 +68,10 @@ export class AutoPayPaymentService {
     }
   }
 
-  /** Who deleted a card, or bank account, and has just added a new one may think that all goes on as before. */
+  /**
+   * Offers to use a new card or direct debit for the monthly payment. After deleting the old one, users may expect
+   * this.
+   */
   async offerNew(handler: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
     const club = this.clubs.getCurrentClub();
     if (!(await this.autoPay.checkClubAutoPay(club))) return;
@@ -78,7 +84,7 @@ export class AutoPayPaymentService {
     const children = relativeIds(self.dependants, club.addressBookId).map((id) =>
       this.addressBook.getContactSync(id),
     );
-    // Whom an officer named as payer has to agree to how much first: nothing would be taken before.
+    // If an officer has made the user the payer, the user has to agree to an amount first.
     const hasAgreed = [self, ...children].some(
       (one) => one?.address?.autoPayerId === self.userAccountId && agreedMonthlyLimit(club, one) > 0,
     );
@@ -87,7 +93,7 @@ export class AutoPayPaymentService {
     }
   }
 
-  /** Nothing is taken monthly from then on, until the person adds a way to pay again. */
+  /** Stops the monthly payments until the user adds a card or direct debit again. */
   async stop(): Promise<void> {
     const isSure = await this.alerts.confirm(
       'autoPay.method.stop',
@@ -99,7 +105,9 @@ export class AutoPayPaymentService {
     }
   }
 
-  /** What would have been taken may have to be paid now: so it is after the last card or bank account was deleted, too. */
+  /**
+   * Updates the payments after a change. Without a card or direct debit, invoices of the monthly payment are due now.
+   */
   async renew(club = this.clubs.getCurrentClub()): Promise<void> {
     await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId, true);
     await this.check(club, this.autoPay.accountOf(club));
@@ -114,7 +122,7 @@ export class AutoPayPaymentService {
   private async findMissing({ addressBookId }: ClubRecord): Promise<MissingMethod> {
     const { self } = this;
     const { userAccountId, address } = self;
-    // Who agreed to direct debits is asked again once the club takes cards, and the other way round.
+    // If the club changes from direct debits to cards, or back, its members have to agree again.
     const handler = autoPayAccount(this.autoPayAccount)?.handler;
     const hasMethod = (one?: ContactAddress | null) => one?.clubData?.autoPay?.paymentMethod === handler;
     const [children, guardians] = await Promise.all(
@@ -136,12 +144,12 @@ export class AutoPayPaymentService {
   private async hasCard(): Promise<boolean> {
     const cards = await this.cardAccounts.getAccountDetails(this.account.getCurrentUser().userAccountId);
     if (!cards) return false;
-    // Nothing could be taken from one that has expired.
+    // An expired card can't be charged.
     const paying = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
     return (!!paying && !hasExpired(paying.expiry)) || !!(await this.cardAccounts.addNewStripeAccount());
   }
 
-  /** The form for a new one is outside the app: the person comes back when it is filled in. */
+  /** If the user has no active direct debit, an external form opens to set one up. */
   private async hasMandate(): Promise<boolean> {
     const mandates = await this.debits.getMandateDetails(undefined, true);
     if (!mandates) return false;

@@ -18,14 +18,14 @@ import { hasOpenLines } from './statements';
 const AUTO_PAY = 'AUTO_PAY';
 
 export interface AutoPaySettings {
-  /** Who answers members. */
+  /** The officer who answers members' questions about monthly payments. */
   autoPayManagerId: number;
   autoPayLimit: number;
-  /** None stands for the whole club. */
+  /** The sections with monthly payments. An empty list stands for the whole club. */
   autoPaySections: number[];
 }
 
-/** Lets a club take its members' payments monthly, and ends it. */
+/** Turns a club's monthly payments on and off. */
 @Injectable({ providedIn: 'root' })
 export class AutoPaySetUpService {
   private readonly account = inject(UserAccountService);
@@ -37,24 +37,26 @@ export class AutoPaySetUpService {
   private readonly store = inject(UserMarksService);
   private readonly toasts = inject(ToastService);
 
-  /** Where the payments go; nothing while the club doesn't take them monthly. */
+  /** The account that receives the monthly payments, or undefined if the club has none. */
   async current(): Promise<AutoPayAccount | undefined> {
     return autoPayAccount((await this.row())?.value);
   }
 
-  /** After a change of the club's accounts: its monthly payments may go elsewhere now, or have ended. */
+  /** Checks the monthly payments again after the club's accounts have changed. */
   async renew(): Promise<void> {
     await this.store.refresh();
     await this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub());
   }
 
-  /** The mark comes last, so a failure before it leaves everything off. */
+  /**
+   * Saves the settings. Monthly payments are only turned on in the last step, so they stay off if an earlier one fails.
+   */
   async save(
     { autoPaySections, ...limits }: AutoPaySettings,
     { handler, accountId }: AutoPayAccount,
     products: { product: Product; autoPay: boolean }[],
   ): Promise<boolean> {
-    // Who changes to another club meanwhile sets nothing up there.
+    // All steps are for this club, even if the user changes to another one meanwhile.
     const club = this.clubs.getCurrentClub();
     for (const { product, autoPay } of products.filter((one) => !!one.product.autoPay !== one.autoPay)) {
       if (!(await this.cps.changeProduct(product, { autoPay }))) return false;
@@ -66,7 +68,7 @@ export class AutoPaySetUpService {
     return !!saved && this.mark(`${handler}:${accountId}`, club);
   }
 
-  /** What is still to be taken has to be settled first. */
+  /** Turns monthly payments off, unless there are payments that still have to be collected. */
   async switchOff(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     try {
@@ -102,7 +104,7 @@ export class AutoPaySetUpService {
       value,
     });
     const now = this.clubs.getCurrentClub();
-    // Who is asked to agree now reads of the limit that was just set.
+    // Loads the settings again, so that members are asked to agree to the new limit.
     if (saved) {
       await this.autoPay.checkClubAutoPay(now.club === club.club ? now : club);
     } else {

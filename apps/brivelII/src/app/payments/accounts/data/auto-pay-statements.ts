@@ -9,12 +9,12 @@ import { BehaviorSubject, type Observable } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { hasFailed, hasOpenLines } from './statements';
 
-/** For which invoices a member objects; "another" for a reason that none of them is. */
+/** The invoices that a member disputes, or "another" if the problem is something else. */
 export type DisputeIds = number[] | ['another'];
 
 const summaryLasts = 300_000;
 
-/** What a club took or will take of its members each month, and what can be done about it. */
+/** The monthly statements of members, and what treasurers and members can do with them. */
 export abstract class AutoPayStatements {
   protected readonly wss = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
@@ -26,14 +26,14 @@ export abstract class AutoPayStatements {
   private readonly summaryAsked = this.clubs.createClubState<number>();
   private counting: Promise<void> = Promise.resolve();
 
-  /** Chosen in one screen, and sent by the next. */
+  /** The invoices that were selected on one screen, for the next screen to send. */
   readonly autoPayDisputeIdsObs: Observable<DisputeIds> = this.disputeIds;
 
   updateDisputeIds(ids: DisputeIds): void {
     this.disputeIds.next(ids);
   }
 
-  /** Of one member, or with -1 of the whole club. Fails when the server refuses. */
+  /** Returns the statements of a member, or of the whole club for -1. Throws an error if the server refuses. */
   async getAutoPay(
     targetUserAccountId: number,
     includeDependants: boolean,
@@ -47,14 +47,17 @@ export abstract class AutoPayStatements {
     return (await this.wss.request('autoPayStatements', request)).autoPayStatements ?? [];
   }
 
-  /** The statement and the chat in which the club answers; false when it was refused, which the person was told. */
+  /**
+   * Disputes a statement. Returns it with the chat in which the club will answer, or false after an error, which shows
+   * a message.
+   */
   async sendDispute(autoPayStatementId: number, message: string, stripeInvoiceIds: number[]) {
     const disputeData: DisputeData = { message, stripeInvoiceIds };
     const request = this.wss.request('disputeAutoPayStatement', { autoPayStatementId, disputeData });
     return toastOnError(this.toasts, request);
   }
 
-  /** Ends a dispute. The payment is taken when it was due, or at the given time. */
+  /** Ends a dispute. The payment is collected on its due date, unless another time is given. */
   async resolveStatement(
     { autoPayStatementId, paymentDue: due }: AutoPayStatement,
     paymentDue = due,
@@ -63,7 +66,7 @@ export abstract class AutoPayStatements {
     return this.changed(await toastOnError(this.toasts, request));
   }
 
-  /** Takes everything off a statement, so that the member pays it by hand. Answers with what that was. */
+  /** Removes all invoices from a statement, so that the member pays them separately. Returns these invoices. */
   async relistInvoices({ autoPayStatementId }: AutoPayStatement): Promise<Invoice[]> {
     const answer = await toastOnError(
       this.toasts,
@@ -73,7 +76,7 @@ export abstract class AutoPayStatements {
     return (answer && answer.stripeInvoices) || [];
   }
 
-  /** Tries once more to take what failed. */
+  /** Tries again to collect a failed payment. */
   async reTryPayment({
     autoPayStatementId,
     invoiceTotal,
@@ -87,7 +90,9 @@ export abstract class AutoPayStatements {
     return this.changed(await toastOnError(this.toasts, this.wss.request('retryAutoPayStatement', request)));
   }
 
-  /** What treasurers have to look after. It is counted anew at most every five minutes, and after a change. */
+  /**
+   * The number of statements that need a treasurer. It is updated after changes, or else at most every five minutes.
+   */
   getAutoPayDisputesFailedSummary(): Observable<AutoPayDisputesSummary | undefined> {
     if (Date.now() - (this.summaryAsked.value ?? 0) > summaryLasts) {
       this.count();
@@ -95,7 +100,7 @@ export abstract class AutoPayStatements {
     return this.summary;
   }
 
-  /** The same, as soon as it is counted; undefined when it can't be. */
+  /** Returns the same numbers once they are up to date, or undefined if they can't be loaded. */
   async countedSummary(): Promise<AutoPayDisputesSummary | undefined> {
     this.getAutoPayDisputesFailedSummary();
     await this.counting;
@@ -103,7 +108,7 @@ export abstract class AutoPayStatements {
   }
 
   private changed(answer: { autoPayStatement: AutoPayStatement } | false): AutoPayStatement | false {
-    // The marks on the tabs show it.
+    // Updates the badges on the tabs.
     this.count();
     return answer && answer.autoPayStatement;
   }

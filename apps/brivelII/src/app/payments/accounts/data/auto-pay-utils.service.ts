@@ -11,7 +11,7 @@ import { AutoPayService } from './auto-pay.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
-/** Brings what the club's book says about monthly payments in line with the members' cards, accounts and families. */
+/** Lets treasurers check who pays for each member, and whether that payer has a card or direct debit. */
 @Injectable({ providedIn: 'root' })
 export class AutoPayUtilsService {
   private readonly autoPay = inject(AutoPayService);
@@ -22,7 +22,7 @@ export class AutoPayUtilsService {
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
 
-  /** Says whether there is something from which a member's monthly payment can be taken, and notes it. */
+  /** Checks whether a member has a card or direct debit for the monthly payment, and shows the result. */
   async checkSinglePaymentMethod(member: Contact, club: ClubRecord): Promise<void> {
     const method = await this.methodOf(member, club);
     if (method === undefined) return;
@@ -34,7 +34,10 @@ export class AutoPayUtilsService {
     await this.note(member, method);
   }
 
-  /** The same for many, and lets guardians pay for their children. */
+  /**
+   * Checks many members at once. With `authorises`, it also sets who pays for each member, such as the guardian of a
+   * child.
+   */
   async manageClubUsersAutoSettings(
     members: readonly Contact[],
     club: ClubRecord,
@@ -66,7 +69,10 @@ export class AutoPayUtilsService {
     void this.toasts.presentToast(this.language.text('autoPay.check.done', { count }));
   }
 
-  /** "STRIPE" or "GOCARDLESS"; empty for none, undefined when nobody could tell. */
+  /**
+   * The type of payment that the member can use: "STRIPE", "GOCARDLESS" or an empty text. Undefined if the request
+   * failed.
+   */
   private async methodOf({ userAccountId }: Contact, club: ClubRecord): Promise<string | undefined> {
     const handler = autoPayAccount(this.autoPay.accountOf(club))?.handler ?? '';
     if (handler === 'STRIPE') {
@@ -80,7 +86,8 @@ export class AutoPayUtilsService {
 
   private async note(member: Contact, method: string): Promise<ContactAddress | undefined> {
     if ((member.address.clubData?.autoPay?.paymentMethod || '') === method) return undefined;
-    // A card that somebody saved for something else is no leave to take money from it each month.
+    // A saved card alone doesn't allow monthly payments, so the member has to agree first. Only a missing one is
+    // recorded.
     return method ? undefined : this.save(member, { clubData: { autoPay: { paymentMethod: null } } });
   }
 
@@ -98,7 +105,10 @@ export class AutoPayUtilsService {
   }
 }
 
-/** A child's guardian, first of all one who has a way to pay; adults pay for themselves. */
+/**
+ * Who pays for a member: an adult pays for themselves, and a guardian for a child. Guardians with a card or direct
+ * debit come first.
+ */
 function payerOf(
   member: Contact,
   { addressBookId }: ClubRecord,

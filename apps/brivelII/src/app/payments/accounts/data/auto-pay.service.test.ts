@@ -6,7 +6,7 @@ import { directoryOf } from '../../../../../../server/src/contacts/state';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { AutoPayService } from './auto-pay.service';
 
-it('takes nothing of who was only named as payer, and still shows their months', async () => {
+it("collects nothing from a payer who hasn't agreed, but still shows their statements", async () => {
   const { enter, world } = await signIn('Wren Ito');
   const noor = world.personNamed('Noor Haddad').userAccountId;
   const { addresses } = directoryOf(world);

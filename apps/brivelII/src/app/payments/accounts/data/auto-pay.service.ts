@@ -30,12 +30,12 @@ import { AutoPayStatements } from './auto-pay-statements';
 
 const AUTO_PAY = 'AUTO_PAY';
 const week = 7 * DAY_MS;
-/** A person who has just joined comes into the club's book a little later. */
+/** The longest wait for the user's record, which the server creates a little after they join. */
 const patience = 30_000;
-/** Nobody is asked while they come into a club. */
+/** Pages on which users aren't asked about monthly payments, because they are still joining the club. */
 const quietPages = ['welcome/create', '/registrationForm/membership', '/club/waiting'];
 
-/** Clubs that collect what their members owe once a month: who takes part, what is taken, and who still has to agree. */
+/** Monthly payments: who takes part, how much can be collected, and who still has to agree. */
 @Injectable({ providedIn: 'root' })
 export class AutoPayService extends AutoPayStatements {
   private readonly userActions = inject(UserActionService);
@@ -49,23 +49,25 @@ export class AutoPayService extends AutoPayStatements {
   private readonly account = inject(UserAccountService);
   private readonly attributes = inject(UserAttributesService);
 
-  /** Where the monthly payments of a club go, by its code. Those that aren't here have none, or weren't asked about. */
+  /**
+   * The account that receives the monthly payments, by the club's code. Clubs without monthly payments aren't included.
+   */
   private readonly accounts = signal<ReadonlyMap<string, string>>(new Map());
-  /** What is taken of whom depends on their record, which comes later on a new device. */
+  /** The members' limits depend on their records, which may load later on a new device. */
   private readonly known = toSignal(inject(StoredContactsService).contacts);
   private readonly checked = this.clubs.createClubState<Promise<void>>();
   private readonly card = this.clubs.createClubState<boolean>();
   private isLaunching = false;
 
-  /** Whether the newsfeed asks the person to agree. */
+  /** Whether the newsfeed asks the user to agree to monthly payments. */
   readonly showNewsfeedCardObs: Observable<boolean> = this.card.pipe(map(Boolean));
 
-  /** Whether the club collects monthly and the signed-in person has agreed to it. */
+  /** Whether the club has monthly payments and the user has agreed to them. */
   async gotAutoPay(club: ClubRecord): Promise<boolean> {
     return (await this.checkClubAutoPay(club)) && this.hasAgreed(club);
   }
 
-  /** Finds out whether the club collects monthly, which the rules about invoices need to know. */
+  /** Checks whether the club has monthly payments. Call this before using the rules for invoices below. */
   async checkClubAutoPay(club: ClubRecord): Promise<boolean> {
     if (!club.club || !club.dravoVoucherId) return false;
 
@@ -88,14 +90,14 @@ export class AutoPayService extends AutoPayStatements {
     if (!row) {
       this.hideCard();
     }
-    // Once for each time in a club; what changes it later says so.
+    // The user is only checked once after they open the club. Later changes call the check themselves.
     else if (!this.checked.value) {
       this.checked.next(this.checkUserAutoPay(club));
     }
     return !!row;
   }
 
-  /** Whether the person lets the club collect monthly, once that is known, and after each change. */
+  /** Whether the user has agreed to monthly payments. Emits when this is known, and after each change. */
   agreement({ dravoVoucherId }: ClubRecord): Observable<boolean | undefined> {
     const isMeant = (row: UserAttribute) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId;
     return this.attributes.hasAttribute(AUTO_PAY).pipe(
@@ -104,7 +106,7 @@ export class AutoPayService extends AutoPayStatements {
     );
   }
 
-  /** Where the club's monthly payments go, as its set-up wrote it: "STRIPE:5". */
+  /** The club's account that receives the monthly payments, such as "STRIPE:5". */
   accountOf({ club }: Pick<ClubRecord, 'club'>): string {
     return this.accounts().get(club) ?? '';
   }
@@ -115,20 +117,23 @@ export class AutoPayService extends AutoPayStatements {
     return account?.handler === handler && account.accountId === accountId;
   }
 
-  /** Whether the monthly payment will take an invoice, so that nobody has to pay it now. */
+  /** Whether the monthly payment will include this invoice, so that it doesn't have to be paid now. */
   isInvoiceAutoPayAble(club: ClubRecord, invoice: Invoice, member?: Contact): boolean {
     const limit = this.checkUserAutoPayLimit(club, member, invoice.userAccountId);
     return isAutoPayable(invoice, club, autoPayAccount(this.accountOf(club)), limit);
   }
 
-  /** What may be taken for a member each month, in whole units of the currency; 0 for nothing. */
+  /**
+   * The amount that can be collected for a member each month, in whole units of the currency. It is 0 if nothing can be
+   * collected.
+   */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
     this.known();
     const target = userAccountId ? this.addressBook.getContactSync(userAccountId, true) : member;
     return autoPayLimit(club, autoPayAccount(this.accountOf(club)), target, this.payerOf(target));
   }
 
-  /** Whether somebody pays for a member every month, also while they have yet to agree to how much. */
+  /** Whether somebody pays monthly for the member, even if they still have to agree to an amount. */
   isPaidMonthly(member: Contact): boolean {
     this.known();
     return !!this.payerOf(member)?.address.clubData?.autoPay?.paymentMethod;
@@ -136,12 +141,14 @@ export class AutoPayService extends AutoPayStatements {
 
   private payerOf(member?: Contact): Contact | undefined {
     const payerId = member?.address.autoPayerId;
-    // Most members have none, and who isn't found at once is looked for in the whole club.
+    // Most members have no payer, and a search for a missing member would go through the whole club.
     if (!payerId) return undefined;
     return payerId === member.userAccountId ? member : this.addressBook.getContactSync(payerId, true);
   }
 
-  /** Whether a member is in one of the sections for which the club collects monthly; without any, all are. */
+  /**
+   * Whether a member is in a section with monthly payments. If the club hasn't chosen any sections, all members are.
+   */
   async contactInAutoPaySection(
     { addressLabels }: { addressLabels?: AddressLabel[] },
     { clientSettings }: ClubRecord,
@@ -159,7 +166,7 @@ export class AutoPayService extends AutoPayStatements {
     });
   }
 
-  /** Asks the person to agree, once nothing else is open. */
+  /** Asks the user to agree to monthly payments, after all other modals have been closed. */
   async launchModal(club: ClubRecord): Promise<void> {
     if (this.isLaunching) return;
     this.isLaunching = true;
@@ -182,16 +189,16 @@ export class AutoPayService extends AutoPayStatements {
     }
   }
 
-  /** Lets an administrator change how much is taken for a member, and who pays it. */
+  /** Lets an administrator change a member's monthly limit and payer. */
   async editAutoPay(club: ClubRecord, member: Contact): Promise<void> {
     const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser: member };
     await this.modals.open(autoPay, { ...inputs, targetContact: member }, { backdropDismiss: false });
   }
 
-  /** Finds out whether something is there from which the monthly payment can be taken. */
+  /** Checks whether the user has a card or direct debit for the monthly payment. */
   async checkUserPayment(): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    // It can pay, and what pays asks here which payments are due.
+    // Imported here, because that service itself depends on this one.
     const { AutoPayPaymentService } = await import('./auto-pay-payment.service');
     if (this.destroyRef.destroyed) return;
     await this.injector.get(AutoPayPaymentService).check(club, this.accountOf(club));
@@ -205,11 +212,11 @@ export class AutoPayService extends AutoPayStatements {
     const hasAgreed = await this.hasAgreed(club);
     const user = await this.waitForUser();
     if (!user || !this.isCurrent(club)) return;
-    // Their guardians decide.
+    // The guardians of a child decide about monthly payments.
     if (guardianIdsOf(user, club.addressBookId).length) return this.hideCard();
 
     const children = await this.coveredChildren(user, club);
-    // Somebody has to pay for them, and to agree to what the club would take by now.
+    // Each child needs a payer, who has to agree to the club's current limit.
     const isOpen = (member: Pick<CurrentUser, 'address'>) =>
       !member.address?.autoPayerId ||
       (member.address.autoPayerId === user.userAccountId &&
@@ -244,7 +251,7 @@ export class AutoPayService extends AutoPayStatements {
     });
   }
 
-  /** Those for whom the club collects monthly. */
+  /** The user's children who are in a section with monthly payments. */
   private async coveredChildren(user: Pick<CurrentUser, 'dependants'>, club: ClubRecord): Promise<Contact[]> {
     const ids = dependantIdsOf(user, club.addressBookId).sort((one, other) => one - other);
     const children = (await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)))).flat();

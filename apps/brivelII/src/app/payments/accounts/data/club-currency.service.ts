@@ -6,11 +6,11 @@ import { ModalService } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import { confirmCurrency } from '../accounts.screens';
 
-/** Until a club has said in which money it is paid, its record holds one of these. */
+/** Whether the club has chosen a currency. Until then, its record contains an empty text or "na". */
 export const hasCurrency = ({ currency }: Pick<ClubRecord, 'currency'>) =>
   !['', 'na'].includes((currency ?? '').trim());
 
-/** Sees to it that a club says in which money it is paid, before that matters. */
+/** Makes sure that a club has a currency before it is needed. */
 @Injectable({ providedIn: 'root' })
 export class ClubCurrencyService {
   private readonly alerts = inject(AlertsService);
@@ -18,7 +18,7 @@ export class ClubCurrencyService {
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService);
 
-  /** False when the club has none in the end. */
+  /** Asks for the currency if the club has none. Returns whether it has one now. */
   async ensure(): Promise<boolean> {
     if (hasCurrency(this.clubs.getCurrentClub())) return true;
 

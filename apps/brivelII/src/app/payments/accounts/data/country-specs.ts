@@ -12,7 +12,7 @@ export const countrySpecs: CountrySpecs[] = [...currenciesByCountry].map(([cca2,
   region: europe.has(cca2) ? 'Europe' : 'Elsewhere',
 }));
 
-/** Where the provider of card payments opens accounts. */
+/** The countries in which clubs can open an account for card payments. */
 export const cardCountries =
   `AE AT AU BE BG BR CA CH CY CZ DE DK EE ES FI FR GB GI GR HK HR HU IE IT JP LI LT LU LV
   MT MX MY NL NO NZ PL PT RO SE SG SI SK TH US`.split(/\s+/);

@@ -1,10 +1,10 @@
 import { Injectable } from '@angular/core';
 import type { CountrySpecs } from './payment-availability';
 
-/** The money of the world. Loaded when a club sets up its payments. */
+/** Loads the lists of countries and currencies when they are needed. */
 @Injectable({ providedIn: 'root' })
 export class CurrencyUtilsService {
-  /** Codes in capitals. */
+  /** The codes of the countries with card payments, in capital letters. */
   async getStripeCountrySpecs(): Promise<string[]> {
     return (await import('./country-specs')).cardCountries;
   }

@@ -47,7 +47,7 @@ it.each([
     false,
     undefined,
   ],
-])('knows whether %s still waits', (_, fields, deferredPaymentDays, isWaiting, failNotes) => {
+])('knows whether %s is still deferred', (_, fields, deferredPaymentDays, isWaiting, failNotes) => {
   const autoPay = { isInvoiceAutoPayAble: vi.fn(() => false) };
   TestBed.configureTestingModule({ providers: [{ provide: AutoPayService, useValue: autoPay }] });
   const usual = { goCardlessStatus: 'DEFERRED', overdueScanned: 0, deferred: daysAgo(59) };
@@ -76,7 +76,7 @@ it.each([
   [{ ...event, deferredById: 4 }, 50, true],
   [{ invoiceProducts: [credit], paidTimestamp: 5 }, 0, true],
   [{ currency: 'kwd' }, 50, false],
-])('knows what the monthly payment takes: %j with a limit of %i', (fields, limit, isTaken) => {
+])('knows which invoices are paid monthly: %j with a limit of %i', (fields, limit, isTaken) => {
   const invoice = {
     amount: 40,
     currency: 'gbp',
@@ -87,7 +87,7 @@ it.each([
   expect(isAutoPayable(invoice, { currency: 'GBP' }, autoPayAccount(' STRIPE : 7 '), limit)).toBe(isTaken);
 });
 
-it('takes nothing for whom nobody pays, and no more than the member’s own limit and what the payer agreed to', () => {
+it('collects nothing without a payer, and no more than the member’s limit and the payer’s agreement allow', () => {
   const payer = (paymentMethod: string) => ({ address: { clubData: { autoPay: { paymentMethod } } } });
   const limit = (own: number, upTo: number, by?: string, currency = 'gbp') => {
     const member = { address: { autoPayLimit: own, autoPayAgreed: { upTo, currency } } };

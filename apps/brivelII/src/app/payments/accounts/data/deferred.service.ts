@@ -4,12 +4,12 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from './auto-pay.service';
 
-/** Payments that members put off, as long as their club allows it. */
+/** Knows which payments members have deferred, and whether the club still allows it. */
 @Injectable({ providedIn: 'root' })
 export class DeferredService {
   private readonly autoPay = inject(AutoPayService);
 
-  /** Whether an invoice still waits. Where it doesn't any more, its `failNotes` say why. */
+  /** Whether the payment of an invoice is still deferred. If it no longer is, the reason is stored in `failNotes`. */
   isDeferred(invoice: (Invoice & { failNotes?: string }) | undefined, club: ClubRecord): boolean {
     if (!invoice) return false;
     const { isDeferred, failNotes } = deferralStatus(
@@ -23,7 +23,7 @@ export class DeferredService {
     return isDeferred;
   }
 
-  /** The member may pay it later, and no monthly payment takes it: nobody is reminded of it. */
+  /** Whether the member can pay later and has to do it themselves. Nobody is reminded of such an invoice yet. */
   isPutOff(invoice: Invoice, club: ClubRecord): boolean {
     return this.isDeferred(invoice, club) && !this.autoPay.isInvoiceAutoPayAble(club, invoice);
   }

@@ -19,7 +19,7 @@ import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PaymentWordsService } from './payment-words.service';
 import { ProviderPagesService } from './provider-pages.service';
 
-/** Direct debits: the mandates of members, the clubs' accounts for them, and paying with them. */
+/** Manages the direct debits of members and the clubs' accounts for them, and pays with them. */
 @Injectable({ providedIn: 'root' })
 export class GoCardlessService {
   private readonly wss = inject(WebsocketService);
@@ -34,12 +34,12 @@ export class GoCardlessService {
   private readonly words = inject(PaymentWordsService);
   private readonly toasts = inject(ToastService);
 
-  /** What somebody called their account before the form for it failed to open. */
+  /** The name that the user has entered for their bank account. It is kept in case the external form doesn't open. */
   private readonly typedName = this.account.clubService.createClubState<string>();
 
   /**
-   * A member's mandates, without an id one's own; `updateStatus` has the server ask how they stand now.
-   * False after a failure, which the person was told. So with all that follow.
+   * Returns a member's direct debits, or by default the user's own. With `updateStatus`, the server first checks their
+   * current status. Like the methods below, it returns false after a failed request, which shows a message.
    */
   async getMandateDetails(
     targetUserAccountId = this.account.getCurrentUser().userAccountId,
@@ -51,13 +51,15 @@ export class GoCardlessService {
     return answer && answer.goCardlessMandates;
   }
 
-  /** Leads the person to the provider's form. The mandate is completed there, so nothing is won here yet. */
+  /**
+   * Opens the provider's form for a new direct debit. Always returns false, because the direct debit isn't active yet.
+   */
   async addMandate(goCardlessAccountId = this.currentClub.goCardlessAccountId ?? 0): Promise<false> {
     await this.beginMandate(goCardlessAccountId);
     return false;
   }
 
-  /** Whether the person has gone to the form. */
+  /** Returns whether the form was opened. */
   private async beginMandate(goCardlessAccountId: number): Promise<boolean> {
     const name = await this.askName();
     if (name === undefined) return false;
@@ -81,7 +83,7 @@ export class GoCardlessService {
 
   async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
     const answer = await this.told(this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }));
-    // What it was to pay is due again.
+    // Payments that were to be collected by this direct debit are due again.
     if (answer) {
       this.invoices.invoicesChanged();
     }
@@ -97,7 +99,7 @@ export class GoCardlessService {
     return this.told(this.wss.request('verificationStatus', { goCardlessAccountId }));
   }
 
-  /** What was paid there goes to the replacement from now on. */
+  /** Deletes an account. Its products and payments move to the replacement. */
   async deleteGoCardlessAccount(
     goCardlessAccountId: number,
     replacementId: number,
@@ -107,7 +109,7 @@ export class GoCardlessService {
     return answer && answer.goCardlessAccount;
   }
 
-  /** The club's record after the change. */
+  /** Makes an account the club's default, and returns the updated club. */
   async defaultGoCardlessAccount(goCardlessAccountId: number): Promise<ClubRecord | false> {
     const { club } = this.currentClub;
     const answer = await this.told(this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId }));
@@ -116,15 +118,15 @@ export class GoCardlessService {
     return answer.dravoVoucher;
   }
 
-  /** Where a club connects its account. */
+  /** The URL where the club connects its account. */
   async getOAuthUrl(): Promise<string | false> {
     const answer = await this.told(this.wss.request('oauthUrl', { sandbox: !Environment.production }));
     return answer && answer.oauthUrl;
   }
 
   /**
-   * Pays from the person's bank account, and has them set up a direct debit first where there is none. False when nothing
-   * was paid. `needsReload` says that the payments have to be read anew in any case.
+   * Pays by direct debit, and lets the user set one up first if necessary. Returns false if nothing was paid. With
+   * `needsReload`, the caller always has to load the payments again.
    */
   async checkMandateAndPay(
     shown: Invoice[],
@@ -132,7 +134,7 @@ export class GoCardlessService {
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
-    // A payment may not wait for a connection and leave when nobody thinks of it any more.
+    // Offline, the payment isn't kept to be sent later, when the user may have forgotten it.
     if ((await this.offlineCheck.checkNow()).offline) return false;
 
     const active = await this.activeMandates(shown, payer);
@@ -149,7 +151,10 @@ export class GoCardlessService {
     return this.words.celebrated(outcome, needsReload);
   }
 
-  /** Who has none is led to the form for one, and goes on paying when they are back. */
+  /**
+   * Returns the payer's active direct debits. If there are none, it opens the form for one, and continues when the user
+   * returns.
+   */
   private async activeMandates(invoices: Invoice[], payer: number): Promise<GoCardlessMandate[]> {
     const [goal = {}] = invoices;
     const { goCardlessAccountId } = receivingAccounts(goal, this.currentClub);
@@ -196,7 +201,7 @@ export class GoCardlessService {
     );
   }
 
-  /** Nothing is taken before the person saw how much, and from where. Undefined when they turned back. */
+  /** Shows the amount, and lets the user confirm it and choose a bank account. Returns undefined if they cancel. */
   private async chooseMandate(
     mandates: GoCardlessMandate[],
     invoices: Invoice[],

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { PopoverController } from '@ionic/angular/popover-controller';
 
-/** What people do with what a partner of the product offers them within the app. */
+/** Counts how often partners' adverts in the app are seen and opened. */
 @Injectable({ providedIn: 'root' })
 export class InAppAdvertService {
   private readonly analytics = inject(AnalyticsService);
@@ -16,7 +16,7 @@ export class InAppAdvertService {
     this.analytics.emitEvent('inappadvertClick', 'click', advert);
   }
 
-  /** Explains why it is there, beside what was tapped. */
+  /** Explains in a popover why the advert is shown. */
   async partnerPromo(event: Event): Promise<void> {
     const { ExplainPartnerPromoComponent } = await import('../components/explain-partner-promo.component');
     const popover = await this.popovers.create({

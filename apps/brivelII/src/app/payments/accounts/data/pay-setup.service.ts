@@ -5,7 +5,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { StripeAccountService } from './stripe-account.service';
 import { toolAddress } from './tool-address';
 
-/** Leads to where a club connects the account that its members' money goes to. */
+/** Opens the page on which a club connects an account to receive payments. */
 @Injectable({ providedIn: 'root' })
 export class PaySetupService {
   private readonly cardAccounts = inject(StripeAccountService);
@@ -14,9 +14,9 @@ export class PaySetupService {
   private readonly navigation = inject(NavController);
   private readonly addressOf = toolAddress();
 
-  /** With cards where that is possible, else with direct debits. False where neither is. */
+  /** Prefers card payments, or else direct debits. Returns false if neither is available in the club's country. */
   async open(): Promise<boolean> {
-    // That page asks for the country first.
+    // The page of accounts first asks for the country.
     if (!this.clubs.getCurrentClub().countryCode) {
       await this.navigation.navigateForward(this.addressOf('accounts/manage'));
       return true;

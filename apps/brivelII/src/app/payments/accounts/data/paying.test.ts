@@ -44,7 +44,10 @@ const bankAsks = '4000000000003220';
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-/** A person with a card of that number at hand, who answers the bank, and what alerts ask, as told. */
+/**
+ * Signs in a person who can pay. The returned `ways` decide which card they enter, and how they answer the bank and the
+ * alerts.
+ */
 async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['world']) {
   const device = await signIn(name, { world });
   const ways = {
@@ -118,7 +121,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
       const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, description: 'Ball' };
       return (await invoices.createInvoices({ ...wish, paymentDueDate: -1, invoiceItems: [item] })) || [];
     },
-    /** As the server keeps it. */
+    /** The invoice as it is stored on the server. */
     kept: ([invoice]: Invoice[]) => ledgerOf(device.world)('saltmarsh').find(invoice!.stripeInvoiceId),
     pay: async (invoices: Invoice[]) => {
       const paying = TestBed.inject(StripeAccountService).checkCardsAndPay(invoices, userAccountId);
@@ -128,7 +131,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
   };
 }
 
-/** The server does it, and nobody hears of it, nor that the answer got lost if the connection stands. */
+/** Lets the server handle a request, but loses its answer. With `isConnected`, the request just never ends. */
 function lose(method: string, isConnected = false) {
   const socket = TestBed.inject(WebsocketService);
   const request = socket.request.bind(socket);
@@ -142,7 +145,7 @@ function lose(method: string, isConnected = false) {
   });
 }
 
-it('says so to who taps "Pay" for what is being paid', async () => {
+it('tells users that the payment they want to make is already in progress', async () => {
   const { accounts, order, userAccountId } = await person('Noor Haddad');
   const toast = vi.spyOn(TestBed.inject(ToastService), 'presentToast');
   const invoices = await order();
@@ -164,22 +167,22 @@ it('says so to who taps "Pay" for what is being paid', async () => {
   expect(await paying).toMatchObject({ paymentsMade: [{}] });
 });
 
-it('asks for a card once, and pays with it', async () => {
+it('asks for a card only once, and pays with it', async () => {
   const { ways, order, pay, kept, asked } = await person('Wren Ito');
   const changed = vi.spyOn(TestBed.inject(ClubInvoicesService), 'invoicesChanged');
   const first = await order();
   expect(await pay(first)).toMatchObject({ paymentsMade: [{ paymentType: 'STRIPE' }], needsReload: false });
   await pay(await order());
-  // Nobody reads a list from before.
+  // The cached lists of payments were cleared.
   expect(changed).toHaveBeenCalledTimes(2);
 
   expect(kept(first).paidTimestamp).toBeGreaterThan(0);
   expect(ways.opened).toEqual([cardEntry]);
-  // No request to the club's server holds the number.
+  // No request to Brivel's server contains the card number.
   expect(JSON.stringify(asked())).not.toContain(usual);
 });
 
-it('pays nothing when the card is refused or the person turns back', async () => {
+it('pays nothing if the card is refused or the user cancels', async () => {
   const { ways, order, pay, kept, asked } = await person('Wren Ito');
   const invoices = await order();
   ways.card = '4000000000000002';
@@ -188,7 +191,7 @@ it('pays nothing when the card is refused or the person turns back', async () =>
   expect(kept(invoices).paidTimestamp).toBe(-1);
 });
 
-it('takes no money from a card that has expired, and lets another one pay', async () => {
+it('doesn’t charge an expired card, and lets the user choose another one', async () => {
   const { ways, order, pay, kept, world, userAccountId } = await person('Noor Haddad');
   const wallet = ownWallet(new Session(world, userAccountId, 'saltmarsh'));
   const [old] = wallet.cards;
@@ -206,7 +209,7 @@ it('takes no money from a card that has expired, and lets another one pay', asyn
   expect(wallet.paying?.expiry).toBe('03/2099');
 });
 
-it('has who agrees to monthly payments add a card when theirs has expired', async () => {
+it('asks for a new card if the saved one has expired when a user agrees to monthly payments', async () => {
   const { ways, world, userAccountId } = await person('Noor Haddad');
   const wallet = ownWallet(new Session(world, userAccountId, 'saltmarsh'));
   wallet.cards = wallet.cards.map((card) => ({ ...card, expiry: '01/2020' }));
@@ -220,7 +223,7 @@ it('has who agrees to monthly payments add a card when theirs has expired', asyn
   expect(wallet.paying?.expiry).toBe('03/2099');
 });
 
-it('asks who has agreed to one way of monthly payments again when the club takes another', async () => {
+it('asks members to agree again if the club changes from cards to direct debits or back', async () => {
   const { enter, world, userAccountId } = await signIn('Wren Ito');
   enter('tern');
   const { addresses } = directoryOf(world);
@@ -237,7 +240,7 @@ it('asks who has agreed to one way of monthly payments again when the club takes
   expect(await missing('STRIPE:1')).toBe('isAutoPayer');
 });
 
-it('ends a club’s monthly payments once what they failed to take was paid in another way', async () => {
+it('can turn off monthly payments after the failed ones were paid in another way', async () => {
   const { world, enter } = await signIn('Wren Ito');
   enter('tern');
   const setUp = TestBed.inject(AutoPaySetUpService);
@@ -259,7 +262,7 @@ it('ends a club’s monthly payments once what they failed to take was paid in a
   expect(await switchOff()).toBe(true);
 });
 
-it('sends one payment for two taps, and none while the device has yet to tell that the bank paid', async () => {
+it('sends only one payment for two taps, and none while a paid one still has to be confirmed', async () => {
   const { order, pay, asked } = await person('Noor Haddad');
   const invoices = await order();
   const outcomes = await Promise.all([pay(invoices), pay(invoices)]);
@@ -275,7 +278,7 @@ it('sends one payment for two taps, and none while the device has yet to tell th
   expect(asked('makePayments')).toHaveLength(1);
 });
 
-it('asks who has no e-mail address for one before the card, until it is right', async () => {
+it('asks for a valid email address before the card if the user has none', async () => {
   const { accounts, create, toasts, user, ways } = await person('Sami Haddad');
   let end: (by: { role: string }) => void = () => undefined;
   const dismissed = new Promise<{ role: string }>((resolve) => (end = resolve));
@@ -295,7 +298,7 @@ it('asks who has no e-mail address for one before the card, until it is right', 
 });
 
 it.each([false, true])(
-  'looks up a payment whose answer got lost, and never pays twice',
+  'checks a payment whose answer got lost, and never pays twice',
   async (isConnected) => {
     const { order, pay, asked } = await person('Noor Haddad');
     const invoices = await order();
@@ -309,13 +312,13 @@ it.each([false, true])(
     expect(answer && answer.paymentsMade?.every(({ paidTimestamp }) => paidTimestamp > 0)).toBe(true);
     expect(asked('makePayments')).toHaveLength(1);
 
-    // Another try meets a server that knows.
+    // The server now knows that the invoice has been paid.
     trouble.mockRestore();
     expect(await pay(invoices)).toBe(false);
   },
 );
 
-it('looks up what was paid for a child who has left the club', async () => {
+it('finds out what was paid for a child who has left the club', async () => {
   const { order, pay, world } = await person('Noor Haddad');
   const [invoice] = await order();
   const { userAccountId } = world.personNamed('Sami Haddad');
@@ -327,7 +330,7 @@ it('looks up what was paid for a child who has left the club', async () => {
   expect(await pay([{ ...invoice!, userAccountId }])).toMatchObject({ paymentsMade: [{ stripeInvoiceId }] });
 });
 
-it('says of what was put off that it waits, also when the answer got lost', async () => {
+it('says that a payment was deferred, even if the answer got lost', async () => {
   const { world, ways, order, pay, enter } = await person('Noor Haddad');
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   enter('saltmarsh');
@@ -337,7 +340,7 @@ it('says of what was put off that it waits, also when the answer got lost', asyn
   expect(ways.opened).toEqual([deferredPayments]);
 });
 
-it.each([false, true])('says that what was put off on another device is paid now', async (isLost) => {
+it.each([false, true])('says that a payment deferred on another device is collected now', async (isLost) => {
   const { accounts, world, ways, order, pay, enter, userAccountId } = await person('Noor Haddad');
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 100, deferredPaymentDays: 30 });
   enter('saltmarsh');
@@ -352,7 +355,7 @@ it.each([false, true])('says that what was put off on another device is paid now
   expect(ways.said.join()).not.toContain('payments.stripeService.putOff');
 });
 
-it.each([false, true])('orders once when the answer gets lost', async (isConnected) => {
+it.each([false, true])('orders only once if the answer gets lost', async (isConnected) => {
   const { order, kept, asked } = await person('Noor Haddad');
   const [before] = await order();
   lose('createInvoices', isConnected);
@@ -365,7 +368,7 @@ it.each([false, true])('orders once when the answer gets lost', async (isConnect
   expect(asked('createInvoices')).toHaveLength(2);
 });
 
-it('says no more that an answer got lost once the same is tried again', async () => {
+it('removes the message about a lost answer when the user tries again', async () => {
   const { order } = await person('Noor Haddad');
   const standing = new Set<string>();
   const toasts = TestBed.inject(ToastService);
@@ -380,7 +383,7 @@ it('says no more that an answer got lost once the same is tried again', async ()
   expect(standing.size).toBe(0);
 });
 
-it('knows what a coach at the ground charged and took when the answers got lost', async () => {
+it('finds out what a coach has charged and collected if the answers got lost', async () => {
   const { world, asked, userAccountId: collectorId } = await person('Hamza Osei');
   const match = [...calendarOf(world, 'saltmarsh').events.values()].find(
     ({ eventType, contactLabelIds, startDate }) =>
@@ -406,7 +409,7 @@ it('knows what a coach at the ground charged and took when the answers got lost'
   expect([...asked('confirmMatchFees'), ...asked('markCashPayment')]).toHaveLength(2);
 });
 
-it('asks for what the club asks by now, and for nothing that somebody has paid meanwhile', async () => {
+it('charges the latest amount, and nothing that has been paid meanwhile', async () => {
   const { accounts, order, pay, asked, create, world } = await person('Noor Haddad');
   await accounts.addNewStripeAccount();
   const change = ([invoice]: Invoice[], fields: object) =>
@@ -423,7 +426,7 @@ it('asks for what the club asks by now, and for nothing that somebody has paid m
   expect(asked('makePayments')).toHaveLength(1);
 });
 
-it('asks again when the club changes the amount while somebody types in their card', async () => {
+it('asks again if the club changes the amount while the user enters their card', async () => {
   const { ways, order, pay, kept, world } = await person('Wren Ito');
   const invoices = await order();
   const [{ stripeInvoiceId, invoiceProducts }] = invoices as [Invoice];
@@ -442,12 +445,12 @@ it('asks again when the club changes the amount while somebody types in their ca
   expect(kept(invoices)).toMatchObject({ amount: 40, paidTimestamp: -1 });
 });
 
-it('keeps no payment for later, and says so when nobody can tell', async () => {
+it('doesn’t keep a payment for later, and says so if the result is unknown', async () => {
   const { order, pay, asked, offline, create } = await person('Noor Haddad');
   const invoices = await order();
   offline.mockResolvedValueOnce({ offline: true });
   expect(await pay(invoices)).toBe(false);
-  // Nor when the network goes while the person is asked.
+  // The connection can also get lost while the user confirms the payment.
   offline.mockResolvedValueOnce({ offline: false }).mockResolvedValueOnce({ offline: true });
   expect(await pay(invoices)).toBe(false);
   expect(asked('makePayments')).toEqual([]);
@@ -460,7 +463,7 @@ it('keeps no payment for later, and says so when nobody can tell', async () => {
   expect(create).toHaveBeenCalledWith(expect.objectContaining({ message: 'checkout.unsure' }));
 });
 
-it('lets the bank ask, and counts its yes whatever becomes of the answer', async () => {
+it('lets the bank ask for confirmation, and counts the payment even if the answer gets lost', async () => {
   const { ways, order, pay, kept, accounts } = await person('Wren Ito');
   ways.card = bankAsks;
   await accounts.addNewStripeAccount();
@@ -479,7 +482,7 @@ it('lets the bank ask, and counts its yes whatever becomes of the answer', async
   });
 });
 
-it('pays with another card after a bank said no, and the first can’t be taken beside it', async () => {
+it('pays with another card after the bank refuses, and never charges both', async () => {
   const { ways, order, pay, kept, accounts, world } = await person('Wren Ito');
   ways.card = bankAsks;
   await accounts.addNewStripeAccount();
@@ -495,17 +498,20 @@ it('pays with another card after a bank said no, and the first can’t be taken 
   expect(first?.status).toBe('requires_payment_method');
 });
 
-it.each([true, false])('has the server find out when the bank’s answer got lost: %s', async (isOwner) => {
-  const { ways, order, pay, kept, accounts } = await person('Wren Ito');
-  ways.card = bankAsks;
-  await accounts.addNewStripeAccount();
-  const invoices = await order();
-  Object.assign(ways, { isOwner, isCutOffAfterwards: true });
-  expect(!!(await pay(invoices))).toBe(isOwner);
-  expect(kept(invoices).paidTimestamp > 0).toBe(isOwner);
-});
+it.each([true, false])(
+  'lets the server check the payment if the bank’s answer got lost: %s',
+  async (isOwner) => {
+    const { ways, order, pay, kept, accounts } = await person('Wren Ito');
+    ways.card = bankAsks;
+    await accounts.addNewStripeAccount();
+    const invoices = await order();
+    Object.assign(ways, { isOwner, isCutOffAfterwards: true });
+    expect(!!(await pay(invoices))).toBe(isOwner);
+    expect(kept(invoices).paidTimestamp > 0).toBe(isOwner);
+  },
+);
 
-it('takes no payment for somebody else, and marks none as paid on their word', async () => {
+it('doesn’t let users pay for others, or mark their invoices as paid', async () => {
   const noor = await person('Noor Haddad');
   const invoices = await noor.order();
   const [{ stripeInvoiceId }] = invoices as [Invoice];
@@ -522,7 +528,7 @@ it('takes no payment for somebody else, and marks none as paid on their word', a
   expect(noor.kept(invoices).paidTimestamp).toBe(-1);
 });
 
-it('puts off what the club lets wait, until that reaches the limit', async () => {
+it('defers payments until they reach the club’s limit', async () => {
   const { world, ways, order, pay, kept, enter, trouble } = await person('Noor Haddad');
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   enter('saltmarsh');
@@ -533,7 +539,7 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
   expect(ways.said.at(-1)).toContain('stripeService.putOff');
 
   const second = await order();
-  // Nobody could say that the first one is taken along.
+  // Without the balances, the app can't say that the first payment will be collected as well.
   trouble('deferredBalances', { refuse: 'Not today' });
   expect(await pay(second)).toBe(false);
   expect(kept(second).paidTimestamp).toBe(-1);
@@ -545,7 +551,7 @@ it('puts off what the club lets wait, until that reaches the limit', async () =>
 it.each([
   ['another one of a thing that its buyer keeps for later', 'Water bottle', 3],
   ['no second pass beside such a one', '10-session training pass', 1],
-])('takes up what was left at the till, and orders %s', async (_, title, count) => {
+])('offers an unpaid order again, and orders %s', async (_, title, count) => {
   const { userAccountId, world } = await person('Noor Haddad');
   const wishes = TestBed.inject(UnpaidWishesService);
   const product = [...shopOf(world)('saltmarsh').products.values()].find((one) => one.title === title)!;
@@ -567,7 +573,7 @@ it.each([
   expect(new Set([first, second, third].map(({ stripeInvoiceId }) => stripeInvoiceId)).size).toBe(count);
 });
 
-it('says so, too, of what is sold for less', async () => {
+it('defers payments for concessions as well', async () => {
   const { world, ways, order, pay, enter } = await person('Noor Haddad');
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
   const { products } = shopOf(world)('saltmarsh');
@@ -580,7 +586,7 @@ it('says so, too, of what is sold for less', async () => {
   expect(ways.said.at(-1)).toContain('stripeService.putOff');
 });
 
-it('sets up a direct debit outside the app, and collects with it afterwards', async () => {
+it('sets up a direct debit outside the app, and pays with it afterwards', async () => {
   const { ways, order, kept, userAccountId, visit } = await person('Noor Haddad');
   const debits = TestBed.inject(GoCardlessService);
   const openTab = vi.spyOn(TestBed.inject(GeneralUtilsService), 'openTab').mockReturnValue();

@@ -23,7 +23,7 @@ it.each([
   },
 );
 
-it('knows the money of every country in which people live', () => {
+it('knows the currency of every country in the list of countries', () => {
   const known = countrySpecs.map(({ cca2 }) => cca2);
   expect(new Set(known).size).toBe(known.length);
   const missing = countries.filter(({ code }) => !known.includes(code)).map(({ code }) => code);

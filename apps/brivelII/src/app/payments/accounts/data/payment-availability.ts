@@ -1,7 +1,7 @@
-/** What a club can collect in its country, and what that costs. */
+/** The types of payment that a club can receive in its country, and their fees. */
 export interface PaymentAvailability {
   countryChecked: string;
-  /** Missing for a country that nobody knows. */
+  /** Undefined if the country isn't in the list. */
   currency?: string;
   stripeAvailable: boolean;
   goCardlessAvailable: boolean;
@@ -13,13 +13,13 @@ export interface PaymentAvailability {
 }
 
 export interface CountrySpecs {
-  /** Two capital letters. */
+  /** The country's code: two capital letters. */
   cca2: string;
   currency: string[];
   region: string;
 }
 
-/** In these currencies money can be taken from bank accounts. */
+/** The currencies in which direct debits are available. */
 const directDebit = ['GBP', 'SEK', 'DKK', 'AUD', 'NZD', 'CAD', 'EUR'];
 
 export function availabilityIn(
@@ -28,7 +28,7 @@ export function availabilityIn(
   countries: readonly CountrySpecs[],
 ): PaymentAvailability {
   const code = countryChecked.toUpperCase();
-  // The providers treat Jersey as neither British nor a country.
+  // Neither provider offers accounts in Jersey.
   const country = code === 'JE' ? undefined : countries.find(({ cca2 }) => cca2 === code);
   const currency = country?.currency[0];
   const isEurope = country?.region === 'Europe';

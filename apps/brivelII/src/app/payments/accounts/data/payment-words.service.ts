@@ -20,7 +20,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { soldIds } from '../../products/data/ordered-options';
 import { deferredPayments } from '../accounts.screens';
 
-/** What somebody is told before they pay, and after it, whether by card or from a bank account. */
+/** The texts before and after a payment, by card or by direct debit. */
 @Injectable({ providedIn: 'root' })
 export class PaymentWordsService {
   private readonly account = inject(UserAccountService);
@@ -36,8 +36,8 @@ export class PaymentWordsService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * How much it is, and what else somebody should know before they agree: that it isn't what they saw, that more goes
-   * with it, or that it isn't taken yet. False when nobody can say, which they were told.
+   * Returns the amount and the notes that the user should read before they pay, for example that the amount has changed
+   * or that a part is deferred. Returns false if these can't be loaded, which shows a message.
    */
   async askedFor(
     invoices: readonly Invoice[],
@@ -60,8 +60,9 @@ export class PaymentWordsService {
   }
 
   /**
-   * Up to a limit the club lets its members put off what it sells so. Who reaches it pays at once all that goes to the same
-   * account, and hears of both. `more` is what is taken with it, or less than 0 for what isn't taken yet.
+   * Finds out which part of the payment is deferred. Members can defer payments up to the club's limit. When they reach
+   * it, everything that they owe to the same account is collected at once. `more` is what is collected in addition, or
+   * a negative amount for what is deferred.
    */
   private async putOff(
     invoices: readonly Invoice[],
@@ -69,7 +70,7 @@ export class PaymentWordsService {
   ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
     const nothing = { remark: '', more: 0 };
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
-    // Who only sees the app as this member puts off nothing in their name.
+    // An administrator who views the app as this member can't defer payments for them.
     if (deferredPaymentLimit <= 0 || this.account.isAssumed || invoices.every(isDeferredInvoice))
       return nothing;
 
@@ -85,7 +86,7 @@ export class PaymentWordsService {
     const balances = await this.invoices.getDeferredBalances([this.account.getCurrentUser().userAccountId]);
     if (!balances) return false;
 
-    // What the other parent put off is in their balance.
+    // A payment that the other parent has deferred is part of their balance.
     const isOwn = (one: Invoice) =>
       isDeferredInvoice(one) && one.deferredById === this.account.getCurrentUser().userAccountId;
     const [all, again, now] = [
@@ -121,7 +122,7 @@ export class PaymentWordsService {
     return this.money.format(amount, this.clubs.getCurrentClub().currency);
   }
 
-  /** Says how a payment went, and what was put off. */
+  /** Shows that a payment succeeded, and what was deferred. */
   async celebrated(outcome: PaymentOutcome | false, needsReload: boolean): Promise<PaymentOutcome | false> {
     if (!outcome) return false;
     const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
@@ -134,7 +135,7 @@ export class PaymentWordsService {
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
   }
 
-  /** Banks take some days for a direct debit. */
+  /** Shows that the payment succeeded. Direct debits take a few days. */
   private async tellPaid(invoices: Invoice[]): Promise<void> {
     const amount = this.format(sumAmounts(invoices.map((invoice) => invoice.amount)));
     if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
@@ -144,7 +145,7 @@ export class PaymentWordsService {
     void this.toasts.presentToast(this.language.text('payments.stripeService.paid', { amount }));
   }
 
-  /** Shows what was put off, and when it is taken. */
+  /** Shows which payments were deferred, and when they will be collected. */
   async payDeferredModal(
     balances: DeferredBalance[],
     deferredInvoices: Invoice[],

@@ -2,13 +2,13 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 
-/** Leads to the page of a provider of which the server told the address. */
+/** Opens the external pages of payment providers and of the accounting system. */
 @Injectable({ providedIn: 'root' })
 export class ProviderPagesService {
   private readonly alerts = inject(AlertsService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** Browsers open a window only soon after a tap: who had to wait for the address taps once more. */
+  /** Opens the page in a new tab. Browsers only allow this shortly after a tap, so the user may have to tap again. */
   async open(address: string): Promise<void> {
     if (navigator.userActivation.isActive) {
       this.generalUtils.openTab(address);
@@ -17,7 +17,7 @@ export class ProviderPagesService {
     }
   }
 
-  /** Says first what awaits the person there. Answers when they have gone. */
+  /** Explains first what the page is for. Ends when the user has opened it. */
   async openWithTap(address: string, message: string): Promise<void> {
     const alert = await this.alerts.create({
       message,

@@ -1,10 +1,13 @@
 import type { AlertsService } from '@app/platform/data/alerts.service';
 
-/** Who gets what went to an account that is given up: 0 after the last one, undefined when the person turned back. */
+/**
+ * Before an account is removed, lets the user choose the one that replaces it. Returns 0 if there is no other account,
+ * and undefined if the user cancels.
+ */
 export async function chooseReplacement(
   alerts: AlertsService,
   others: { id: number; label: string }[],
-  /** The club's monthly payments go to the account. */
+  /** Whether the account receives the club's monthly payments. */
   collectsMonthly: boolean,
 ): Promise<number | undefined> {
   const text = 'manageClub.accounts.manage';

@@ -8,11 +8,11 @@ it.each([
   [ProductType.Merchandise, 'Club Hoodie Fixed', 'Club Hoodie'],
   [ProductType.Merchandise, 'Club Hoodie', 'Club Hoodie'],
   [ProductType.Membership, 'Price Fixed', 'Price Fixed'],
-])('names a product of type %i called “%s”', (stripeProductTypeId, title, name) => {
+])('names a product of type %i with the title “%s”', (stripeProductTypeId, title, name) => {
   expect(invoiceName({ invoiceProducts: [{ stripeProductTypeId, title }] } as Invoice)).toBe(name);
 });
 
-it('says which size was ordered', () => {
+it('includes the size that was ordered', () => {
   const hoodie = { stripeProductTypeId: ProductType.Merchandise, title: 'Club Hoodie' };
   const concession = { stripeConcessionId: 4, concessionType: 'Large' };
   const named = (line: object) => invoiceName({ invoiceProducts: [{ ...hoodie, ...line }] } as Invoice);
@@ -22,7 +22,7 @@ it('says which size was ordered', () => {
   ]);
 });
 
-it('shows what a member objects to first', () => {
+it('shows disputed invoices first', () => {
   const line = (stripeInvoiceId: number, deleted = -1) =>
     ({ stripeInvoiceId, deleted }) as unknown as Invoice;
   const statement = { disputeData: { message: '', stripeInvoiceIds: [5] } } as unknown as AutoPayStatement;
@@ -36,7 +36,7 @@ it.each([
   ['what a bank is collecting', { paidTimestamp: -1, goCardlessStatus: 'PENDING' }, false],
   ['what the club let go of', { paidTimestamp: -1, deleted: 7 }, false],
   ['a match that was cancelled', { paidTimestamp: -1, invoiceEvent: { cancelledDate: 7 } }, false],
-])('knows of %s whether something is left to take', (_, line, isOpen) => {
+])('knows whether there is anything left to collect of %s', (_, line, isOpen) => {
   const invoiceProducts = [{ stripeProductTypeId: ProductType.MatchFee }];
   expect(hasOpenLines({ stripeInvoices: [{ invoiceProducts, ...line } as Invoice] })).toBe(isOpen);
 });
@@ -47,7 +47,7 @@ it.each([
   [{ concession: sibling }, 'Junior membership', 'Sibling'],
   [{ concession: sibling, displayName: 'Second child' }, 'Junior membership', 'Second child'],
   [{ concession: sibling, title: 'Sibling membership' }, 'Sibling membership', ''],
-])('names what %j is for, and which option of it', (fields, title, option) => {
+])('splits %j into a title and an option', (fields, title, option) => {
   const line = { stripeProductTypeId: 1001, title: 'Junior membership', ...fields } as InvoiceProduct;
   expect([lineTitle(line), lineOption(line)]).toEqual([title, option]);
 });

@@ -31,13 +31,13 @@ import { availabilityIn, type PaymentAvailability } from './payment-availability
 import { PaymentWordsService } from './payment-words.service';
 import { invoiceName } from './statements';
 
-/** The countries of Great Britain have a code together. */
+/** These countries share the code "GB". */
 const british = ['England', 'Wales', 'Scotland'];
 
 const emailPattern =
   /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([\p{L}\d-]+\.)+\p{L}{2,})$/u;
 
-/** Cards of members, the clubs' accounts for them, and paying with them. */
+/** Manages the cards of members and the clubs' accounts for card payments, and pays by card. */
 @Injectable({ providedIn: 'root' })
 export class StripeAccountService {
   private readonly wss = inject(WebsocketService);
@@ -61,18 +61,18 @@ export class StripeAccountService {
 
   private STRIPE_MK_II = true;
   private readonly stripeAddedSuccess = new BehaviorSubject(false);
-  /** By club and country. */
+  /** The cached answers, by club and country. */
   private readonly stripeGoCardlessAnswers = new Map<string, PaymentAvailability>();
 
   /**
-   * Lets the person add a card that pays from then on, and at once what it is for. Nothing when they turned back, or it
-   * was not taken.
+   * Lets the user add a card, which becomes their default. With `paying`, it is used for that payment at once. Returns
+   * undefined if the user cancels or the card is refused.
    */
   addNewStripeAccount(paying?: Paying): Promise<StripeCustomer | undefined> {
     return this.STRIPE_MK_II ? this.openScaModal(paying) : this.openCheckoutModal(paying);
   }
 
-  /** The receipts need an address. */
+  /** Asks for an email address first if the user has none, because receipts are sent there. */
   async openScaModal(paying?: Paying): Promise<StripeCustomer | undefined> {
     return this.user.email || (await this.askEmail()) ? this.getCardMkii(paying) : undefined;
   }
@@ -89,11 +89,11 @@ export class StripeAccountService {
     }
 
     const { currency } = this.account.clubService.getCurrentClub();
-    // Who pays with it hears of the payment instead.
+    // If the card is used for a payment, the user sees the result of the payment instead.
     return this.cards.registerCustomerDetails(intent.setupIntentId, currency, this.user.email, !!paying);
   }
 
-  /** The older way, by a token. */
+  /** The older way to add a card, with a token. */
   async openCheckoutModal(paying?: Paying): Promise<StripeCustomer | undefined> {
     const { publishableKey, livemode } = this.stripeKeys.getKeys();
     const token = await this.provider.createToken(publishableKey, this.billing(), paying);
@@ -125,9 +125,10 @@ export class StripeAccountService {
     }
   }
 
-  /** Whether the address is the person's own now. Otherwise they were told why not. */
+  /** Saves the user's email address. Returns whether it was saved; if not, a message says why. */
   async updateEmailFull(email: string, password?: string): Promise<boolean> {
-    // The profile is sent whole, and may have been changed on another device.
+    // The request contains the whole profile, so it begins with the latest version. It may have changed on another
+    // device.
     const known = (await this.addressBook.readContact(this.user.userAccountId)) ?? this.user;
     const { firstName, lastName, gender, dob, occupation, address } = known;
     const profile = {
@@ -164,7 +165,10 @@ export class StripeAccountService {
     return emailPattern.test(text.toLowerCase());
   }
 
-  /** The saved cards of a member, or false after a failure, which the person was told. So with all that follow. */
+  /**
+   * Returns the saved cards of a member. Like the methods below, it returns false after a failed request, which shows a
+   * message.
+   */
   async getAccountDetails(targetUserAccountId: number): Promise<StripeCard[] | false> {
     const request = this.wss.request('getUsersCards', { targetUserAccountId, livemode: this.livemode });
     const answer = await toastOnError(this.toasts, request);
@@ -179,7 +183,7 @@ export class StripeAccountService {
     return this.insistent(this.wss.request('deleteUsersCard', { stripeCardId, livemode: this.livemode }));
   }
 
-  /** The club's accounts, without those that were given up. */
+  /** Returns the club's accounts, without those that were removed. */
   async getClubConnectedAccounts(): Promise<StripeConnectedAccount[] | false> {
     const request = this.wss.request('getClubConnectedAccounts', { livemode: this.livemode });
     const answer = await this.insistent(request);
@@ -193,7 +197,7 @@ export class StripeAccountService {
     );
   }
 
-  /** What was paid there goes to the replacement from now on. */
+  /** Deletes an account. Its products and payments move to the replacement. */
   async deleteAccount(
     stripeConnectedAccountId: number,
     replacementStripeConnectedAccountId: number,
@@ -205,7 +209,7 @@ export class StripeAccountService {
     return true;
   }
 
-  /** Sends a club the link by which it connects its account. */
+  /** Emails the link with which a club connects its account. */
   async sendConnectEmail(
     fields: Pick<Request<'sendConnectEmail'>, 'stripeEmail' | 'currency'>,
     club: string,
@@ -222,7 +226,7 @@ export class StripeAccountService {
     }
   }
 
-  /** What can be collected in a country, without one in that of the club. */
+  /** Returns the types of payment that are available in a country, by default in the club's own. */
   async getStripeGoCardlessAvailable(country?: string): Promise<PaymentAvailability> {
     const { club, countryCode } = this.account.clubService.getCurrentClub();
     const checked = country ?? countryCode;
@@ -236,7 +240,7 @@ export class StripeAccountService {
     return answer;
   }
 
-  /** Turns true when a club's account is connected from now on. */
+  /** Emits true when the club connects an account from now on. */
   getStripeAddedSuccess(): Observable<boolean> {
     this.stripeAddedSuccess.next(false);
     return this.stripeAddedSuccess;
@@ -258,7 +262,7 @@ export class StripeAccountService {
     return this.cards.paymentDone(text);
   }
 
-  /** Shows what was put off, and when it is taken. */
+  /** Shows which payments were deferred, and when they will be collected. */
   payDeferredModal(
     balances: DeferredBalance[],
     deferredInvoices: Invoice[],
@@ -268,8 +272,8 @@ export class StripeAccountService {
   }
 
   /**
-   * Pays by card, and asks for one where there is none. False when nothing was paid. `needsReload` says that the
-   * payments have to be read anew whatever the answer tells.
+   * Pays by card, and asks for one first if the user has none. Returns false if nothing was paid. With `needsReload`,
+   * the caller always has to load the payments again.
    */
   async checkCardsAndPay(
     shown: Invoice[],
@@ -277,7 +281,7 @@ export class StripeAccountService {
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
-    // A payment may not wait for a connection and leave when nobody thinks of it any more.
+    // Offline, the payment isn't kept to be sent later, when the user may have forgotten it.
     if ((await this.offlineCheck.checkNow()).offline) return false;
     const invoices = await this.payments.agreed(shown, async (now, before) => {
       const known = await this.getAccountDetails(payer);
@@ -286,7 +290,9 @@ export class StripeAccountService {
     return invoices && this.words.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
   }
 
-  /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */
+  /**
+   * Shows the amount and the card, and lets the user confirm the payment. Entering a new card counts as a confirmation.
+   */
   private async agrees(invoices: Invoice[], cards: StripeCard[], shown: Invoice[]): Promise<boolean> {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
     const asked = await this.words.askedFor(invoices, shown, 'stripeConnectedAccountId');
@@ -307,7 +313,7 @@ export class StripeAccountService {
     return way === 'pay' || (way === 'another' && (await this.takesAnother(cards, card, paying)));
   }
 
-  /** One that the person has already, or a new one. From then on it is the one that pays. */
+  /** Lets the user choose another saved card or add a new one. It becomes their default card. */
   private async takesAnother(cards: StripeCard[], now: StripeCard, paying: Paying): Promise<boolean> {
     const others = cards.filter((card) => card !== now && !hasExpired(card.expiry));
     const chosen = others.length
@@ -320,7 +326,7 @@ export class StripeAccountService {
     return !!(await (chosen ? this.makeDefaultStripeCard(chosen) : this.addNewStripeAccount(paying)));
   }
 
-  /** Whether an administrator who tries the app out only wants to act as if it was paid. */
+  /** Asks an administrator who tests the app whether to simulate the payment. */
   async askAdminSimulate(): Promise<boolean> {
     const isTestInstance = this.hosts.isTestInstanceApp() || this.hosts.isTestInstance();
     const { devApp, cardPayments } = Environment;
@@ -333,7 +339,10 @@ export class StripeAccountService {
     );
   }
 
-  /** The invoices that count as paid now. The server asks for a code that only administrators get. */
+  /**
+   * Simulates a payment, and returns the invoices that now count as paid. The server asks for a code that only
+   * administrators have.
+   */
   async simulateStripePayment(stripeInvoiceIds: number[]): Promise<Invoice[]> {
     const authCode = await this.alerts.prompt(
       'payments.simulate.enterCode',
@@ -382,7 +391,7 @@ export class StripeAccountService {
     };
   }
 
-  /** Stays until there is an address, or the person turns back. */
+  /** Asks for the user's email address, until it is saved or the user cancels. */
   private async askEmail(): Promise<boolean> {
     const save = async (text: string) => {
       const email = text.trim().toLowerCase();
@@ -412,7 +421,7 @@ export class StripeAccountService {
     return (await alert.onDidDismiss()).role === 'saved';
   }
 
-  /** Like `told`, but the message stays until it was read. */
+  /** Shows a message if the request fails. It stays until the user closes it. */
   private insistent<T>(answer: Promise<T>): Promise<T | false> {
     return stickyToastOnError(this.toasts, 'card-refused', answer);
   }
@@ -422,7 +431,7 @@ export class StripeAccountService {
   }
 }
 
-/** "03/2030" */
+/** Formats an expiry date, such as "03/2030". */
 export function expiryOf({ expMonth, expYear }: { expMonth: number; expYear: number }): string {
   return `${String(expMonth).padStart(2, '0')}/${expYear}`;
 }

@@ -9,10 +9,10 @@ import type { PartnerAccountCode, XeroConnectedAccount } from '@common/wire/paym
 import type { Reply } from '@common/wire/wire';
 import { ProviderPagesService } from './provider-pages.service';
 
-/** The accounting system writes its own entries under these codes. */
+/** The accounting system reserves these codes for itself, so the user can't choose them. */
 const ownCodes = ['970', '980'];
 
-/** The club's books in its accounting system, into which the server writes what members pay. */
+/** Connects the club to its accounting system, where the server records what members pay. */
 @Injectable({ providedIn: 'root' })
 export class XeroApiService {
   private readonly wss = inject(WebsocketService);
@@ -21,7 +21,9 @@ export class XeroApiService {
   private readonly pages = inject(ProviderPagesService);
   private readonly toasts = inject(ToastService);
 
-  /** Has what goes through an account, or its fees, written under a code. Nothing when that was refused. */
+  /**
+   * Sets the accounting code for the payments to an account, or for their fees. Returns undefined if that was refused.
+   */
   async upsertPartnerAccountCode(
     paymentType: string,
     transactionFee: boolean,
@@ -42,7 +44,7 @@ export class XeroApiService {
     }
   }
 
-  /** False when it stays, which the person was told. */
+  /** Returns whether the code was deleted. If not, a message says why. */
   async deletePartnerAccountCode(partnerAccountCodeId: number): Promise<boolean> {
     return !!(await toastOnError(
       this.toasts,
@@ -50,7 +52,10 @@ export class XeroApiService {
     ));
   }
 
-  /** With `promptReconnect` it offers to renew a link that has run out. There are none before that is done. */
+  /**
+   * Returns the linked accounting systems. With `promptReconnect`, the user can renew an expired link. The list is
+   * empty until they have done that.
+   */
   async getXeroConnectedAccounts(
     getBankAccounts: boolean,
     promptReconnect: boolean,
@@ -81,13 +86,16 @@ export class XeroApiService {
     return this.quietly(this.wss.request('getXeroStatus', {}));
   }
 
-  /** "INVALID" once the link has to be renewed, nothing without one. */
+  /**
+   * Checks the link to the accounting system. Returns "INVALID" if it has to be renewed, and undefined if there is
+   * none.
+   */
   async syncTokenNew(): Promise<string | undefined | false> {
     const answer = await this.quietly(this.wss.request('xeroSyncToken', {}));
     return answer && answer.tokenStatus;
   }
 
-  /** The page where the person links the club's books, unless somebody else did meanwhile. */
+  /** Opens the page on which the user links the accounting system, unless somebody else has done it meanwhile. */
   async connect(): Promise<void> {
     const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false });
     const answer = await toastOnError(this.toasts, request);
@@ -100,7 +108,7 @@ export class XeroApiService {
     this.generalUtils.openTab(`${Environment.accounting.host}/GeneralLedger/ChartOfAccounts.aspx`);
   }
 
-  /** True when the person says that they are done there. */
+  /** Asks the user to renew the link on an external page. Returns whether they have done it. */
   private async authAlert(address: string): Promise<boolean> {
     const alert = await this.alerts.create({
       header: 'accounting.reconnect',
@@ -109,7 +117,7 @@ export class XeroApiService {
         { text: 'Cancel', role: 'cancel' },
         {
           text: 'accounting.connect',
-          // The question stays until they come back.
+          // The alert stays open until the user returns.
           handler: () => {
             this.generalUtils.openTab(address);
             return false;

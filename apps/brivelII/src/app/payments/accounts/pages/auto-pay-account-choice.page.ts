@@ -13,7 +13,7 @@ import { GoCardlessService } from '../data/go-cardless.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { AutoPayProductsComponent } from './auto-pay-products.page';
 
-/** The second step: to which account the monthly payments go. */
+/** The second step to set up monthly payments: the account that receives them. */
 @Component({
   selector: 'app-auto-pay-account-choice',
   imports: [ionic, ModalHeadComponent, LoadingStateComponent, TranslatePipe],
@@ -66,7 +66,7 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
         this.cardAccounts.getClubConnectedAccounts(),
         this.debits.getClubConnectedAccounts(),
       ]);
-      // Without one of them a club might be told to connect what it has.
+      // If one of the lists is missing, the page might ask the club to connect an account that it already has.
       if (!cards || !debits) return false;
       return [
         ...cards.map(({ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email }) =>
@@ -79,7 +79,7 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
     },
   });
   private readonly before = resource({ loader: () => this.setUp.current() });
-  /** The present one, or the first. */
+  /** Selects the current account, or else the first one. */
   protected readonly selected = linkedSignal(() => {
     const before = this.before.value();
     const keys = (this.accounts.value() || []).map(({ key }) => key);

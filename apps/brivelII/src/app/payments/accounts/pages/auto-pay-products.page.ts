@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-up.service';
 
-/** The last step: which of the season's products are taken monthly. */
+/** The last step to set up monthly payments: the products that are paid monthly. */
 @Component({
   selector: 'app-autopay-products',
   imports: [

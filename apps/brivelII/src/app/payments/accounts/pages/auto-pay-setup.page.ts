@@ -19,10 +19,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { AutoPaySettings } from '../data/auto-pay-set-up.service';
 import { AutoPayAccountChoiceComponent } from './auto-pay-account-choice.page';
 
-/** Less isn't worth the fees. */
+/** The lowest monthly limit. Smaller payments wouldn't be worth their fees. */
 const least = 30;
 
-/** The first step of a club's monthly payments: who answers members, how much is taken, and of whom. */
+/** The first step to set up monthly payments: the officer who answers questions, the limit and the sections. */
 @Component({
   selector: 'app-auto-pay-setup',
   imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe, UserImageComponent],
@@ -127,7 +127,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly least = least;
   protected readonly nameOf = fullName;
-  /** Members write to them, so they have to know the club's money. */
+  /** Members who can manage payments, because they will answer questions about them. */
   protected readonly candidates = computed(() =>
     (this.members() ?? []).filter((member) => !isDeletedMember(member) && canManagePayments(member)),
   );
@@ -144,7 +144,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   protected readonly sections = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.currentClub().clientSettings?.autoPaySections),
   );
-  /** Without those that the club has given up since. */
+  /** The selected sections that still exist. */
   private readonly chosenSections = computed(() =>
     this.displayClubSections().flatMap(({ contactLabelId: id }) => (this.sections().has(id) ? id : [])),
   );

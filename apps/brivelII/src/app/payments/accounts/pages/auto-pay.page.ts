@@ -15,10 +15,10 @@ import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Less isn't worth the fees. */
+/** The lowest monthly limit. Smaller payments wouldn't be worth their fees. */
 const least = 30;
 
-/** Asks a person to agree to the club's monthly payments, or lets an administrator change those of a member. */
+/** Asks a user to agree to the club's monthly payments, or lets an administrator change those of a member. */
 @Component({
   selector: 'app-auto-pay',
   imports: [ionic, ModalHeadComponent, DependantInEventComponent, MoneyPipe, TranslatePipe],
@@ -48,7 +48,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   private readonly guardians = computed(() => this.relativesOf('guardians'));
 
   private readonly wasChecked = computed<ReadonlySet<number>>(() => this.startChecked());
-  /** Those for whom the person, or the member, pays. What was ticked stays when somebody changes a member meanwhile. */
+  /** The people for whom the user or the member pays. The selection stays when other data of these people changes. */
   protected readonly checked = linkedSignal({
     source: computed(() =>
       this.people()
@@ -58,11 +58,11 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     computation: () => untracked(this.wasChecked),
   });
 
-  /** Nobody else could pay for these children. */
+  /** The children who have no other guardian to pay for them. */
   private readonly onlyOneGuardian = computed(() =>
     this.dependants().filter((child) => guardianIdsOf(child, this.currentClub().addressBookId).length === 1),
   );
-  /** Who has still to be ticked before the person can agree. */
+  /** The names of those who have to be selected before the user can agree. */
   protected readonly missing = computed(() =>
     [this.targetUser(), ...this.onlyOneGuardian()]
       .filter((member) => !this.checked().has(member.userAccountId) && !this.payerOf(member))
@@ -70,19 +70,19 @@ export class AutoPayModalComponent extends ModalScreen<true> {
       .join(', '),
   );
 
-  // What an administrator changes.
+  // The settings that only administrators can change.
 
   protected readonly monthlyLimit = linkedSignal(
     () => this.targetContact()?.address.autoPayLimit || this.clubLimit(),
   );
   protected readonly limitEdited = signal(false);
-  /** A guardian who pays for the member, instead of the member. */
+  /** The id of the person who pays for the member: a guardian, or the member. */
   protected readonly payerId = linkedSignal(() => this.targetContact()?.address.autoPayerId ?? 0);
   protected readonly payers = computed(() => {
     const contact = this.targetContact();
     return contact ? [contact, ...this.guardians()] : [];
   });
-  /** What may be taken for all who are ticked. */
+  /** The monthly total for all selected people. */
   protected readonly agreedTotal = computed(() =>
     sumAmounts(
       this.people().flatMap((one) => (this.checked().has(one.userAccountId) ? this.wanted(one) : [])),
@@ -153,7 +153,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return requestedMonthlyLimit(this.currentClub(), member);
   }
 
-  /** Somebody else pays for the member already. People may always begin to pay for themselves. */
+  /** The other person who already pays for this member. Users can always choose to pay for themselves. */
   protected payerOf(member: CurrentUser | Contact): Contact | undefined {
     const { userAccountId, address } = member;
     const payerId = address?.autoPayerId ?? 0;
@@ -170,7 +170,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return this.limitEdited() ? autoPayLimit : autoPayLimit || this.monthlyLimit();
   }
 
-  /** Whom an officer named as payer has agreed to nothing yet. */
+  /** If an officer has made the user the payer, nothing is selected until the user has agreed. */
   private startChecked(): ReadonlySet<number> {
     const { userAccountId } = this.targetUser();
     const contact = this.targetContact();
@@ -188,7 +188,9 @@ export class AutoPayModalComponent extends ModalScreen<true> {
       .filter((member) => !isDeletedMember(member));
   }
 
-  /** Whoever was ticked is paid for by the given person, and who isn't any more by nobody. */
+  /**
+   * The changes of payers: the given person for all newly selected people, and nobody for those who were deselected.
+   */
   private changedPayers(payerId: number): Map<number, Partial<ContactAddress>> {
     const now = this.checked();
     const before = this.wasChecked();
@@ -198,7 +200,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     ]);
   }
 
-  /** Nobody pays more for these people than was shown here, whatever the club asks later. */
+  /** Records the amounts that the user has agreed to. If the club raises its limit later, these still apply. */
   private agreements(): Map<number, Partial<ContactAddress>> {
     const { userAccountId: autoPayerId } = this.targetUser();
     const changes = this.people().flatMap((member): [number, Partial<ContactAddress>][] => {
@@ -210,7 +212,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return new Map(changes);
   }
 
-  /** False once one of them was refused, which the person was told. */
+  /** Saves the changes one after the other. Stops and returns false if one is refused, which shows a message. */
   private async save(changes: Map<number, Partial<ContactAddress>>): Promise<boolean> {
     for (const [targetUserAccountId, address] of changes) {
       const [contact] = await this.addressBook.getMissingContact(targetUserAccountId);

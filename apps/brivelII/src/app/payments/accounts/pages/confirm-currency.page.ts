@@ -14,10 +14,10 @@ import { hasCurrency } from '../data/club-currency.service';
 import { CurrencyUtilsService } from '../data/currency-utils.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 
-/** Most clubs are there. */
+/** The ids of the countries that are listed first, because most clubs are there. */
 const BRITISH = [1000, 1015, 1002];
 
-/** In which country a club is, and in which money it is paid. */
+/** Lets a club choose its country and its currency. */
 @Component({
   selector: 'app-confirm-currency',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -81,12 +81,12 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
 
   protected readonly countryCode = linkedSignal(() => (this.currentClub().countryCode ?? '').toLowerCase());
   private readonly chosenCurrency = signal('');
-  /** A country's own money is the likely one. */
+  /** Suggests the currency of the selected country. */
   protected readonly currency = computed(() => {
     const known = hasCurrency(this.currentClub()) ? this.currentClub().currency.toLowerCase() : '';
     return this.chosenCurrency() || known || (this.ofCountry()[0] ?? '');
   });
-  /** Parts of a country share its code, so the one that was chosen is kept by its name. */
+  /** The selected name, because for example Wales and Scotland share a country code. */
   private readonly chosenCountry = signal('');
   protected readonly countryName = computed(() => {
     const code = this.countryCode().toUpperCase();

@@ -12,7 +12,7 @@ import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** After a payment: what was paid, what is put off, and when that is taken. */
+/** Shows the result of a payment: what was paid, what was deferred, and when that will be collected. */
 @Component({
   selector: 'app-deferred-payments',
   imports: [ionic, ModalHeadComponent, DateTimePipe, MoneyPipe, TranslatePipe],
@@ -31,17 +31,17 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
   readonly currency = input.required<string>();
 
   protected readonly totalPaid = computed(() => sumAmounts(this.paymentsMade().map(({ amount }) => amount)));
-  /** Banks take some days for a direct debit. */
+  /** Whether a direct debit is still being processed, which takes a few days. */
   protected readonly isOnItsWay = computed(() =>
     this.paymentsMade().some(({ paidTimestamp }) => paidTimestamp <= 0),
   );
-  /** The balances hold what was put off earlier, too. */
+  /** The total of all deferred payments, including earlier ones. */
   protected readonly totalOutstanding = computed(() =>
     this.deferredBalances().length
       ? sumAmounts(this.deferredBalances().map(({ balance }) => balance))
       : sumAmounts(this.deferredInvoices().map(({ amount }) => amount)),
   );
-  /** Without a balance there is still the club's limit to be told. */
+  /** If the balances are missing, the page still shows the total and the club's limit. */
   protected readonly balances = computed<Partial<DeferredBalance>[]>(() =>
     this.deferredBalances().length ? this.deferredBalances() : [{ balance: this.totalOutstanding() }],
   );

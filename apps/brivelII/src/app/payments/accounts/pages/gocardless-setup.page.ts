@@ -16,7 +16,7 @@ import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { toolAddress } from '../data/tool-address';
 
-/** Connects the club's account for direct debits, on the provider's own page. */
+/** Connects the club's account for direct debits on the provider's own page. */
 @Component({
   selector: 'app-gocardless-setup',
   imports: [ionic, CountryFirstComponent, StandardHeaderComponent, TranslatePipe],
@@ -84,7 +84,7 @@ export class GocardlessSetupPage {
     const address = await this.debits.getOAuthUrl();
     if (!address) return;
     await this.pages.open(address);
-    // The new account shows there once the person comes back.
+    // When the user returns, this page shows the new account.
     await this.navigation.navigateBack(this.addressOf('accounts/manage'));
   });
 }

@@ -28,7 +28,7 @@ import { AutoPaySetUpService } from '../data/auto-pay-set-up.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { toolAddress } from '../data/tool-address';
 
-/** Where a club's money goes, and whether it is taken monthly. */
+/** Manages the accounts that receive the club's money, and its monthly payments. */
 @Component({
   selector: 'app-manage-accounts',
   imports: [
@@ -75,7 +75,7 @@ export class ManageAccountsPage {
     })),
     loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params.country),
   });
-  /** What stands below them would move under the finger. */
+  /** The parts below the accounts are shown when these have loaded, so that no button moves while the user taps it. */
   protected readonly knowsAccounts = computed(
     () =>
       this.viewData.status() !== 'loading' &&
@@ -91,7 +91,7 @@ export class ManageAccountsPage {
   });
   protected readonly loadingAutoPay = this.account.isLoading;
   protected readonly hasAutoPay = computed(() => this.account.hasValue() && !!this.account.value());
-  /** Who has handed the club's money over answers for it no more. */
+  /** The officer who answers questions about monthly payments, as long as they can manage payments. */
   protected readonly autoPayHandler = computed(() =>
     this.members()?.find(
       (member) =>
@@ -115,7 +115,7 @@ export class ManageAccountsPage {
 
   constructor() {
     effect(() => {
-      // Another account may have been connected on the provider's page.
+      // An account may have been connected on the provider's page.
       if (this.currentClub().goCardlessAccountId) {
         untracked(() => this.debits()?.reload());
       }
@@ -139,7 +139,7 @@ export class ManageAccountsPage {
     }
   }
 
-  /** A new club would fill in three steps that it can't save. */
+  /** Checks whether the club sells anything yet. Without products, monthly payments can't be set up. */
   private async sellsNothing(): Promise<boolean> {
     const products = await this.products.getCurrentClubSeasonProducts();
     if (!products || products.some(({ deletedTimestamp }) => deletedTimestamp === -1)) return false;

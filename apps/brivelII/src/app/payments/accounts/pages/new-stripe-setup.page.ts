@@ -30,7 +30,7 @@ import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { toolAddress } from '../data/tool-address';
 
-/** Connects an account to which the club's card payments go. The provider asks for the rest on a page of its own. */
+/** Connects an account for card payments. The provider asks for the details on its own page. */
 @Component({
   selector: 'app-new-stripe-setup',
   imports: [ionic, CountryFirstComponent, ModalHeadComponent, InvalidDirective, TranslatePipe],
@@ -117,7 +117,7 @@ import { toolAddress } from '../data/tool-address';
     ion-footer p {
       padding-block-end: var(--space-2);
     }
-    /* White, or whatever can be read on the club's colour. */
+    /* Uses the colour of the button's text. */
     .logo {
       inline-size: 58px;
       block-size: 20px;
@@ -138,7 +138,7 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   private readonly addressOf = toolAddress();
   private readonly toasts = inject(ToastService);
 
-  /** While a club is being made. */
+  /** Whether the page is part of creating a club. */
   readonly onBoarding = input(false);
   readonly inModal = input(false);
 
@@ -166,7 +166,8 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
     const before = await this.stripe.getClubConnectedAccounts();
     if (!before) return;
 
-    // One that came after the first link is still new.
+    // After the first visit to the provider's page, the list isn't updated. So an account that was connected there
+    // still counts as new.
     if (!this.goneToStripe()) {
       this.known = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
     }
@@ -192,13 +193,13 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
     });
   }
 
-  /** The person comes back from the provider's page, which tells nobody here how that went. */
+  /** Checks whether the account was connected, because the provider's page doesn't report it. */
   protected async look(): Promise<void> {
     const accounts = await this.stripe.getClubConnectedAccounts();
     if (!accounts) return;
     const isNew = accounts.some(({ stripeConnectedAccountId: id }) => !this.known.has(id));
     if (isNew) return this.end(true);
-    // It may take the provider a moment.
+    // The provider may need a moment.
     void this.toasts.presentToast('manageClub.accounts.setupStripe.notYet');
   }
 

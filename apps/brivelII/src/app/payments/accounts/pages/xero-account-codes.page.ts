@@ -15,7 +15,7 @@ import { GoCardlessService } from '../data/go-cardless.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { XeroApiService } from '../data/xero-api.service';
 
-/** One flow of money, which can be written under a code. */
+/** A type of payment, or an account, that can have its own accounting code. */
 interface Flow {
   key: string;
   paymentType: string;
@@ -26,7 +26,7 @@ interface Flow {
 const handlers = ['STRIPE', 'GOCARDLESS'];
 const withoutAccount = ['CASH', 'BACS', 'POS'];
 
-/** Under which codes of the books the club's payments are written, or their fees. */
+/** Sets the accounting codes for the club's payments, or for their fees. */
 @Component({
   selector: 'app-xero-account-codes',
   imports: [ionic, LoadingStateComponent, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
@@ -123,7 +123,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly xeroApiService = inject(XeroApiService);
 
-  /** Those of the fees, not of the payments. */
+  /** Whether the codes are for the fees. */
   readonly transFees = input.required<boolean>();
 
   protected readonly loading = resource({
@@ -136,7 +136,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
       ]);
       if (!debits || !cards || !status) return false;
       return {
-        // What is mapped already can be seen without them.
+        // Existing codes can be shown even if the accounting system doesn't answer.
         xeroAccounts: accounts && (accounts[0]?.bankAccounts ?? []),
         debits: debits.filter(({ deleted }) => deleted < 1),
         cards,
@@ -146,7 +146,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   });
   protected readonly loaded = computed(() => this.loading.value() || undefined);
   protected readonly xeroAccounts = computed(() => this.loaded()?.xeroAccounts || []);
-  /** The first one is asked for. */
+  /** Whether the user is choosing the code for the first item in the list. */
   protected readonly isMapping = signal(false);
   protected readonly paymentAccount = signal('');
   protected readonly xeroAccountCode = signal('');
@@ -215,7 +215,10 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     return this.moreInfo.moreInfo(event, { heading: 'accounting.why', message });
   }
 
-  /** Fees come in pairs; and whoever forgot an account hears of it. */
+  /**
+   * Fees need codes both for Brivel and for a payment provider, so the user can't leave with only one. Payment accounts
+   * without a code only cause a reminder.
+   */
   protected override async canLeave(): Promise<boolean> {
     if (!this.codes().length) return true;
 
@@ -243,7 +246,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   }
 }
 
-/** Money can reach it. */
+/** Whether the account can receive money. */
 const isEnabled = (account: StripeConnectedAccount) =>
   account.detailsSubmittedTimestamp > 0 &&
   account.transfersEnabledTimestamp > 0 &&

@@ -14,13 +14,13 @@ import { accountCodes, xeroStepOne } from '../accounts.screens';
 import { InAppAdvertService } from '../data/in-app-advert.service';
 import { XeroApiService } from '../data/xero-api.service';
 
-/** The club's accounting system: what the server writes into it, and where. */
+/** Links the club's accounting system, and shows what is recorded there. */
 @Component({
   selector: 'app-xero-link',
   imports: [ionic, DateTimePipe, NotLoadedComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './xero-link.page.html',
   styles: `
-    /* In line with the text above it. */
+    /* Aligns the button's text with the text above. */
     .promo {
       justify-self: start;
       inline-size: fit-content;
@@ -44,7 +44,7 @@ export class XeroLinkPage {
         this.cps.getCurrentClubSeasonProducts(),
       ]);
       if (!status || xeroToken === false) return false;
-      // A link that ran out may have none to show.
+      // An expired link may have no account to show.
       if (!accounts && xeroToken !== 'INVALID') return false;
       return { ...status, xeroToken, account: accounts ? accounts[0] : undefined, products };
     },
@@ -59,7 +59,7 @@ export class XeroLinkPage {
     return !!this.link() && unlinkedDate <= 0 && !this.isInvalid();
   });
   protected readonly bankAccounts = computed(() => this.link()?.account?.bankAccounts ?? []);
-  /** Chosen here, and not saved yet. */
+  /** The codes that the user has chosen but not saved yet. */
   protected readonly codes = signal<ReadonlyMap<number, string>>(new Map());
   protected readonly noAccountCodeProducts = computed(() =>
     (this.link()?.products || []).filter(
@@ -77,7 +77,7 @@ export class XeroLinkPage {
   });
 
   constructor() {
-    // The books are linked on a page outside the app.
+    // The accounting system is linked on an external page, so the status is checked when the user returns.
     onReturnToWindow(() => {
       if (this.loading.hasValue() && !this.isLive()) {
         this.loading.reload();

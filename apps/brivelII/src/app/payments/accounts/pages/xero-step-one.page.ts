@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What has to be done in the accounting system before it is linked. */
+/** Explains how to prepare the accounting system before it is linked. */
 @Component({
   selector: 'app-xero-step-one',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

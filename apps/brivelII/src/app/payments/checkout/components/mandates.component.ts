@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 
-/** The bank accounts from which the club may take what a member owes. */
+/** Lists the direct debits of a member, with which the club can collect payments from their bank account. */
 @Component({
   selector: 'app-mandates',
   imports: [ionic, DateTimePipe, LoadingStateComponent, SafePipe, TranslatePipe],
@@ -35,10 +35,10 @@ export class MandatesComponent implements OnInit {
   readonly currentUser = input.required<{ userAccountId: number }>();
   readonly currentClub = input.required<ClubRecord>();
 
-  /** Undefined until they are known. */
+  /** Undefined while the direct debits load. */
   protected readonly mandates = signal<GoCardlessMandate[] | undefined>(undefined);
   protected readonly failed = signal(false);
-  /** A mandate belongs to who signs it. */
+  /** Whether these are the user's own direct debits. Nobody else can sign them. */
   protected readonly isOwn = computed(
     () =>
       (this.targetUserAccountId() ?? this.currentUser().userAccountId) ===
@@ -48,7 +48,7 @@ export class MandatesComponent implements OnInit {
   protected readonly refreshing = new Task(() => this.load(true));
 
   constructor() {
-    // The form is on a page outside the app: who comes back from it sees what became of it.
+    // Direct debits are signed on an external page. When the user returns from it, the list is updated.
     onReturnToWindow(() => {
       const isOpen = this.mandates()?.some(
         ({ completed, cancelled }) => completed === -1 && cancelled === -1,

@@ -15,7 +15,7 @@ import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.serv
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { cardName, hasExpired } from '../data/card-details';
 
-/** The cards with which a member pays. */
+/** Lists the saved cards of a member. */
 @Component({
   selector: 'app-saved-cards',
   imports: [ionic, DateTimePipe, LoadingStateComponent, SafePipe, ThrottleClickDirective, TranslatePipe],
@@ -33,11 +33,11 @@ export class SavedCardsComponent implements OnInit {
   readonly currentUser = input.required<{ userAccountId: number }>();
   readonly currentClub = input.required<ClubRecord>();
 
-  /** Undefined until they are known. */
+  /** Undefined while the cards load. */
   protected readonly stripeCards = signal<StripeCard[] | undefined>(undefined);
   protected readonly failed = signal(false);
   protected readonly hasExpired = hasExpired;
-  /** Brands of which there is no picture. */
+  /** The card brands for which the app has no picture. */
   protected readonly unknownBrands = signal<readonly string[]>([]);
 
   ngOnInit(): void {

@@ -5,7 +5,7 @@ it.each([
   ['4242424242424242', '4242 4242 4242 4242'],
   ['4242-4', '4242 4'],
   ['3782 822463 10005', '3782 8224 6310 005'],
-])('writes a number %s in groups', (typed, shown) => expect(groupDigits(typed)).toBe(shown));
+])('writes a card number in groups: %s', (typed, shown) => expect(groupDigits(typed)).toBe(shown));
 
 it.each([
   [['0', '04', '04/2', '04/29'], '04/29'],
@@ -14,7 +14,7 @@ it.each([
   [['1', '12', '12/3', '12/30'], '12/30'],
   [['04/2029'], '04/29'],
   [['04', '04/', '04', '0'], '0'],
-])('follows who types a date: %j', (steps, shown) => {
+])('formats a date while it is typed: %j', (steps, shown) => {
   let text = '';
   for (const step of steps) {
     text = groupExpiry(step, text);
@@ -28,7 +28,7 @@ it.each([
   ['4242', '11/26', '12', ['cvc', 'number', 'expiry']],
   ['4242424242424242', '13/28', '1234', ['expiry']],
   ['4242424242424242', '', '1234', ['expiry']],
-])('finds the faults of %s, %s, %s', (number, expiry, cvc, faults) => {
+])('finds the mistakes in %s, %s, %s', (number, expiry, cvc, faults) => {
   const card = { number, ...readExpiry(expiry), cvc };
   expect(cardFaults(card, new Date(2026, 11, 23))).toEqual(faults);
 });
@@ -38,6 +38,6 @@ it.each([
   ['12/2026', false],
   ['01/2030', false],
   ['', false],
-])('knows whether a card that ends with %s has expired', (expiry, isOver) =>
+])('knows whether a card valid until %s has expired', (expiry, isOver) =>
   expect(hasExpired(expiry, new Date(2026, 11, 31))).toBe(isOver),
 );

@@ -12,20 +12,22 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import { bankCheck, cardEntry, type Paying } from '../checkout.screens';
 
-/** How something with a card ended. Nobody can tell yet of what is `unknown`: ask again, don't do it again. */
+/**
+ * The result of a request about a card. If it is `unknown`, check the result again instead of repeating the request.
+ */
 export interface CardOutcome {
   status: 'completed' | 'canceled' | 'failed' | 'unknown';
-  /** In words for the card's owner. */
+  /** The reason for a failure, as a text for the user. */
   error?: string;
 }
 
-/** Brings cards and payments to the provider, without the product's server. */
+/** Sends cards and payments directly to the payment provider, so that card numbers never reach Brivel's server. */
 @Injectable({ providedIn: 'root' })
 export class CardProviderService {
   private readonly http = inject(HttpClient);
   private readonly modals = inject(ModalService);
 
-  /** Asks for a card, and saves it there. */
+  /** Asks for the details of a card, and saves it with the provider. */
   async saveCard(
     key: string,
     clientSecret: string,
@@ -41,12 +43,12 @@ export class CardProviderService {
     return { status: saved === undefined ? 'canceled' : saved ? 'completed' : 'unknown' };
   }
 
-  /** Pays with a saved card. The bank may want to ask its owner. */
+  /** Pays with a saved card. The bank may ask the owner to confirm the payment. */
   confirmPayment(intent: IntentRequest): Promise<CardOutcome> {
     return this.confirm(intent);
   }
 
-  /** What became of an intent whose end nobody heard of. */
+  /** Checks the result of an earlier request whose answer got lost. */
   async retrieve({ key, clientSecret }: IntentRequest): Promise<CardOutcome> {
     try {
       return outcome(await this.ask<IntentState>('retrieve', { key, clientSecret }));
@@ -55,7 +57,7 @@ export class CardProviderService {
     }
   }
 
-  /** Asks for a card, and gets a token that stands for it. Nothing when the person turned back. */
+  /** Asks for the details of a card, and returns a token for it. Returns undefined if the user cancels. */
   async createToken(
     key: string,
     billing: CardBillingDetails,
@@ -76,7 +78,7 @@ export class CardProviderService {
     try {
       state = await this.ask('confirm', intent);
     } catch {
-      // It may have arrived all the same.
+      // The request may have arrived, although its answer got lost.
       return this.retrieve(intent);
     }
     if (state.status !== 'requires_action' || !state.challenge) return outcome(state);

@@ -3,13 +3,13 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { CardSetup } from '@common/wire/payments/checkout';
 import { StripeService } from './stripe.service';
 
-/** What became of the cards that a member has lately tried to save. */
+/** Finds out whether the cards that a member has recently tried to save were accepted. */
 @Injectable({ providedIn: 'root' })
 export class CardRegistersService {
   private readonly wss = inject(WebsocketService);
   private readonly stripeKeys = inject(StripeService);
 
-  /** False when the server has nothing to tell. */
+  /** Returns false if the request fails. */
   async userCardRegisters(targetUserAccountId: number): Promise<CardSetup[] | false> {
     const request = { targetUserAccountId, livemode: this.stripeKeys.checkLiveMode() };
     try {

@@ -16,20 +16,20 @@ import { StripeMkIIService } from './stripe-mk-ii.service';
 import { StripeService } from './stripe.service';
 
 export interface ChosenPayment {
-  /** The teams that members join with it. */
+  /** The teams that members join with this payment. */
   userTeams?: UserTeams;
-  /** From a bank account, else from the card. */
+  /** The direct debit to pay with. Without it, the saved card is used. */
   goCardlessMandateId?: number;
 }
 
-/** What was paid or put off. */
+/** The invoices that were paid or deferred. */
 export interface PaymentOutcome {
   paymentsMade: Invoice[];
   deferredInvoices: Invoice[];
   deferredBalances: DeferredBalance[];
-  /** Only the server knows how the payments stand now. */
+  /** Whether the list of payments has to be loaded again. */
   needsReload: boolean;
-  /** The person saw already that it went well. */
+  /** Whether the user has already seen that the payment succeeded. */
   isCelebrated?: boolean;
 }
 
@@ -40,18 +40,18 @@ const nothingNew: PaymentOutcome = {
   needsReload: true,
 };
 
-/** Answers about what is due are shared for less than this, and the server may still be at it. */
+/** How long the server may need to finish a payment. It is longer than answers about payments due are cached. */
 const settling = 3500;
-/** What hasn't left by then never does. Providers answer sooner. */
+/** A payment that couldn't be sent within this time is never sent. Payment providers answer sooner. */
 const limit = 300_000;
-/** After this the answer may have got lost though the connection stands, so the app looks what became of it, too. */
+/** If there is no answer after this time, the app also checks whether the invoices have been paid. */
 const doubt = 20_000;
-/** Without a connection nobody can tell, and the person shouldn't wait for it. */
+/** The time limit for that check, so that nobody waits for long without a connection. */
 const patience = 30_000;
-/** The message that nothing was paid. */
+/** The id of the message that nothing was paid. */
 const refusal = 'payment-refused';
 
-/** Pays invoices, once. */
+/** Pays invoices, and makes sure that none is paid twice. */
 @Injectable({ providedIn: 'root' })
 export class MakePaymentsService {
   private readonly wss = inject(WebsocketService);
@@ -66,7 +66,7 @@ export class MakePaymentsService {
 
   private readonly underWay = new Set<number>();
 
-  /** False when nothing was paid, which the person was told. */
+  /** Pays the invoices. Returns false if nothing was paid, which shows a message. */
   async pay(invoices: Invoice[], way: ChosenPayment = {}): Promise<PaymentOutcome | false> {
     const ids = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
     if (this.isBeingPaid(ids)) return false;
@@ -75,7 +75,7 @@ export class MakePaymentsService {
     }
     try {
       if (await this.isAgreed(ids)) return nothingNew;
-      // Whoever agreed just when the network went may pay in cash instead.
+      // Offline, the payment isn't kept to be sent later, because the member may pay in cash meanwhile.
       return !(await this.offlineCheck.checkNow()).offline && (await this.payOnce(invoices, way));
     } finally {
       for (const id of ids) {
@@ -85,8 +85,9 @@ export class MakePaymentsService {
   }
 
   /**
-   * With what each asks now, once the person has agreed to that: the club may change it while they look for their card.
-   * False when they didn't, or when one isn't due any more, since the other parent has paid it, which they are told.
+   * Asks the user to confirm the payment, and returns the latest version of the invoices. If the club changes an amount
+   * meanwhile, it asks again. Returns false if the user refuses, or if an invoice is no longer due, for example because
+   * the other parent has paid it.
    */
   async agreed(
     shown: Invoice[],
@@ -102,7 +103,7 @@ export class MakePaymentsService {
     return isSame ? now : now && this.agreed(invoices, ask);
   }
 
-  /** Two screens may offer the same payment, and so may the button that pays all. */
+  /** Checks whether one of the invoices is already being paid, because several screens can offer the same payment. */
   private isBeingPaid(ids: number[]): boolean {
     const isBeingPaid = ids.some((id) => this.underWay.has(id));
     if (isBeingPaid) {
@@ -114,14 +115,14 @@ export class MakePaymentsService {
   private async asItIs(invoices: Invoice[]): Promise<Invoice[] | false> {
     const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
     const due = await withTimeout(this.invoices.getPaymentsDue(payers, true), settling);
-    // Then the server says what it thinks of it.
+    // If the latest version can't be loaded, the server checks the payment.
     if (!due) return invoices;
 
     const latest = invoices.flatMap((invoice) => {
       const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
       if (!now && isMonthly(invoice)) return invoice;
       if (!now || hasBankPayment(now)) return [];
-      // It may be another membership by now, and what was put off elsewhere is paid at once.
+      // The invoice may now be for another membership, or somebody may have deferred it on another device.
       const { amount, invoiceProducts, goCardlessStatus, deferredById } = now;
       return { ...invoice, amount, invoiceProducts, goCardlessStatus, deferredById };
     });
@@ -144,13 +145,13 @@ export class MakePaymentsService {
     const request = { stripeInvoiceIds, amounts, livemode, ...way };
     let outcome: PaymentOutcome | false;
     try {
-      // Who changes to another club meanwhile has paid all the same.
+      // The payment belongs to this club, even if the user changes to another one before the answer arrives.
       const answer = this.wss.request('makePayments', request, { club, timeLimit: limit });
       const first = await firstValueFrom(race(answer, this.seenPaid(invoices, club)));
       outcome = 'needsReload' in first ? first : await this.finish(invoices, first);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // The club may have taken it back while the person was about to pay.
+      // The club may have withdrawn the invoice while the user was about to pay.
       if (error.reason === 'refused' && !(await this.asItIs(invoices))) return false;
       if (error.reason !== 'lost') return this.refused(error);
       outcome = await this.lookUp(invoices, club);
@@ -162,7 +163,7 @@ export class MakePaymentsService {
     return outcome;
   }
 
-  /** The bank has paid one of these already, and the device is still about to tell the server. */
+  /** Whether the bank has already paid one of these invoices, and the device still has to tell the server. */
   private async isAgreed(ids: number[]): Promise<boolean> {
     const kept = await firstValueFrom(this.wss.persistedQueue);
     const isAgreed = kept.some(
@@ -179,7 +180,7 @@ export class MakePaymentsService {
     const { paymentsMade, responseMessage, deferredInvoices = [], deferredBalances = [] } = answer;
     const deferred = { deferredInvoices, deferredBalances };
     if (!responseMessage?.includes(REQUIRES_ACTION)) {
-      // An answer isn't a payment yet.
+      // The server has answered, but nothing was paid.
       if (!paymentsMade.length && !deferredInvoices.length) {
         return this.refused(new RequestError(responseMessage || 'checkout.tryAgain'));
       }
@@ -219,17 +220,17 @@ export class MakePaymentsService {
     }
   }
 
-  /** Once all of it was taken. */
+  /** Emits once all of the invoices have been paid. */
   private seenPaid(invoices: Invoice[], club: string): Observable<PaymentOutcome> {
     return timer(doubt, doubt).pipe(
       exhaustMap(() => this.takenOf(invoices, club)),
-      // What is still being paid may yet be refused.
+      // A payment that is still being processed may be refused.
       filter((taken) => taken?.filter(({ inProgress }) => !inProgress).length === invoices.length),
       map((taken = []) => outcomeOf(taken)),
     );
   }
 
-  /** Nobody heard what became of it. */
+  /** Checks whether the invoices were paid after the answer got lost. */
   private async lookUp(invoices: Invoice[], club: string): Promise<PaymentOutcome | false> {
     await wait(settling);
     const taken = await this.takenOf(invoices, club);
@@ -241,19 +242,22 @@ export class MakePaymentsService {
     return !taken || taken.length ? outcomeOf(taken ?? []) : false;
   }
 
-  /** What isn't due any more was paid. Undefined when nobody can tell. */
+  /**
+   * Returns those invoices that are no longer due, because they have been paid. Returns undefined if that can't be
+   * found out.
+   */
   private async takenOf(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
-    // As a list, which may name a child who has left the club.
+    // The ids are sent as a list, because a list may include a child who has left the club.
     const list = await withTimeout(this.invoices.getPaymentsDue(payers), patience, false as const);
-    // Another club has another one.
+    // If the user has changed to another club, the list is for that club.
     if (!list || this.account.clubService.getCurrentClub().club !== club) return undefined;
 
     const due = new Map(list.map((invoice) => [invoice.stripeInvoiceId, invoice]));
     if (invoices.some((one) => isMonthly(one) && !due.has(one.stripeInvoiceId))) return undefined;
     return invoices.flatMap((invoice) => {
       const now = due.get(invoice.stripeInvoiceId);
-      // It may have been put off before.
+      // The old status may say that the payment was deferred.
       const paid = { ...invoice, paidTimestamp: Date.now(), goCardlessStatus: null };
       return isTaken(invoice, now) ? (now ?? paid) : [];
     });
@@ -267,7 +271,7 @@ export class MakePaymentsService {
   }
 }
 
-/** What only a monthly payment takes is in no list of what is due. */
+/** Whether the invoice is part of a monthly payment. Such invoices aren't in the list of payments due. */
 const isMonthly = ({ autoPayStatementId = 0 }: Invoice) => autoPayStatementId > 0;
 
 const outcomeOf = (taken: Invoice[]): PaymentOutcome => ({
@@ -276,7 +280,7 @@ const outcomeOf = (taken: Invoice[]): PaymentOutcome => ({
   deferredInvoices: taken.filter(isDeferredInvoice),
 });
 
-/** Gone from what is due, on its way, or put off. */
+/** Whether the invoice is no longer due: it was paid, is being paid, or has been deferred. */
 function isTaken(before: Invoice, now?: Invoice): boolean {
   return !now || isPaymentInProgress(now) || (isDeferredInvoice(now) && !isDeferredInvoice(before));
 }

@@ -23,12 +23,12 @@ import { type CardOutcome, CardProviderService } from './card-provider.service';
 import { StripeService } from './stripe.service';
 
 const successLasts = 2500;
-/** So often a person may ask the provider again. */
+/** How often the user can check again whether a card was saved. */
 const mostRetries = 10;
-/** After that the device goes on telling by itself. */
+/** After this time, the device keeps sending the confirmation in the background. */
 const patience = 20_000;
 
-/** Saves cards and pays with them, with the bank's question to the card's owner where one is needed. */
+/** Saves cards and pays with them. If the bank requires it, the owner has to confirm the payment. */
 @Injectable({ providedIn: 'root' })
 export class StripeMkIIService {
   private readonly wss = inject(WebsocketService);
@@ -42,12 +42,12 @@ export class StripeMkIIService {
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
 
-  /** Begins to save a card. Fails when the server refuses. */
+  /** Begins to save a card. Throws an error if the server refuses. */
   createSetupIntent(): Promise<SetupIntentInfo> {
     return this.wss.request('createSetupIntentMkII', { livemode: this.livemode, ...sent() });
   }
 
-  /** Asks for a card and saves it at the provider. */
+  /** Asks for the details of a card, and saves it with the payment provider. */
   async createPaymentFlow(
     clientSecret: string,
     billing: CardBillingDetails,
@@ -59,7 +59,7 @@ export class StripeMkIIService {
     return status === 'completed' ? 'saved' : status === 'canceled' && status;
   }
 
-  /** Nobody knows whether the card was saved, so the person may ask once more, and again. */
+  /** Lets the user check whether the card was saved after the provider's answer got lost. */
   async retrieveSetupIntent<Success>(
     clientSecret: string,
     success: Success,
@@ -83,7 +83,7 @@ export class StripeMkIIService {
     return attempt > mostRetries ? undefined : this.retrieveSetupIntent(clientSecret, success, attempt + 1);
   }
 
-  /** Makes a card that the provider has saved the one that pays. Says how it went. */
+  /** Makes a saved card the one that the member pays with, and shows the result. */
   async registerCustomerDetails(
     intentId: string,
     currency: string,
@@ -112,7 +112,7 @@ export class StripeMkIIService {
     return stripeCustomer;
   }
 
-  /** One more card. Shows what the server says. */
+  /** Adds another card, and shows the server's answer. */
   async saveCard(intentId: string, stripesCustomerId: string): Promise<void> {
     const request = this.wss.request('addCardMkII', {
       intentId,
@@ -127,7 +127,7 @@ export class StripeMkIIService {
     }
   }
 
-  /** For trying out: pays one invoice, never with real money. Fails when the server refuses. */
+  /** Pays one invoice in test mode, without real money. Throws an error if the server refuses. */
   async payInvoice({ stripeInvoiceId }: Invoice): Promise<Invoice[]> {
     const request = { livemode: false, stripeInvoiceIds: [stripeInvoiceId] };
     const { paymentsMade, responseMessage } = await this.wss.request('makePayments', request);
@@ -149,7 +149,10 @@ export class StripeMkIIService {
     return [...paymentsMade.slice(0, -1), ...(paid ?? [])];
   }
 
-  /** Lets the bank ask the card's owner, and marks the invoices as paid. Nothing when the owner or the bank said no. */
+  /**
+   * Lets the owner of the card confirm the payment with the bank, and marks the invoices as paid. Returns undefined if
+   * the owner or the bank refuses.
+   */
   async confirmPaymentIntent(
     invoices: Invoice[],
     stripeConnectedAccountId: number,
@@ -164,7 +167,7 @@ export class StripeMkIIService {
     const { status } = await this.askBank(intent);
     if (status !== 'completed' && status !== 'unknown') return undefined;
 
-    // Where the bank's answer got lost, the server can ask the provider for it.
+    // If the bank's answer got lost, the server asks the payment provider.
     const paid = await this.confirmPaidViaClient(
       intent.paymentIntentId,
       stripeConnectedAccountId,
@@ -174,7 +177,7 @@ export class StripeMkIIService {
     );
     if (!paid?.length) return paid;
 
-    // What follows changes nothing about the payment.
+    // The payment is complete, so an error in the next steps doesn't matter.
     this.renewMembers(paid).catch((error: unknown) => console.warn('The members stay as they were', error));
     void this.paymentDone();
     return paid;
@@ -185,15 +188,16 @@ export class StripeMkIIService {
     return this.wss.request('getPaymentIntent', { ...account, livemode: this.livemode, ...sent() });
   }
 
-  /** The payment's id once the bank has agreed. Says so when it did not. */
+  /** Returns the payment's id if the bank accepts it. Otherwise, it shows a message. */
   async stripeCsPay(intent: PaymentIntentInfo): Promise<string | undefined> {
     const { status } = await this.askBank(intent);
     return status === 'completed' ? intent.paymentIntentId : undefined;
   }
 
   /**
-   * The device tells the server that the bank has paid until it knows, also after a restart. So these count as paid
-   * whatever it answers now, unless nobody `isSure`: then the server finds out. Without invoices even that isn't known.
+   * Tells the server that the bank has paid. The device repeats this until it succeeds, even after a restart, so the
+   * invoices count as paid in any case. If `isSure` is false, the server first checks the payment. An empty list then
+   * means that the result is unknown.
    */
   async confirmPaidViaClient(
     intentId: string,
@@ -234,7 +238,7 @@ export class StripeMkIIService {
     return stripeCustomer;
   }
 
-  /** Shows a tick, and answers once it is gone. */
+  /** Shows a tick for a moment. */
   async paymentDone(text = this.language.text('checkout.paymentCompleted')): Promise<void> {
     const shown = wait(successLasts);
     await this.loader.withLoader(() => shown, undefined, {
@@ -273,7 +277,7 @@ export class StripeMkIIService {
     return outcome;
   }
 
-  /** Who paid for a team is on it now. */
+  /** Loads the members again, because they have joined teams with their payment. */
   private async renewMembers(paid: Invoice[]): Promise<void> {
     const members = paid.flatMap(({ userTeams = [] }) => userTeams.map(({ userAccountId }) => userAccountId));
     for (const userAccountId of new Set(members)) {
@@ -284,7 +288,7 @@ export class StripeMkIIService {
     }
   }
 
-  /** Statistics never stop a payment. */
+  /** Records an event for the statistics. An error there must not stop the payment. */
   private note(event: string, error = 'Generic error'): void {
     try {
       this.analytics.emitEvent('payments', event, error);

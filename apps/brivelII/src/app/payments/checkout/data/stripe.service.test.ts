@@ -21,14 +21,14 @@ it.each([
   ['a host that only begins like a developer’s', { isNative: false }, `${debugHost}.example`, false, true],
   ['a developer’s browser', { isNative: false, isDebug: false }, debugHost, false, false],
   ['one that is told to be live', { isNative: false, isDebug: false }, debugHost, true, true],
-])('knows whether money is real on %s', (_, platform, host, forceLive, isLive) => {
+])('knows whether payments are real on %s', (_, platform, host, forceLive, isLive) => {
   vi.stubGlobal('location', { host });
   const keys = service(platform, forceLive);
   expect(keys.checkLiveMode()).toBe(isLive);
   expect(keys.getKeys()).toMatchObject(Environment.cardPayments[isLive ? 'live' : 'test']);
 });
 
-it('links to where a club connects its account', () => {
+it('creates the link for a club to connect its account', () => {
   const link = service({ isNative: false }, true).getStripeConnectLink('https%3A%2F%2Fx', 'email');
   expect(link).toMatch(
     /\/oauth\/authorize\?response_type=code&scope=read_write&client_id=[\w-]+&redirect_uri=https%3A%2F%2Fx&always_prompt=true&stripe_user\[email\]$/,

@@ -3,27 +3,27 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { Environment } from '@common/environment';
 
 export interface StripeKeys {
-  /** Names the product to the provider of card payments. It is no secret. */
+  /** Identifies Brivel to the payment provider. This key is public. */
   publishableKey: string;
-  /** The same where clubs connect their accounts. */
+  /** Identifies Brivel when a club connects its account with the provider. */
   clientId: string;
-  /** Real money moves. */
+  /** Whether payments move real money. */
   livemode: boolean;
 }
 
-/** Decides whether payments are real, for everything that has to do with money. */
+/** Decides for the whole app whether payments are real or only tests. */
 @Injectable({ providedIn: 'root' })
 export class StripeService {
-  /** A developer's build on a phone. */
+  /** Whether this is a developer's build on a phone. */
   appIsDebug = inject(PlatformService).isDebug;
   private readonly isNative = inject(PlatformService).isNative;
 
   forceLive = Environment.cardPayments.forceLive;
-  /** Says so whenever a payment isn't real. */
+  /** Shows an alert whenever the app switches to test payments. */
   debugAlerts = false;
   private keys = liveKeys();
 
-  /** Decides anew, since what it depends on may have changed. */
+  /** Decides again between real and test payments. Call this after changing a setting above. */
   makeChecks(): void {
     const isDebug = this.isNative ? this.appIsDebug : location.host === Environment.cardPayments.debugHost;
     if (isDebug && !this.forceLive) {
@@ -38,7 +38,7 @@ export class StripeService {
     return this.keys;
   }
 
-  /** What requests about money send as `livemode`. */
+  /** Whether payments are real, for the field `livemode` of requests. */
   checkLiveMode(): boolean {
     return this.getKeys().livemode;
   }
@@ -55,8 +55,8 @@ export class StripeService {
   }
 
   /**
-   * The provider's page on which a club connects its account. It sends the person back to `redirect`, which has to
-   * be encoded already, and asks for the field of theirs that `userField` names.
+   * The link to the provider's page where a club connects its account. The user then returns to `redirect`, which has
+   * to be URL-encoded. `userField` names a field about the user that the page asks for.
    */
   getStripeConnectLink(redirect: string, userField: string): string {
     const { clientId } = this.getKeys();

@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 
 export interface TestCard {
-  /** What the card does. */
+  /** What the card tests. */
   name: string;
   card: {
     cardNumber: string;
@@ -38,7 +38,7 @@ const cards = [
   testCard('4000008400001629', 'Declined', 'The bank asks, and then declines the card'),
 ];
 
-/** The cards that the provider publishes for trying out how banks ask their customers. */
+/** The payment provider's test cards. Each makes the bank ask in a different way. */
 @Injectable({ providedIn: 'root' })
 export class TestCardsService {
   readonly cards: readonly TestCard[] = cards;

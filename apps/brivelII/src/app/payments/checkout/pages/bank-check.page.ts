@@ -9,7 +9,10 @@ import { type CardOutcome, CardProviderService } from '../data/card-provider.ser
 
 const betweenLooks = 1000;
 
-/** The bank asks on a page of its own, which tells nobody what was answered. So the provider is asked. */
+/**
+ * Shows the bank's own page, where the user confirms a payment. It doesn't report the result, so this page keeps asking
+ * the payment provider.
+ */
 @Component({
   selector: 'app-bank-check',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
@@ -49,7 +52,7 @@ export class BankCheckPage extends ModalScreen<CardOutcome> {
       if (outcome.status === 'completed' || outcome.error) {
         await this.close(outcome);
       }
-      // They may have turned back while the provider answered.
+      // The user may have closed the page while the provider answered.
       else if (!page.destroyed) {
         timer = setTimeout(() => void look(), betweenLooks);
       }

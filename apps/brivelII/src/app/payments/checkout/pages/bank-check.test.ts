@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { CardProviderService } from '../data/card-provider.service';
 import { BankCheckPage } from './bank-check.page';
 
-it('asks the provider no more once the person has turned back, though an answer was on its way', async () => {
+it('stops asking the provider when the user has closed the page', async () => {
   vi.useFakeTimers();
   const retrieve = vi.fn(() => new Promise((answer) => setTimeout(answer, 500, { status: 'unknown' })));
   TestBed.configureTestingModule({ providers: [{ provide: CardProviderService, useValue: { retrieve } }] });

@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { Paying } from '../checkout.screens';
 import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-details';
 
-/** Takes the details of a card. They go to the provider and are kept nowhere here. */
+/** Asks for the details of a card. They are sent to the payment provider, and never stored in the app. */
 @Component({
   selector: 'app-card-entry',
   imports: [ionic, ModalHeadComponent, InvalidDirective, TranslatePipe],
@@ -32,10 +32,10 @@ export class CardEntryPage extends ModalScreen<boolean> {
     ...readExpiry(this.expiry()),
     cvc: this.cvc().trim(),
   }));
-  /** Faults show once somebody tried to save. */
+  /** Whether the user has tried to save. Mistakes are only shown after that. */
   protected readonly isTried = signal(false);
   protected readonly faults = computed(() => (this.isTried() ? cardFaults(this.card()) : []));
-  /** Why the provider didn't take it; a change of the card makes it pointless. */
+  /** The provider's reason for refusing the card. It disappears when the user changes the details. */
   protected readonly refusal = linkedSignal({ source: this.card, computation: () => '' });
 
   protected readonly done = new Task(async () => {
@@ -57,7 +57,9 @@ export class CardEntryPage extends ModalScreen<boolean> {
     }
   });
 
-  /** Ionic's field shows what was typed until it is told otherwise. */
+  /**
+   * Formats the number or the date while it is typed. Ionic's input only shows the result if its value is set directly.
+   */
   protected typed(field: 'number' | 'expiry', event: Event): void {
     const entry = event.target as HTMLIonInputElement;
     const text = String(entry.value ?? '');

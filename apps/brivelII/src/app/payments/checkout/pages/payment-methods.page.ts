@@ -15,7 +15,7 @@ import { switchMap } from 'rxjs';
 import { MandatesComponent } from '../components/mandates.component';
 import { SavedCardsComponent } from '../components/saved-cards.component';
 
-/** The cards and bank accounts with which a member pays: one's own, or for administrators somebody else's. */
+/** Shows the user's cards and direct debits. Administrators can also open this page for another member. */
 @Component({
   selector: 'app-details',
   imports: [
@@ -42,7 +42,7 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
   protected readonly rights = inject(RightsService).rights;
 
   readonly inModal = input(false);
-  /** Whose they are, for administrators. */
+  /** The other member, if an administrator has opened the page. */
   readonly targetUserAccountId = input<number>();
 
   private readonly self = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -61,7 +61,7 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
     return user.userAccountId > 0 ? user : undefined;
   });
   protected readonly showNoAppPayments = computed(() => {
-    // A new club has no number for either; where it is -1, nobody knows yet.
+    // 0 means that the club has no such account, and -1 that the accounts aren't loaded yet.
     const { club, stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
     return !!club && stripeConnectedAccountId === 0 && goCardlessAccountId === 0;
   });

@@ -11,7 +11,7 @@ import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { TestCardsService } from '../data/test-cards.service';
 
-/** Tries out cards and payments. Only developers' builds have this page. */
+/** Lets developers test cards and payments. Members never see this page. */
 @Component({
   selector: 'app-register-card',
   imports: [ionic, StandardHeaderComponent],
@@ -67,7 +67,7 @@ export class RegisterCardPage {
     loader: () => this.invoices.getPaymentsDue(0, true),
   });
   protected readonly addCard = new Task(() => this.cardAccounts.addNewStripeAccount());
-  /** What the bank was asked about already is finished, not begun anew. */
+  /** If the bank has already asked about this payment, the payment is continued, and not started again. */
   protected readonly pay = new Task(async (invoice: Invoice) => {
     await this.paymentUtils.payNow(invoice, true);
     this.paymentsDue.reload();
