@@ -32,13 +32,13 @@ it("uses the current club for the signed-in person, and doesn't change other mem
   expect(service.isVoucherAdmin(undefined)).toBe(false);
 });
 
-it('takes the flag alone before the first club is known', () => {
+it('only reads the flag of the record before a club is open', () => {
   const service = setUp({}, {});
   expect(service.isVoucherAdmin({ userAccountId: 1, voucherAdministrator: true })).toBe(true);
   expect(service.isVoucherAdmin({ userAccountId: 1, voucherAdministrator: false })).toBe(false);
 });
 
-it('merges nested records only where both have them', () => {
+it('merges nested records only if both objects have them', () => {
   const target = { address: { addressId: 1, notes: 'kept' }, name: 'old' };
   const source = JSON.parse(
     '{"address":{"addressId":2},"name":"new","guardians":{},"__proto__":{"polluted":1}}',

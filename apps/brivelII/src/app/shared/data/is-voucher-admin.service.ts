@@ -3,17 +3,20 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { combineLatest, distinctUntilChanged, filter, map, type Observable } from 'rxjs';
 
-/** A member, as far as the question goes. The signed-in person's own record is one too. */
+/** The fields that are needed to check whether a member is an administrator. */
 export type MaybeAdmin = Pick<CurrentUser, 'userAccountId' | 'voucherAdministrator' | 'addressBookId'>;
 
-/** Is this member an administrator of the current club? What somebody may do says `RightsService`. */
+/**
+ * Checks whether a member is an administrator of the current club. Use `RightsService` to find out what the signed-in
+ * person may do.
+ */
 @Injectable({ providedIn: 'root' })
 export class IsVoucherAdminService {
   private readonly account = inject(UserAccountService);
   private club?: ClubRecord;
   private user?: CurrentUser;
 
-  /** The same about the signed-in person. Known once there are a person and a club. */
+  /** Whether the signed-in person is an administrator. It emits once the person and the club are known. */
   readonly currentUserIsAdmin: Observable<boolean> = combineLatest([
     this.account.currentUser,
     this.account.clubService.currentClub,
@@ -40,14 +43,14 @@ export class IsVoucherAdminService {
 
     const { addressBookId } = this.club;
     const isMe = contact.userAccountId === this.user?.userAccountId;
-    // A screen may still hold the person's own record from the club before.
+    // A page may still have the person's own record from the previous club, so update it first.
     if (isMe && contact.addressBookId !== addressBookId && this.user?.addressBookId === addressBookId) {
       this.deepCopyAllProp(this.user, contact);
     }
     return contact.addressBookId === addressBookId && !!contact.voucherAdministrator;
   }
 
-  /** Merges nested records that both have, and copies all other values. */
+  /** Copies all simple values. Nested objects are merged if both records have them, and ignored otherwise. */
   deepCopyAllProp(source: object, target: object): void {
     const into = target as Record<string, unknown>;
     for (const [name, value] of Object.entries(source)) {

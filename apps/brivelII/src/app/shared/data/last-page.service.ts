@@ -8,7 +8,7 @@ import { BehaviorSubject, distinctUntilChanged, filter, identity, map, startWith
 
 const notAgain = ['welcome', 'club/register', 'checkin', 'resume', '/team/', 'registrationForm'];
 
-/** On a device the app opens again where the person left it. */
+/** Reopens the app at the page that was open last. Browsers don't need this. */
 @Injectable({ providedIn: 'root' })
 export class LastPageService {
   readonly DASH_URL = '/app/dashboard';
@@ -17,7 +17,7 @@ export class LastPageService {
   private readonly router = inject(Router);
   private readonly loadedLast = new BehaviorSubject(false);
 
-  /** Whether it is decided where the app opens. */
+  /** Whether the app has decided which page to open first. */
   readonly didLoadLast = this.loadedLast.pipe(distinctUntilChanged());
 
   constructor() {
@@ -26,7 +26,7 @@ export class LastPageService {
       .pipe(
         filter((event) => event instanceof NavigationEnd),
         map(({ urlAfterRedirects }) => urlAfterRedirects),
-        // The first page may be there before this service is.
+        // The first page may already be open when this service is created.
         this.router.navigated ? startWith(this.router.url) : identity,
       )
       .subscribe((address) => void this.follow(address));
@@ -46,7 +46,7 @@ export class LastPageService {
     if (!this.loadedLast.value && address === this.DASH_URL) {
       const page = await this.storage.get('lastPage');
       this.loadedLast.next(true);
-      // A link that started the app may have led elsewhere meanwhile.
+      // In the meantime, a link that started the app may have opened another page.
       const isStillHome = this.router.url === this.DASH_URL && !this.router.currentNavigation();
       if (!isStillHome) return;
       if (page && page !== this.DASH_URL && opensAgain(page)) {
@@ -56,7 +56,7 @@ export class LastPageService {
     }
     this.loadedLast.next(true);
     const passing = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
-    // An address that signs its reader in is never kept.
+    // Never store an address that contains login data.
     if (!passing && withoutCredentials(address) === address) {
       await this.storePage(address);
     }

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { expect, it, vi } from 'vitest';
 import { lazySignal } from './lazy-signal';
 
-it('keeps a page that misses a part without a connection, and brings the part with the next one', async () => {
+it("shows the page without a part that can't be loaded, and loads this part when the network is back", async () => {
   const missing = new TypeError('Failed to fetch dynamically imported module: chunk.js');
   const load = vi.fn(() => Promise.resolve('part'));
   load.mockRejectedValueOnce(missing);

@@ -2,8 +2,8 @@ import { DestroyRef, inject, signal, type Signal } from '@angular/core';
 import { isChunkLoadError } from '@app/session/data/app-error-handler';
 
 /**
- * A part of a page that is loaded beside it: undefined until it is there. What can't be had without a connection comes
- * with the next one, and the page is there all the same.
+ * Loads a part of a page separately. The signal is undefined until then. If there is no network, the page still works,
+ * and the part is loaded when the network is back.
  */
 export function lazySignal<Part>(load: () => Promise<Part>): Signal<Part | undefined> {
   const part = signal<Part | undefined>(undefined);

@@ -6,7 +6,7 @@ import { lazyStream } from './lazy-stream';
 
 const missing = new TypeError('Failed to fetch dynamically imported module: http://app/chunk.js');
 
-it('asks again for files that did not come, and passes on other errors', async () => {
+it("tries again if files can't be loaded, and passes on other errors", async () => {
   vi.useFakeTimers();
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('No network'));
   const job = vi.fn(async () => of(3));
@@ -22,7 +22,7 @@ it('asks again for files that did not come, and passes on other errors', async (
   expect(told.error).toHaveBeenCalledExactlyOnceWith(broken);
 });
 
-it('no longer asks for files of an older version', async () => {
+it("doesn't try again to load files of an older version", async () => {
   vi.useFakeTimers();
   vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response(undefined, { status: 404 }));
   const job = vi.fn().mockRejectedValue(missing);

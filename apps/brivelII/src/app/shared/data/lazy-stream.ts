@@ -4,8 +4,8 @@ import { isChunkLoadError, waitForRetry } from '@app/session/data/app-error-hand
 import { defer, type Observable, retry, switchMap, throwError } from 'rxjs';
 
 /**
- * What another area publishes. Without a connection its files may not come: then they are asked for again, since an
- * error in a stream would end every screen that shows it.
+ * Loads an observable from another area. If its files can't be loaded, it tries again, because an error in the stream
+ * would break every page that uses it.
  */
 export function lazyStream<T>(job: Job<Observable<T>>, injector: Injector): Observable<T> {
   return defer(() => job(injector)).pipe(

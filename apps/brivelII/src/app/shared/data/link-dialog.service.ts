@@ -5,15 +5,15 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { toLinkUrl } from '@app/platform/data/urls';
 import { formatSelection } from '../format-selection';
 
-/** Gives words within a text a link. */
+/** Asks for an address and adds a link to the selected text. */
 @Injectable({ providedIn: 'root' })
 export class LinkDialogService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
 
   /**
-   * To what is selected in a text that is being written. An empty address takes the link away. `headings` are the names
-   * of those on the same page.
+   * Adds a link to the selected text in an editor, or removes it if the address is empty. `headings` are the headings
+   * of the same page, to which links can lead.
    */
   async linkSelection(headings: readonly string[] = []): Promise<void> {
     const selection = getSelection();
@@ -25,7 +25,7 @@ export class LinkDialogService {
 
     const link = within?.closest('a');
     const address = await this.ask(link?.getAttribute('href') ?? '', headings);
-    // Who turned back goes on at the same words, too.
+    // Restore the selection, also if the person cancels.
     editor.focus();
     selection.removeAllRanges();
     if (link && address !== undefined) {
@@ -47,7 +47,7 @@ export class LinkDialogService {
     }
   }
 
-  /** Nothing when the person turned back. What is no address stays to be corrected. */
+  /** Returns the address, or undefined if the person cancels. The dialog stays open until the address is valid. */
   private async ask(known: string, headings: readonly string[]): Promise<string | undefined> {
     let answer: string | undefined;
     const alert = await this.alerts.create({

@@ -1,7 +1,7 @@
 import { markupNodes } from '@app/platform/data/markup';
 import { LinkifyIt } from 'linkify-it';
 
-/** Endings of clubs' addresses. The finder only knows the oldest ones, and those of countries. */
+/** Top-level domains that clubs use. The library only knows the oldest ones and those of countries. */
 const clubEndings = [
   'club',
   'football',
@@ -23,7 +23,7 @@ const clubEndings = [
 const finder = new LinkifyIt({ fuzzyLink: true, fuzzyIP: true }).tlds(clubEndings, true);
 const longest = 25;
 
-/** Turns the web and mail addresses in a text, which may hold markup, into links that open outside the app. */
+/** Turns web and email addresses in a text into links that open outside the app. The text may contain HTML. */
 export function linkText(text: string, mode?: 'andFormat' | 'b4r' | 'checkPersonalisation'): string {
   if (!text) return '';
   if (mode === 'andFormat') return withLinks(text.replace(/\r\n|\r|\n/g, '<br/>'));
@@ -31,7 +31,7 @@ export function linkText(text: string, mode?: 'andFormat' | 'b4r' | 'checkPerson
 }
 
 function withLinks(text: string): string {
-  // Most messages hold no address.
+  // Return early, because most texts contain no address.
   if (!/[.@:]/.test(text)) return text;
 
   const nodes = markupNodes(text);

@@ -1,9 +1,9 @@
 import { Injectable } from '@angular/core';
 
-/** Compares ids of records that the server may not have numbered yet. */
+/** Compares ids of records, which may not have an id yet. */
 @Injectable({ providedIn: 'root' })
 export class MatchHelperService {
-  /** -1 and 0 stand for no id, so they match nothing. */
+  /** Whether two ids are equal. -1 and 0 mean that there is no id, so they are never equal to anything. */
   matchNum(one: number | undefined, other: number | undefined): boolean {
     return one !== undefined && one !== -1 && one !== 0 && one === other;
   }

@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** Which slide of a phone's home is shown: 0 the dashboard, 1 the notifications. */
+/** The visible part of the home page on a phone: 0 for the dashboard, 1 for the notifications. */
 @Injectable({ providedIn: 'root' })
 export class MobileHomeService {
   private readonly mobileSlides = new BehaviorSubject(0);

@@ -5,7 +5,7 @@ import { createAnimation } from '@ionic/core/components';
 type Move = [opacity: number, shift: string];
 const seen: Move = [1, '0'];
 
-/** How full-screen modals come and go: from and to the side, like the pages of a book. */
+/** Lets full-screen modals slide in from the right and out again. */
 @Injectable({ providedIn: 'root' })
 export class ModalAnimationsService {
   enterFromRight(): AnimationBuilder {

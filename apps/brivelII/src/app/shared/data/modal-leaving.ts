@@ -1,39 +1,39 @@
 import { DestroyRef, ElementRef, inject } from '@angular/core';
 import { guardPageUnload } from '@app/platform/data/unsaved-changes';
 
-/** How a screen in a modal is left. */
+/** Functions of a screen that are needed when somebody closes its modal. */
 interface Screen {
-  /** Its own question, such as that of a form. */
+  /** The screen's own check whether it may be closed. A form may ask about unsaved changes here. */
   canLeave?: () => boolean | Promise<boolean>;
-  /** Whether there is more to lose than typed text. */
+  /** Whether there are unsaved changes other than typed text. */
   hasUnsaved: () => boolean;
-  /** What was done there, though the person left without closing it by a button of its own. */
+  /** The result if people close the modal without one of the screen's own buttons. */
   resultOnDismiss: () => unknown;
-  /** Asks whether text may be lost. */
+  /** Asks whether the typed text may be discarded. */
   ask: () => Promise<boolean>;
 }
 
 interface WayOut extends Screen {
-  /** Whether the person typed something there. */
+  /** Whether the person has typed a text. */
   hasText: () => boolean;
 }
 
 type Field = HTMLIonInputElement | HTMLIonTextareaElement;
 
-/** Of each screen in a modal, the one on top first: a stack has several. */
+/** The screens of each modal, with the top one first. A modal with a stack of pages has several. */
 const waysOut = new WeakMap<HTMLIonModalElement, WayOut[]>();
 
 const waysOf = (overlay: HTMLIonModalElement) => waysOut.get(overlay) ?? [];
 
 let isGuarded = false;
 
-/** For a screen while it is made. */
+/** Registers a screen of a modal. Call it in the screen's constructor. */
 export function registerModalScreen(overlay: HTMLIonModalElement, screen: Screen): void {
   if (!isGuarded) {
     guardPageUnload(hasUnsaved);
   }
   isGuarded = true;
-  // Who closes it by a button of its own, or by code, has been asked already.
+  // Only ask if people close the modal with a gesture or a tap beside it. The screen's own buttons have already asked.
   const asks = () => {
     overlay.canDismiss = async (_result, role) => !turnsBack(role) || canLeave(waysOf(overlay));
   };
@@ -60,7 +60,7 @@ export const resultOnDismiss = (overlay: HTMLIonModalElement) =>
     .map((wayOut) => wayOut.resultOnDismiss())
     .find((answer) => answer !== undefined);
 
-/** Of a modal that stands in a corner and covers nothing, the one beneath it. */
+/** Returns the top modal. If it covers nothing, such as a small one in a corner, it returns the one below. */
 export function topCoveringModal(top: HTMLIonModalElement | undefined): HTMLIonModalElement | undefined {
   if (top?.showBackdrop !== false) return top;
   return [...document.querySelectorAll<HTMLIonModalElement>('ion-modal:not(.overlay-hidden)')]
@@ -68,7 +68,7 @@ export function topCoveringModal(top: HTMLIonModalElement | undefined): HTMLIonM
     .at(-1);
 }
 
-/** A modal's own pages, as long as one lies on others. The editor of a product looks after its pages itself. */
+/** Returns the stack of pages in a modal if there is a page to go back to. The product editor manages its own stack. */
 function pagesOf(overlay: Element): HTMLIonNavElement | undefined {
   const pages = overlay.querySelector<HTMLIonNavElement>('ion-nav:not(.productBase)');
   return pages && pages.childElementCount > 1 ? pages : undefined;
@@ -76,7 +76,7 @@ function pagesOf(overlay: Element): HTMLIonNavElement | undefined {
 
 export const hasPageBelow = (overlay: Element) => !!pagesOf(overlay);
 
-/** From a page that lies on others of the same modal to the one below, or else out of the modal. */
+/** Goes back to the previous page of the modal, or closes the modal if there is none. */
 export async function goBackOrDismiss(overlay: HTMLIonModalElement): Promise<void> {
   const pages = pagesOf(overlay);
   if (!(await pages?.canGoBack())) {
@@ -88,7 +88,7 @@ export async function goBackOrDismiss(overlay: HTMLIonModalElement): Promise<voi
 
 const turnsBack = (role?: string) => role === 'backdrop' || role === 'gesture';
 
-/** Screens that don't ask by themselves are asked for together. */
+/** Asks each screen with a check of its own. If there is none, it asks once whether all typed text may be discarded. */
 async function canLeave(ways: WayOut[]): Promise<boolean> {
   const own = ways.flatMap((way) => way.canLeave ?? []);
   for (const ask of own) {

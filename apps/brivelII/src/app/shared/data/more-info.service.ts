@@ -5,7 +5,7 @@ import { videoPreview } from '../shared.screens';
 
 export interface Explanation {
   heading: string;
-  /** May carry formatting. */
+  /** The text, which may contain HTML. */
   message: string;
   cssClass?: string;
 }
@@ -15,7 +15,7 @@ export class MoreInfoService {
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
 
-  /** Explains something beside what was tapped. Only its own cross closes it. */
+  /** Opens an explanation beside the tapped element. People can close it only with its own button. */
   async moreInfo(event: Event, { cssClass, ...componentProps }: Explanation): Promise<void> {
     const { InfoBoxComponent } = await import('../components/info-box.component');
     const popover = await this.popovers.create({

@@ -2,17 +2,17 @@ import { Injectable, signal } from '@angular/core';
 import { BehaviorSubject, Subject } from 'rxjs';
 import type { MainWindowEvent, RightBarMessage, SelectionManagerMessage } from './pane-messages';
 
-/** How a table of members and the page in the pane beside it talk with each other. */
+/** Passes messages between a table of members and the page beside it. */
 @Injectable({ providedIn: 'root' })
 export class PaneMessagesService {
   readonly rightBarMessages = new Subject<RightBarMessage>();
-  /** Who has acted on one empties it, so that nobody does it again. */
+  /** The receiver sets it back to undefined, so that no event is handled twice. */
   readonly mainWindowEvents = new BehaviorSubject<MainWindowEvent | undefined>(undefined);
   readonly selectionManagerMsg = new Subject<SelectionManagerMessage>();
-  /** Where those who are marked shall go is being chosen. */
+  /** Whether people are choosing new events or teams for the selected members. */
   readonly editsSelection = signal(false);
-  /** Moves of a member were noted in the pane, and not confirmed. */
+  /** Whether there are unconfirmed changes to a member's events in the page beside the table. */
   readonly hasNotedMoves = signal(false);
-  /** False while picked teams wait to be saved. */
+  /** False while there are unsaved changes to the selected teams. */
   selectionManagerHasNotPending = true;
 }

@@ -3,7 +3,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { MatchFilterEntry, SelectedInvitee, SelectionChangeSet } from './selection-changes';
 
-/** From a page in the pane on the right to the table beside it. */
+/** A message from the page on the right to the table beside it. */
 export type RightBarMessage =
   | { action: 'reviewFamily' | 'emailRegForm'; contact: Contact }
   | { action: 'clearSelection' | 'startEditSelection' }
@@ -11,7 +11,7 @@ export type RightBarMessage =
   | { action: 'confirmMultipleChanges'; selections: { contact: Contact; selection: SelectionChangeSet }[] }
   | { action: 'unselect'; inviteUser: SelectedInvitee }
   | { action: 'applyFilter'; data: MatchFilterEntry[] }
-  /** `millis` is the length of a period. */
+  /** `millis` is the length of a period in milliseconds. */
   | { action: 'subTotals'; value: boolean; millis: number }
   | { action: 'manageColumns' | 'downloadView' | 'chaseUnpaid' }
   | { action: 'filterByProduct' | 'sendNotifications' | 'usefulSearches' }
@@ -23,7 +23,7 @@ export type RightBarMessage =
   | { action: 'openChatWith'; autoPayerId: number }
   | { action: 'resolved'; statement: AutoPayStatement };
 
-/** What is begun beside the table of all members, for the members who are in it. */
+/** Actions for the members in the table of all members. */
 export type MembersCenterAction =
   | 'addMember'
   | 'downloadViewMC'
@@ -42,14 +42,14 @@ export type MembersCenterAction =
   | 'pcMatch'
   | 'fixDobs';
 
-/** Whom the table of memberships shows besides those who play or help. */
+/** Filters for the table of memberships. By default, it shows players and helpers. */
 export type MembershipFilter = 'showDeleted' | 'excludeManagers' | 'excludeGuardians';
 
-/** From a table to the page in the pane beside it. */
+/** A message from a table to the page beside it. */
 export type MainWindowEvent =
   { action: 'subTotals'; value: boolean } | { action: 'narrow'; by: MembershipFilter; value: boolean };
 
-/** From the table in which teams are picked to the page beside it. */
+/** A message from the table for selecting teams to the page beside it. */
 export type SelectionManagerMessage =
   | { action: 'selectionEnd' }
   | { action: 'matchesLoaded'; data: MatchFilterEntry[] }

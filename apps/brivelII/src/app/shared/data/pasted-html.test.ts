@@ -11,6 +11,6 @@ it.each([
     '<p><img src="https://club.example/map.png" alt="The way"></p>',
   ],
   ['<a href="mailto:a@b.co">mail</a><script>alert(1)</script>', '<a href="mailto:a@b.co">mail</a>'],
-])('leaves of a letter from another program what it says and shows: %s', (html, clean) =>
+])('keeps only the content of a text from another program: %s', (html, clean) =>
   expect(cleanPastedHtml(html)).toBe(clean),
 );

@@ -1,15 +1,15 @@
 import { sanitise } from '@app/platform/data/markup';
 import { formatSelection } from '../format-selection';
 
-/** Nothing in a parsed document loads or runs. */
+/** Parses HTML without running scripts or loading anything. */
 export const parseHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html').body;
 
-/** What each element may bring along. */
+/** The attributes that are kept. */
 const kept = ['href', 'src', 'alt', 'colspan', 'rowspan'];
 
 /**
- * What was copied in another program, without its looks: only emphasis, lists, alignment, links and pictures stay, and
- * its headings are lines in bold. `clean` says what else may not come in.
+ * Cleans HTML that was copied from another program. It keeps only emphasis, lists, alignment, links and pictures, and
+ * turns headings into bold lines. `clean` removes everything unsafe.
  */
 export function cleanPastedHtml(html: string, clean = sanitise): string {
   const pasted = parseHtml(html);
@@ -22,7 +22,7 @@ export function cleanPastedHtml(html: string, clean = sanitise): string {
   }
   findLists(pasted);
   const body = parseHtml(clean(pasted.innerHTML));
-  // A picture within a document lies on the writer's own device.
+  // Remove pictures that are stored on the writer's own device, because nobody else can load them.
   for (const picture of body.querySelectorAll('img')) {
     if (!/^(https?:|data:image\/)/i.test(picture.getAttribute('src') ?? '')) {
       picture.remove();
@@ -39,10 +39,11 @@ export function cleanPastedHtml(html: string, clean = sanitise): string {
     if (['center', 'right', 'justify'].includes(align)) {
       element.style.textAlign = align;
     }
-    // Google's puts a whole copy into a "b" that isn't bold.
+    // Google puts everything that is copied into a `b` element that isn't bold.
     const isPlain = element.matches('b, strong') && (fontWeight === 'normal' || Number(fontWeight) === 400);
     if (!element.matches('span, font') && !isPlain) continue;
-    // Word processors write emphasis as a style. Only a heading becomes "strong", which the first page shows as a title.
+    // Word processors use styles for bold text. Use `b` for it, because `strong` is only for headings, which can become
+    // a title.
     const bold = Number(fontWeight) >= 600 || fontWeight === 'bold' ? 'b' : '';
     const name = bold || (fontStyle === 'italic' ? 'em' : '');
     if (!name) {
@@ -53,7 +54,7 @@ export function cleanPastedHtml(html: string, clean = sanitise): string {
     marked.append(...element.childNodes);
     element.replaceWith(marked);
   }
-  // They keep a distance there with empty lines.
+  // Remove empty lines, which word processors use as spacing.
   for (const line of body.querySelectorAll('p')) {
     if (!line.textContent.trim() && !line.closest('td, th') && !line.querySelector('img')) {
       line.remove();
@@ -62,7 +63,7 @@ export function cleanPastedHtml(html: string, clean = sanitise): string {
   return body.innerHTML;
 }
 
-/** Takes what is pasted where the person writes, instead of the browser. */
+/** Inserts pasted content at the cursor, after cleaning it. */
 export function paste(event: ClipboardEvent, clean: (html: string) => string): void {
   event.preventDefault();
   const html = clean(event.clipboardData?.getData('text/html') ?? '');
@@ -73,14 +74,17 @@ export function paste(event: ClipboardEvent, clean: (html: string) => string): v
   }
 }
 
-/** The same in a mail. A picture that was copied by itself is put in by the browser. */
+/** Inserts content into an email. If only a picture was copied, the browser inserts it. */
 export function pasteLetter(event: ClipboardEvent): void {
   if (event.clipboardData?.types.some((type) => type.startsWith('text/'))) {
     paste(event, cleanPastedHtml);
   }
 }
 
-/** Microsoft's word processor writes a list as paragraphs, each with its sign or number. */
+/**
+ * Turns the list items of Microsoft's word processor into real lists. There, each one is a paragraph with its own
+ * bullet or number.
+ */
 function findLists(body: HTMLElement): void {
   for (const line of body.querySelectorAll('p[class*="MsoListParagraph"]')) {
     const sign = line.firstElementChild;

@@ -3,14 +3,14 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
 
-/** What a product says about its instalments. */
+/** The instalments of a product. */
 export interface Instalments {
   instalmentCount: number;
   instalmentCost: number;
   instalmentPeriod: number;
   instalmentPeriodType: 'DAYS' | 'WEEKS' | 'MONTHS' | 'YEARS';
   cost: number;
-  /** One for each payment. */
+  /** The dates of the payments, one for each instalment. */
   displayOptions?: { fixedInstalmentDates?: number[] } | null;
 }
 
@@ -20,10 +20,10 @@ export class PaymentPlanService {
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
 
-  /** What follows after the first payment: " then 2 payments of £10 - every month". */
+  /** Describes the payments after the first one, such as " then 2 payments of £10 - every month". */
   describe(product: Instalments, currency: string, listDates = false): string {
     const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = product;
-    // At some prices of a plan all is paid at once.
+    // Some products of a payment plan are paid at once.
     if (!(count >= 2) || !product.instalmentCost) return '';
 
     const [, ...later] = (product.displayOptions?.fixedInstalmentDates ?? []).map((date) =>

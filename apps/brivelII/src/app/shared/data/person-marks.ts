@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 
-/** What has to be known of a member before anything else. The same icon stands for it in each list. */
+/** The icons for important facts about a member. They are the same in each list. */
 export const personMarks = {
   medical: 'medkit-outline',
   firstAider: 'bandage-outline',

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { initials, personColour } from './person';
 
-it('gives a person the same colour everywhere, and people in all many colours', () => {
+it('always gives a person the same colour, and uses all colours about equally often', () => {
   const people = Array.from({ length: 900 }, (_, at) => ({ userAccountId: at + 1 }));
   const colours = people.map(personColour);
   expect(people.map(personColour)).toEqual(colours);

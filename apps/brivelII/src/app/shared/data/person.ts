@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 
-/** What a portrait needs to know of a member or of the signed-in person. */
+/** The fields of a person that are needed to show their photo. */
 export type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> &
   Partial<
     Pick<
@@ -22,20 +22,20 @@ const palette = [
 ] as const;
 const nobody = '#888';
 
-/** One colour for each person, the same in every list and on every device. */
+/** Returns a person's colour, which is the same in every list and on every device. */
 export function personColour(person: Partial<Person> | undefined): string {
   if (!person?.userAccountId) return nobody;
   return palette[Math.floor(firstFraction(String(person.userAccountId)) * palette.length)] ?? nobody;
 }
 
-/** "AL" for Ann Lee: the first letters of the first and the last word. */
+/** Returns the first letters of the first and last word, such as "AL" for Ann Lee. */
 export function initials(name: string, single = false): string {
   const words = name.split(/\s+/).filter(Boolean);
   const ends = single || words.length < 2 ? words.slice(0, 1) : [words[0], words[words.length - 1]];
   return ends.map((word) => firstLetter(word ?? '')).join('');
 }
 
-/** Of two surnames people go by the first one. */
+/** Returns a person's initials. If there are two surnames, it uses the first one. */
 export const personInitials = (firstName = '', lastName = ''): string =>
   initials(firstName, true) + initials(lastName, true);
 
@@ -44,7 +44,7 @@ function firstLetter(word: string): string {
   return letter.toLocaleUpperCase();
 }
 
-/** The first number that a generator draws with this seed: 0 or more, less than 1. */
+/** Returns a pseudo-random number from 0 to 1, which is always the same for the same text. */
 function firstFraction(seed: string): number {
   let mixed = 2_166_136_261;
   for (const letter of seed) {
@@ -55,11 +55,11 @@ function firstFraction(seed: string): number {
   return ((mixed ^ (mixed >>> 16)) >>> 0) / 2 ** 32;
 }
 
-/** A team's own short name, or the capitals and numbers of its name: "Under 12 Otters" is "U12O", "Alevín B" is "AB". */
+/** Returns a team's own short name, or the capitals and numbers of its name, such as "U12O" for "Under 12 Otters". */
 export const shortName = ({ initials: own, name }: { initials?: string; name: string }): string =>
   own || name.replace(/\p{Ll}\p{M}*| /gu, '');
 
-/** The same with three signs at most, for a small place. */
+/** Like `shortName`, but with three characters at most. */
 export function teamInitials(team: { initials?: string; name: string }): string {
   const signs = shortName(team).match(/[\p{L}\p{N}]/gu);
   return signs?.slice(0, 3).join('') ?? initials(team.name);

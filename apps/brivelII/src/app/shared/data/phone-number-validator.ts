@@ -1,14 +1,17 @@
 import type { AbstractControl, ValidationErrors } from '@angular/forms';
-// Knows the kinds of all numbers, and is as large: import this file when it is needed.
+// This file contains the number ranges of all countries and is large, so import it only when it is needed.
 import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 
-/** What the international phone field holds. */
+/** The value of the phone field. */
 export interface PhoneValue {
   internationalNumber?: string;
   countryCode?: string;
 }
 
-/** A number that gets text messages. What can't be read passes: the server will tell. */
+/**
+ * Checks that a number can receive text messages. If its type is unknown, the number is accepted, and the server
+ * decides.
+ */
 export function PhoneNumberValidator({ value }: AbstractControl<PhoneValue | null>): ValidationErrors | null {
   if (!value?.internationalNumber) return null;
   const country = value.countryCode?.toUpperCase() as CountryCode | undefined;

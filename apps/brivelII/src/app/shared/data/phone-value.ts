@@ -1,29 +1,31 @@
 import { type CountryCode, isSupportedCountry, parsePhoneNumberFromString } from 'libphonenumber-js';
 
-/** A phone number in the forms that the server and people use. */
+/** A phone number in several formats. */
 export interface PhoneValue {
-  /** As the server keeps it: "+447700900142" */
+  /** The format that the server stores, such as "+447700900142". */
   number: string;
-  /** "+44 7700 900142" */
+  /** For example "+44 7700 900142". */
   internationalNumber: string;
-  /** "07700 900142" */
+  /** For example "07700 900142". */
   nationalNumber: string;
   e164Number: string;
   formattedNumber: string;
-  /** "GB" */
+  /** For example "GB". */
   countryCode: string;
-  /** "+44" */
+  /** For example "+44". */
   dialCode: string;
 }
 
-/** The first of these that is a country with phones: languages may name a region, such as "419" for Latin America. */
+/**
+ * Returns the first code that is a country with phone numbers. Some codes are regions, such as "419" for Latin America.
+ */
 export const phoneCountry = (codes: (string | undefined)[]): CountryCode =>
   codes.map((code = '') => code.toUpperCase()).find((code) => isSupportedCountry(code)) ?? 'GB';
 
-/** Nothing for a text that can't be a phone number. */
+/** Returns undefined if the text can't be a phone number. */
 export function parsePhone(text: string, country: string): PhoneValue | undefined {
   const read = parsePhoneNumberFromString(text, country.toUpperCase() as CountryCode);
-  // Only its length counts: ranges that were given out lately would not be valid yet.
+  // Only check the length, because the library doesn't know the newest number ranges.
   if (!read?.isPossible()) return undefined;
   const countries = read.getPossibleCountries();
   const chosen = countries.find((code) => code === country.toUpperCase());

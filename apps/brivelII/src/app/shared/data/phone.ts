@@ -1,8 +1,8 @@
 import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 
 /**
- * A number as it is dialled from the country, or with "national" as people at home write it. What is no number stays as
- * it is, such as an email address that begins with one.
+ * Formats a number for calls from this country, or for calls within its own country with "national". Other texts, such
+ * as an email address that begins with a number, aren't changed.
  */
 export function phone(number: string, country = '', form?: string): string {
   const from = country.toUpperCase() as CountryCode;

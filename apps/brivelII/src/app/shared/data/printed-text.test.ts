@@ -1,15 +1,15 @@
 import { expect, it } from 'vitest';
 import { fittingFontSize, toPrintableText } from './printed-text';
 
-it('writes names on a poster whose letters its font lacks', () => {
+it("replaces letters that the font of a poster doesn't have", () => {
   const font = { getCharacterSet: () => [...'AZKSodzeé ?-'].map((letter) => letter.charCodeAt(0)) };
   expect(toPrintableText('Łódź é 漢', { getCharacterSet: () => [...font.getCharacterSet(), 76] })).toBe(
     'Lodz é ?',
   );
 });
 
-it('writes a long name smaller, until it fits into its lines', () => {
-  // Each sign is half as wide as high.
+it('makes a long name smaller until it fits', () => {
+  // In this font, all characters are half as wide as high.
   const font = { widthOfTextAtSize: (text: string, size: number) => (text.length * size) / 2 };
   const room = { size: 20, maxWidth: 200 };
   expect(fittingFontSize('Saltmarsh FC', font, room)).toBe(20);

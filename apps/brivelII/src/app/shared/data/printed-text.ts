@@ -1,6 +1,9 @@
 import type { PDFFont } from 'pdf-lib';
 
-/** The standard fonts know the letters of Western Europe; others lose their marks. */
+/**
+ * Removes the accents of letters that the font doesn't have. Standard PDF fonts only contain the letters of Western
+ * Europe.
+ */
 export function toPrintableText(text: string, font: Pick<PDFFont, 'getCharacterSet'>): string {
   const known = new Set(font.getCharacterSet());
   const isKnown = (letter: string) => known.has(letter.codePointAt(0) ?? 0);
@@ -13,7 +16,7 @@ export function toPrintableText(text: string, font: Pick<PDFFont, 'getCharacterS
     .join('');
 }
 
-/** Those that no mark can be taken from. */
+/** Replacements for letters that can't be split into a letter and an accent. */
 const plainLetters: Record<string, string> = {
   Ł: 'L',
   ł: 'l',
@@ -37,7 +40,7 @@ interface Room {
   lines?: number;
 }
 
-/** As large as is wished, or as small as a long name needs to stay in its place. */
+/** Returns the desired font size, or a smaller one if the text wouldn't fit otherwise. */
 export function fittingFontSize(
   text: string,
   font: Pick<PDFFont, 'widthOfTextAtSize'>,

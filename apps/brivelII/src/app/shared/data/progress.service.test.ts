@@ -5,10 +5,10 @@ import { ModalController } from '@ionic/angular/modal-controller';
 import { expect, it, vi } from 'vitest';
 import { ProgressService } from './progress.service';
 
-// Nothing is drawn here.
+// This test needs no real modal.
 vi.mock('../components/progress-modal.component', () => ({ ProgressModalComponent: class {} }));
 
-it('doesn’t hold the screen when there is no connection', async () => {
+it("fails immediately without a connection, and doesn't open the modal", async () => {
   const create = vi.fn();
   TestBed.configureTestingModule({
     providers: [
@@ -24,8 +24,8 @@ it('doesn’t hold the screen when there is no connection', async () => {
 });
 
 it.each([
-  ['fails once the person leaves it without a connection', 'left', 1],
-  ['goes on when something else closes its window', undefined, 2],
+  ['fails if the person stops waiting for the connection', 'left', 1],
+  ['continues if something else closes the modal', undefined, 2],
 ])('%s', async (_, data, done) => {
   let dismiss: (end: object) => void = () => undefined;
   const gone = new Promise<object>((resolve) => (dismiss = resolve));
@@ -38,7 +38,7 @@ it.each([
   });
   const work = vi.fn(async () => {
     dismiss({ data });
-    // The first one waits for an answer, which comes only if the connection is there.
+    // If the person stops, the first request never gets an answer.
     await new Promise((later) => (data ? undefined : setTimeout(later)));
   });
   const end = await TestBed.inject(ProgressService)

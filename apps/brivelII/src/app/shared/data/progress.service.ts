@@ -5,7 +5,7 @@ import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject } from 'rxjs';
 
-/** So long the last one may take when the person wants to stop. */
+/** The time in milliseconds for which the current request may continue after the person wants to stop. */
 const PATIENCE = 3000;
 
 @Injectable({ providedIn: 'root' })
@@ -15,9 +15,9 @@ export class ProgressService {
   private readonly loader = inject(LoaderService);
 
   /**
-   * Does the work for one after the other, and shows how far it is. It stops at the first that fails, and with `canStop`
-   * when the person has had enough. True when all were done. Without a connection it doesn't begin, and fails as a
-   * loader does; so it does when the connection is lost and the person doesn't wait for the next one.
+   * Runs the work for one item after the other, and shows the progress in a modal. It returns true when all items are
+   * done, or false if the person stops it, which needs `canStop`. It throws the first error of the work. It also throws
+   * an error if there is no connection, or if the connection is lost and the person doesn't want to wait.
    */
   async each<T>(
     heading: string,
@@ -44,7 +44,7 @@ export class ProgressService {
     let isStopped = false;
     const stopped = new Promise<void>((stop) => {
       void modal.onDidDismiss().then(({ data }) => {
-        // Something else may close it, and the work goes on.
+        // Continue if something else has closed the modal, such as a navigation.
         if (!canStop && data !== 'left') return;
         isStopped = true;
         stop();
@@ -55,7 +55,8 @@ export class ProgressService {
       for (const [at, item] of items.entries()) {
         progressIndexBehaviour.next(at);
         const done = work(item).then(() => true);
-        // Without a connection the last one would keep the person waiting.
+        // After the person has stopped, don't wait long for the current request. Without a connection, it might never
+        // end.
         const late = stopped.then(() => wait(canStop ? PATIENCE : 0)).then(() => false);
         const isDone = await Promise.race([done, late]);
         if (isDone && at === items.length - 1) return true;

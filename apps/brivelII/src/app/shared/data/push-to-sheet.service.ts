@@ -7,16 +7,16 @@ import { Environment } from '@common/environment';
 
 interface SheetReport {
   spreadsheetId: string;
-  /** The cells of the new row, left to right. */
+  /** The cells of the new row, from left to right. */
   cellData: (string | number)[];
 }
 
-/** Tells the product's makers, in a row of a spreadsheet, of what is worth a look and nobody's message. */
+/** Reports unusual problems to Brivel's developers, by adding rows to a spreadsheet. */
 @Injectable({ providedIn: 'root' })
 export class PushToSheetService {
   private readonly router = inject(Router);
 
-  /** The row also says when, and by which version of the app. Nobody hears when it gets lost. */
+  /** Adds a row, with the time and the version of the app in its first cells. Errors are ignored. */
   async pushToSheet({ spreadsheetId, cellData }: SheetReport): Promise<void> {
     if (!cellData.length) return;
     const version = Capacitor.isNativePlatform() ? (await App.getInfo()).version : 'web';
@@ -31,7 +31,7 @@ export class PushToSheetService {
     }).catch(() => undefined);
   }
 
-  /** A club's teams and groups stand under one another in a ring. */
+  /** Reports that a club's teams and groups contain each other in a circle. */
   clubStructureError(user: string, club: string): void {
     const cellData = [
       user || 'No user',

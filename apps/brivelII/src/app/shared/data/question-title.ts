@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 
 type Club = Pick<ClubRecord, 'title' | 'websiteDomain' | 'sitesData'>;
 
-/** What a club asks may name the club and the member: "!{fullName} may be photographed". */
+/** Inserts the names of the club and the member into a question, such as "!{fullName} may be photographed". */
 export const personalise = (markup: string, club: Club, name: string): string =>
   markup
     .replaceAll('!{fullName}', escapeMarkup(name))
@@ -15,7 +15,7 @@ export const personalise = (markup: string, club: Club, name: string): string =>
 
 const links = /<\/?a\b[^>]*>/gi;
 
-/** A question on one line. Some have no title, but a description. */
+/** Returns a question as a single line of text. If it has no title, the description is used. */
 export const questionTitle = (
   { title, description }: Pick<RegistrationOption, 'title' | 'description'>,
   club: Club,

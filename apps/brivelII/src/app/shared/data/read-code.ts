@@ -3,7 +3,7 @@ import { BarcodeDetector, prepareZXingModule } from 'barcode-detector/ponyfill';
 prepareZXingModule({ overrides: { locateFile: (file: string) => `/assets/${file}` } });
 const detector = new BarcodeDetector({ formats: ['qr_code'] });
 
-/** The text of the QR code in a picture, or nothing when there is none. */
+/** Reads a QR code in a picture. Returns undefined if there is none. */
 export async function readCode(picture: ImageBitmapSource): Promise<string | undefined> {
   const [code] = await detector.detect(picture);
   return code?.rawValue;

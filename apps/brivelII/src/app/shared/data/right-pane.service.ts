@@ -2,21 +2,27 @@ import { DestroyRef, inject, Injectable, signal, type Type } from '@angular/core
 import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
-/** The pages beside a table, one on the other: what can be done with the table, and on it who was chosen there. */
+/**
+ * Controls the pages beside a table. The first page has actions for the whole table. The details of a selected member
+ * open on top of it.
+ */
 @Injectable({ providedIn: 'root' })
 export class RightPaneService {
-  /** Without room for two it covers the table. */
+  /** Whether a page is open on top of the first one. On small screens, it covers the table. */
   readonly isOpen = signal(false);
-  /** Of the page on top, when it asks before it is left, or somebody waits for its end. */
+  /** Closes the page on top. It is only set if this page needs to ask first, or if a caller waits for its result. */
   wayOut?: () => Promise<unknown>;
-  /** Who presses twice quickly is asked once. */
+  /** The current attempt to close the page. It is kept so that a double click doesn't ask twice. */
   private leaving?: Promise<unknown>;
   private nav?: IonNav;
   private top?: unknown;
-  /** One step after the other: a stack that still moves takes no other page. */
+  /**
+   * The last change of the page stack. Each change waits for the one before, because the stack can't handle several at
+   * a time.
+   */
   private last: Promise<unknown> = Promise.resolve();
 
-  /** For a page while it is made: its way out is asked for by whoever wants to put another one in its place. */
+  /** Registers a function that is called before another page replaces this one. Call it in the page's constructor. */
   asksBefore(wayOut: () => Promise<unknown>): void {
     this.wayOut = wayOut;
     inject(DestroyRef).onDestroy(() => {
@@ -32,7 +38,7 @@ export class RightPaneService {
     this.isOpen.set(false);
   }
 
-  /** The page on which the others stand. */
+  /** Sets the first page, on top of which all others open. */
   setRootPage<Inputs extends object>(page: PageLoader<Inputs>, inputs: NoInfer<Inputs>): Promise<void> {
     return this.step(async (nav) => {
       this.top = undefined;
@@ -40,7 +46,7 @@ export class RightPaneService {
     });
   }
 
-  /** Takes the place of what was opened before. */
+  /** Opens a page and replaces the one that was opened before. */
   show<Inputs extends object, Result>(
     page: ModalLoader<Inputs, Result>,
     inputs: NoInfer<Inputs>,
@@ -61,7 +67,7 @@ export class RightPaneService {
     return this.top === page;
   }
 
-  /** Back to the first page. */
+  /** Returns to the first page. */
   clear(): Promise<void> {
     this.isOpen.set(false);
     return this.step(async (nav) => {
@@ -72,12 +78,12 @@ export class RightPaneService {
     });
   }
 
-  /** For the browser's way back. */
+  /** Handles the browser's back button. */
   async turnBack(): Promise<void> {
     await (this.wayOut ? this.leave() : this.clear());
   }
 
-  /** For who leaves the table: false when the page beside it has asked, and the person wants to stay. */
+  /** Returns false if the page beside the table has unsaved changes and the person wants to keep editing. */
   async canLeave(): Promise<boolean> {
     await this.leave();
     return !this.wayOut;
@@ -88,7 +94,7 @@ export class RightPaneService {
     return this.leaving;
   }
 
-  /** Whether only the first page is there, once nothing moves any more. */
+  /** Whether only the first page is open. Waits until all changes of the stack are complete. */
   async isAtRoot(): Promise<boolean> {
     await this.last;
     return !(await this.nav?.canGoBack());

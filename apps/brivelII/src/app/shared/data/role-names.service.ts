@@ -3,10 +3,10 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { type RoleWords, roleInTeam } from '@common/role-in-team';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
-/** Every club begins with these, and events have guests. Others are the club's own words. */
+/** The standard roles, which are translated. Other roles have the name that the club gave them. */
 const usual = ['Player', 'Manager', 'Coach', 'Guardian', 'Captain', 'Member', 'Guest', 'GuestPlayer'];
 
-/** What people are in a club, in the reader's language. */
+/** Translates the roles of members. */
 @Injectable({ providedIn: 'root' })
 export class RoleNamesService {
   private readonly language = inject(LanguageService);
@@ -18,7 +18,7 @@ export class RoleNamesService {
     connected: (names) => this.language.text('roles.connected', { names: this.list(names) }),
   };
 
-  /** Of one role, or of several: "Player, Coach". */
+  /** Translates one role or a list of roles, such as "Player, Coach". */
   nameOf(roles: string): string {
     return roles
       .split(', ')
@@ -31,7 +31,7 @@ export class RoleNamesService {
       .join(', ');
   }
 
-  /** "Coach, Mother of Ann Lee"; nothing for players. */
+  /** Describes a member's roles in a team, such as "Coach, Mother of Ann Lee". Returns an empty text for players. */
   inTeam(
     member: Contact,
     label: Pick<ContactLabel, 'contactLabelId'> | undefined,

@@ -1,9 +1,9 @@
-/** What is as large as text of so many pixels, which people make larger for themselves. */
+/** Scales a length in pixels with the font size in the person's settings. */
 export function scaleWithFontSize(pixels: number): number {
   const size = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;
   return (pixels * size) / 16;
 }
 
-/** How high a row of a long list is: what is around its text, and the text. */
+/** Returns the height of a row in a long list. `around` is the space around its text. */
 export const rowHeight = (around: number, text: number): number =>
   Math.ceil(around + scaleWithFontSize(text));

@@ -1,4 +1,4 @@
-/** Letters that don't fall apart into a plain one and its accent. */
+/** Replacements for letters that can't be split into a letter and an accent. */
 const plain: Record<string, string> = {
   ł: 'l',
   ø: 'o',
@@ -11,10 +11,13 @@ const plain: Record<string, string> = {
   þ: 'th',
 };
 
-/** In small letters without accents and apostrophes, as a search compares texts: "Women’s" is found by "womens". */
+/**
+ * Prepares a text for searching, in small letters and without accents and apostrophes. So people find "Women’s" with
+ * "womens".
+ */
 export function normaliseForSearch(text: string): string {
   const small = text.toLowerCase();
-  // Most texts need none of this, and it is the dearest part.
+  // Skip the slow part for plain English letters, which most texts consist of.
   if (isPlain(text)) return small.replaceAll("'", '');
   return small
     .normalize('NFD')
@@ -27,8 +30,8 @@ export function searchWordsOf(text: string): string[] {
 }
 
 /**
- * Whether a word or number in the text begins with what somebody looks for: "men" doesn't find "women", but "12" finds
- * "U12". Both texts have to be folded by `foldText`.
+ * Whether a word or number in the text begins with the search term. For example, "men" doesn't find "women", but "12"
+ * finds "U12". Use `normaliseForSearch` for both texts first.
  */
 export function hasWordBeginning(text: string, searched: string): boolean {
   const inSameWord = [/\p{L}/u, /\p{N}/u].find((kind) => kind.test(searched[0] ?? ''));

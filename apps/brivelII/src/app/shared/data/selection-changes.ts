@@ -1,7 +1,7 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 
-/** What became of a member's place in an event, for the history of who was picked when. */
+/** A change of a member's place in an event, for the history of the selection. */
 export interface SelectionUpdate {
   userAccountId: number;
   timeStamp: number;
@@ -9,7 +9,7 @@ export interface SelectionUpdate {
   eventTitle: string;
   actionCategory: 'selection' | 'contactLabel' | 'eventFixture' | 'eventUser';
   action: 'unselected' | 'removeFrom' | 'selected' | 'added' | 'makeAvailable' | 'positionChange';
-  /** Of who is taken out of a team: only the draft knew them. */
+  /** Whether the member was only selected in a draft that nobody else has seen. */
   fromDraft?: boolean;
   newPosition?: string;
 }
@@ -17,7 +17,7 @@ export interface SelectionUpdate {
 export interface SelectionChange {
   event: EventFixture;
   inviteUser?: EventUser;
-  /** When it was made. */
+  /** The time of the change, which is also its id. */
   updateId: number;
   update: SelectionUpdate;
 }
@@ -27,13 +27,13 @@ export interface SelectionEntry {
   eventUser: EventUser;
 }
 
-/** For what a member is picked and invited, as the table beside it knows. */
+/** The events for which a member is selected, and those to which they are invited. */
 export interface MemberSelections {
   selections: SelectionEntry[];
   invited: SelectionEntry[];
 }
 
-/** Changes that wait to be confirmed together. */
+/** Changes that will be confirmed together. */
 export interface SelectionChangeSet {
   unselected?: SelectionChange[];
   removals?: SelectionChange[];
@@ -43,13 +43,13 @@ export interface SelectionChangeSet {
   positionChange?: SelectionChange[];
 }
 
-/** A person who is marked in the table, from the event or the squad where they were tapped. */
+/** A person who is selected in the table, with the event or squad in which they were tapped. */
 export interface SelectedInvitee extends MemberSelections {
   contact: Contact;
   eventUser?: EventUser;
 }
 
-/** Whether the table shows an event, or the squad of a team without one that day. */
+/** Whether an event is visible in the table. A team without an event on that day has a placeholder with its squad. */
 export interface MatchFilterEntry {
   customEventFixtureId: number | string;
   contactLabel?: ContactLabel;

@@ -19,10 +19,10 @@ import { shareReceived, shareTo } from '../shared.screens';
 
 export type ChartType = 'steps' | 'minutes';
 
-/** The best three of a team in one week of the fitness league; who has no score has no place. */
+/** The best three members of a team in one week of the fitness league Strivo. Members without a score are left out. */
 export interface LeaderboardResults {
   contactLabel: Pick<ContactLabel, 'name'>;
-  /** "3 Jun - 9 Jun 24" */
+  /** For example "3 Jun - 9 Jun 24". */
   dates: string;
   gold?: Contact;
   silver?: Contact;
@@ -32,14 +32,17 @@ export interface LeaderboardResults {
   bronzeScore?: number;
 }
 
-/** A picture under the name of its file, or a text. Areas take it under "shareToNewsfeed" and "shareToChat". */
+/**
+ * A picture with its file name, or a text. It is passed to the actions "shareToNewsfeed" and "shareToChat" of other
+ * areas.
+ */
 export interface SharedItem {
   dataUrl?: string;
   fileName?: string;
   text?: string;
 }
 
-/** Makes pictures of what the app shows, and hands them to the newsfeed, a chat or other apps. */
+/** Creates pictures from parts of the app, and shares them in the newsfeed, in a chat or with other apps. */
 @Injectable({ providedIn: 'root' })
 export class ShareToService {
   private readonly account = inject(UserAccountService);
@@ -51,7 +54,10 @@ export class ShareToService {
   private readonly slots = inject(AREA_SLOTS);
   private readonly toasts = inject(ToastService);
 
-  /** Draws the card where nobody sees it. Give its pictures a moment before it is shared. */
+  /**
+   * Draws the card with the best members outside the visible page. Wait a moment until its pictures are loaded before
+   * you share it.
+   */
   async strivoLeaderBoard(
     results: LeaderboardResults,
     chartType: ChartType,
@@ -93,7 +99,7 @@ export class ShareToService {
     }
   }
 
-  /** Takes over the picture or the text that another app shared into this one. */
+  /** Opens a picture or text that another app has shared with Brivel. */
   async iOsEntry(): Promise<void> {
     const shared = await this.shared.get('brivelShared');
     if (!shared) return;

@@ -58,7 +58,7 @@ describe('the last page', () => {
     expect(navigation.navigateForward).toHaveBeenCalledTimes(again ? 1 : 0);
   });
 
-  it('keeps where the person is, but no address that passes or signs in', async () => {
+  it('stores the current page, but no temporary addresses and none with login data', async () => {
     const { go, storage } = open(true);
     for (const address of [
       '/app/dashboard',
@@ -76,19 +76,19 @@ describe('the last page', () => {
     ]);
   });
 
-  it('leaves the page of a link that started the app', async () => {
+  it('stays on the page of a link that started the app', async () => {
     const { go, navigation } = open(true, '/app/chats');
     await Promise.all([go('/app/dashboard'), go('/app/events/open/7')]);
     expect(navigation.navigateForward).not.toHaveBeenCalled();
   });
 
-  it('opens again also when home was there first', async () => {
+  it('also reopens the last page if the home page was opened before the service', async () => {
     const early = open(true, '/app/chats', '/app/dashboard');
     await vi.waitUntil(() => early.navigation.navigateForward.mock.calls.length);
     expect(early.navigation.navigateForward).toHaveBeenCalledWith('/app/chats');
   });
 
-  it('keeps the page that a link opened, and stays home when the person goes there', async () => {
+  it('stores the page of a link, and stays on the home page if the person goes there', async () => {
     const { go, storage, navigation } = open(true, '/app/chats');
     await go('/app/events');
     expect(storage.set.mock.calls).toEqual([['lastPage', '/app/events']]);
@@ -96,7 +96,7 @@ describe('the last page', () => {
     expect(navigation.navigateForward).not.toHaveBeenCalled();
   });
 
-  it('is no concern of a browser', async () => {
+  it('does nothing in a browser', async () => {
     const { go, storage } = open(false, '/app/chats');
     await go('/app/dashboard');
     await go('/app/events');
@@ -104,7 +104,7 @@ describe('the last page', () => {
   });
 });
 
-it('makes room for the keyboard until it goes', async () => {
+it('makes room for the keyboard while it is open', async () => {
   on(true);
   const { classList, style } = document.documentElement;
   const service = TestBed.inject(KeyboardService);
@@ -135,7 +135,7 @@ it.each([
   device.set.mockClear();
 });
 
-it('reports without letting a link add fields, and without anybody’s credentials', () => {
+it('sends a report without login data, and without extra fields from the address', () => {
   const formPost = vi.fn<HttpService['formPost']>(() => NEVER);
   const dependants = { 101: { 7: { userAccountId: 7, userHash: 'theirs' } } };
   const user = { ...noUser, userAccountId: 3, userHash: 'mine', usersDirectory: '/3', dependants };

@@ -12,12 +12,15 @@ import type { EventFixture } from '@common/wire/events';
 
 type Match = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
 
-/** Results in words. */
+/** Formats the results of matches. */
 @Injectable({ providedIn: 'root' })
 export class SimpleScoreService {
   private readonly language = inject(LanguageService);
 
-  /** "2 : 1", or of one side "2". Of cricket "145/6 ~ 146/3", or `inWords` "won 146/3 to 145/6". */
+  /**
+   * Returns a result such as "2 : 1", or the score of one side. In cricket, it is "145/6 ~ 146/3", or "won 146/3 to
+   * 145/6" with `inWords`.
+   */
   text(match: Match, side?: 'HOME' | 'AWAY', inWords = false): string {
     if (!hasScore(match)) return '';
     if (!isCricketMatch(match)) {
@@ -35,7 +38,7 @@ export class SimpleScoreService {
     return bothBatted ? `${inningsText(home)} ~ ${inningsText(away)}` : '';
   }
 
-  /** "We won 3 to 1", in the person's language. */
+  /** Returns a translated sentence, such as "We won 3 to 1". */
   sentence(match: Match): string {
     const outcome = outcomeOf(match);
     if (!outcome) return '';
@@ -45,7 +48,7 @@ export class SimpleScoreService {
 
     const [home, away] = [match.homeScore, match.awayScore].map((score) => scoreText(score) || '0');
     const [ours, theirs] = match.homeFixture === 'Away' ? [away, home] : [home, away];
-    // Leagues give other points for these than for a draw.
+    // Name these outcomes, because leagues give different points for them than for a draw.
     if (['tie', 'wdraw', 'ldraw'].includes(result)) {
       return `${this.language.text(`events.result.outcomes.${result}`)}: ${ours}–${theirs}`;
     }

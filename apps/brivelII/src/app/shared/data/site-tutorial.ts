@@ -1,4 +1,4 @@
-/** The pages of the website editor, each of which may have a tutorial of its own. */
+/** The pages of the website editor that can have a tutorial. */
 export type SiteTutorialView =
   | 'SITE_SETTINGS'
   | 'TEAMS_SETTINGS'
@@ -12,19 +12,19 @@ export type SiteTutorialView =
   | 'FEATURED_REEL_MOBILE';
 
 export interface SiteTutorial {
-  /** Keys of the dictionary, like the descriptions. */
+  /** A translation key, like the descriptions of the steps. */
   title: string;
   steps: TutorialStep[];
 }
 
 export interface TutorialStep {
-  /** A file in assets/tutorials_svgs. */
+  /** The name of a file in `assets/tutorials_svgs`. */
   svg: string;
-  /** May carry formatting. */
+  /** A translation key. The text may contain HTML. */
   description: string;
-  /** Where the text box points. */
+  /** The position of the arrow on the text box. */
   calloutPOS?: 'right' | 'center';
-  /** Lengths that place the box over what it explains. */
+  /** The CSS position of the text box on the picture. */
   posTop?: string;
   posBottom?: string;
   posRight?: string;

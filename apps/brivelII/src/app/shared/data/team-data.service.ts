@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import type { TeamRegistrationData } from '@common/wire/registration';
 
-/** Holds the club or team that a person is about to join, from page to page. */
+/** Stores the club or team that a person wants to join while they go through several pages. */
 @Injectable({ providedIn: 'root' })
 export class TeamDataService {
   teamCode = '';

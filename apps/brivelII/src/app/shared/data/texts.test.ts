@@ -36,7 +36,7 @@ it.each([
   expect(sanitise(markup)).toBe(clean);
 });
 
-it('names a question that addresses the member, or has no title', () => {
+it('replaces the placeholders in a question, and uses its description if there is no title', () => {
   const club = { title: 'Rovers & Co', websiteDomain: 'rovers.example' };
   const title = 'May !{clubName} photograph !{fullName}?';
   expect(questionTitle({ title }, club, 'Jo Li')).toBe('May Rovers & Co photograph Jo Li?');
@@ -44,7 +44,7 @@ it('names a question that addresses the member, or has no title', () => {
   expect(questionTitle({ title: '', description }, club, 'Jo Li')).toBe('I have read rovers.example');
 });
 
-it('marks what a search found, in its own letters', () => {
+it('highlights search results without changing their letters', () => {
   const hit = (text: string) => `<span class='highlight'>${text}</span>`;
   expect(highlightSearch('Anna and Dan', 'an')).toBe(`${hit('An')}na ${hit('an')}d D${hit('an')}`);
   expect(highlightSearch('Fish &amp; chips', 'amp')).toBe('Fish &amp; chips');
@@ -55,11 +55,11 @@ it('marks what a search found, in its own letters', () => {
     `...${'x'.repeat(8)} ${hit('goal')}`,
   );
   expect(highlightSearch('x'.repeat(60) + ' goal', 'goal', { length: 36 })).toContain(hit('goal'));
-  // Never half of a sign.
+  // Never cut a character reference in half.
   expect(highlightSearch('Men&#39;s 1sts', 'me', { length: 4 })).toBe(`${hit('Me')}n&#39;...`);
 });
 
-it('shortens and rewrites texts', () => {
+it('shortens and formats texts', () => {
   expect(truncate('a'.repeat(25))).toBe(`${'a'.repeat(20)}...`);
   expect(truncate('abcdef', [3, ''])).toBe('abc');
   expect(['Club News', 'Fees & Kit'].map(toAnchorText)).toEqual(['clubNews', 'fees&Kit']);
@@ -75,9 +75,9 @@ it.each([
   ['ClubSettingsPage', 'Club Settings Page'],
   ['URL', 'U R L'],
   ['Home', 'Home'],
-])('takes "%s" for "%s"', (name, words) => expect(spaceBeforeSecondWord(name)).toBe(words));
+])('splits "%s" into "%s"', (name, words) => expect(spaceBeforeSecondWord(name)).toBe(words));
 
-it('reads a number as one of the first country that has phones', () => {
+it('uses the first country that has phone numbers', () => {
   expect(phoneCountry(['', undefined, '419', 'ie', 'GB'])).toBe('IE');
   expect(phoneCountry(['419'])).toBe('GB');
 });

@@ -1,6 +1,6 @@
 import { currencyCode } from '@common/money';
 
-/** Cuts a long text: limit and what stands for the rest, by default 20 letters and "...". */
+/** Shortens a long text. The options are the maximum length and the text at the end, by default 20 and "...". */
 export function truncate(
   text: string | null | undefined,
   options?: [limit?: number, trail?: string],
@@ -12,15 +12,17 @@ export function truncate(
 
 export interface Highlight {
   length?: number;
-  /** Searched when the text itself has no hit, and then shown in its place. */
+  /** Another text that is searched and shown if the main text doesn't contain the term. */
   secondary?: string;
 }
 
-/** Marks what a search found, as markup. A long text is cut to the surroundings of its first hit. */
+/**
+ * Highlights a search term in a text and returns HTML. With `length`, only the part around the first match is shown.
+ */
 export function highlightSearch(text: string, term: string, { length, secondary }: Highlight = {}): string {
   if (!term) return text;
 
-  // Keyboards and programs write apostrophes in their own ways.
+  // Match all kinds of apostrophes, because keyboards and programs use different ones.
   const pattern = term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/&#39;|['’]/g, `(?:&#39;|['’])`);
   const hit = new RegExp(pattern, 'i');
   const found = [text, secondary ?? ''].find((within) => hit.test(within));
@@ -31,7 +33,7 @@ export function highlightSearch(text: string, term: string, { length, secondary 
     const { length: long } = signsOf(term);
     const before = length - long - 10;
     const { length: at } = signsOf(shown.slice(0, shown.search(hit)));
-    // Far behind, it would be cut off at the end.
+    // Start later if the match would be cut off at the end.
     const start = at + long - before + 3 > length ? at - before : before;
     if (before > 0 && at > before) {
       shown = `...${signsOf(shown).slice(start).join('')}`;
@@ -47,15 +49,15 @@ export function highlightSearch(text: string, term: string, { length, secondary 
     .replace(hits, (part, hit?: string) => (hit ? `<span class='highlight'>${hit}</span>` : part));
 }
 
-/** A character reference such as "&amp;" is one sign, whatever letters it is written with. */
+/** Splits HTML into characters. A character reference such as "&amp;" counts as one. */
 const signsOf = (markup: string) => markup.match(/&#?\w+;|[^]/g) ?? [];
 
-/** For the search: each word after the first has to be there. */
+/** Changes a search term so that all of its words have to be found. */
 export function everyWord(text: string): string {
   return text.trim().replace(/\s+/g, ' +');
 }
 
-/** "Club News" becomes "clubNews". */
+/** Changes a heading such as "Club News" to "clubNews", to use it as an anchor. */
 export function toAnchorText(value: unknown): string {
   return String(value)
     .replace(/[^a-z0-9]/i, '')
@@ -63,13 +65,13 @@ export function toAnchorText(value: unknown): string {
     .replace(/\s+/g, '');
 }
 
-/** The last part of an address may hold blanks and signs. */
+/** Escapes the last part of an address, which may contain spaces and special characters. */
 export function siteMediaFile(address: string): string {
   const at = address.lastIndexOf('/');
   return at < 0 ? address : address.slice(0, at + 1) + encodeURIComponent(address.slice(at + 1));
 }
 
-/** "£" for "gbp". A currency without a sign of its own keeps its code. */
+/** Returns the symbol of a currency, such as "£" for "gbp", or its code if there is none. */
 export function currencySymbol(currency: string): string {
   const code = currencyCode(currency).toUpperCase();
   return { USD: '$', EUR: '€', GBP: '£' }[code] ?? code;
@@ -79,7 +81,7 @@ export function trimWhitespace(text: string): string {
   return text.trim();
 }
 
-/** Leaves out later entries that have the same value there. */
+/** Removes entries that have the same value in this field as an earlier one. */
 export function uniqBy<T>(list: readonly T[], property: keyof T): T[] {
   const seen = new Set<unknown>();
   return list.filter((entry) => seen.size !== seen.add(entry[property]).size);

@@ -4,7 +4,7 @@ import { pastedKeys, type Till, typedOnTill } from './till';
 const type = (keys: string[], precision = 2) =>
   keys.reduce<Till>((till, key) => typedOnTill(till, key, precision), { digits: '' }).digits;
 
-describe('an amount that is typed', () => {
+describe('typing an amount', () => {
   it.each([
     ['1250', '1250'],
     ['0050', '50'],
@@ -17,7 +17,7 @@ describe('an amount that is typed', () => {
     ['1234567890123', '123456789012'],
   ])('%s is %s in the smaller unit', (typed, digits) => expect(type([...typed])).toBe(digits));
 
-  it('takes back what was typed last', () => {
+  it('removes the last digit', () => {
     const back = 'Backspace';
     expect(type([...'125', back])).toBe('12');
     expect(type([...'12.5', back])).toBe('1200');
@@ -30,7 +30,8 @@ describe('an amount that is typed', () => {
     ['£1,250.00', '125000'],
     ['1.250,5 €', '125050'],
     ['1,250', '1250'],
-  ])('%s is %s when it was pasted', (text, digits) => expect(type(pastedKeys(text, 2))).toBe(digits));
+  ])('converts the pasted text %s to %s', (text, digits) => expect(type(pastedKeys(text, 2))).toBe(digits));
 
-  it('knows no parts of a currency without them', () => expect(type([...'12.5'], 0)).toBe('125'));
+  it('ignores the decimal point for a currency without smaller units', () =>
+    expect(type([...'12.5'], 0)).toBe('125'));
 });

@@ -1,16 +1,16 @@
-/** An amount in the smaller unit, as it is being typed. */
+/** An amount that is being typed, in the smaller unit of the currency. */
 export interface Till {
   digits: string;
-  /** How many digits follow the separator that somebody typed; undefined without one. */
+  /** The number of digits after the decimal point, or undefined if nobody has typed one. */
   decimals?: number;
 }
 
-/** More is no amount any more. */
+/** The maximum number of digits. */
 const LONGEST = 12;
 
 /**
- * Each digit moves the others up, so "1250" is 12.50. Who writes "12.5" means the same: after a separator the digits
- * stand where they would on paper.
+ * Adds a key to the amount. Like on a till, people can type "1250" for 12.50. If they type a decimal point, as in
+ * "12.5", the result is the same.
  */
 export function typedOnTill({ digits, decimals }: Till, key: string, precision: number): Till {
   const withLast = (count: number, last: string) => digits.slice(0, digits.length - count) + last;

@@ -9,8 +9,8 @@ import { ImageCompressionService } from '../images/image-compression.service';
 import { AttachmentPickerService } from './attachment-picker.service';
 
 it.each([
-  ['smaller for who wants fast uploads', true, 5],
-  ['as it is for everybody else', false, 500_000],
+  ['in a smaller size if the person wants fast uploads', true, 5],
+  ['unchanged for everybody else', false, 500_000],
 ])('sends a photo %s', async (_case, quickUpload, size) => {
   vi.stubGlobal(
     'URL',

@@ -20,8 +20,8 @@ it.each([
   ['white letters beside a red sign', ['rr  w w ', 'rr  ww  ', 'rr  w w ', '    w w '], true],
   ['a red sign with white in it', ['  rrrr  ', ' rwwwwr ', ' rwwwwr ', '  rrrr  '], false],
   ['red letters', ['        ', ' r r rr ', ' rr  r  ', ' r r rr '], false],
-  ['a picture that has a white ground', ['        ', 'wwwwwwww', 'wwrwrwww', '        '], false],
+  ['a picture with a white background', ['        ', 'wwwwwwww', 'wwrwrwww', '        '], false],
   ['nothing at all', ['    ', '    '], false],
-])('tells whether white shows %s', (_, rows, isLost) => {
+])('tells whether a logo is hard to see on white: %s', (_, rows, isLost) => {
   expect(isPale(drawn(...rows))).toBe(isLost);
 });

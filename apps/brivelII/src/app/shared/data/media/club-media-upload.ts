@@ -10,35 +10,35 @@ import type { ClubMedia } from '@common/wire/media';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { toBlob } from '../files/file-handling.service';
 
-/** "init" before the transfer, "loadend" when the file is there. */
+/** "init" means that the upload hasn't started, and "loadend" that the file is in the media storage. */
 export type UploadStatus = 'init' | 'uploading' | 'FAILED' | 'loadend';
 
-/** One file on its way into a club's media library. */
+/** The upload of one file to a club's media library. */
 export class ClubMediaUpload {
   readonly mediaStub = `${Environment.mediaStorage}/`;
-  /** The club whose library it goes to, whatever club the person turns to meanwhile. */
+  /** The club to whose library the file belongs, even if the person opens another club in the meantime. */
   club = '';
-  /** The device's copy, from which the upload goes on after a restart. */
+  /** The path of the copy on the device, which allows the upload to continue after a restart. */
   filePath = '';
   thumbPath = '';
-  /** The item that it replaces or was made from. */
+  /** The id of the item that this file replaces, or from which it was made. */
   originalClubMediaId?: number;
   originalWidth: number;
   originalSize: number;
-  /** It isn't registered before this is taken away. */
+  /** While this is true, the file isn't added to the library. */
   waiting = false;
 
-  /** The media storage has the file; what is missing is its place in the library. */
+  /** Whether the file is in the media storage, but not yet in the library. */
   hasArrived = false;
-  /** It can only be sent again as a new one. */
+  /** Whether the upload can't continue. The file then needs a new record to be sent again. */
   expired = false;
 
   private readonly clubMedia: WritableSignal<ClubMedia>;
   private readonly state = signal<UploadStatus>('init');
   private readonly picture = signal('');
-  /** The connection broke, so it may go on by itself. */
+  /** Whether the upload failed because the connection was lost. It then continues automatically. */
   interrupted = false;
-  /** Why it failed, in words for the person. */
+  /** The error message if the upload has failed. */
   readonly error = signal('');
   private readonly progress = new BehaviorSubject(0);
   private transfer?: Transfer;
@@ -75,14 +75,14 @@ export class ClubMediaUpload {
   get thumbsDirectory(): string {
     return this.clubMedia().thumbsDirectory;
   }
-  /** The server knows of it and gave it an address. Until then it waits for a connection. */
+  /** Whether the server has created a record and an address for the upload. */
   get isAnnounced(): boolean {
     return !!this.uploadUri;
   }
   get status(): UploadStatus {
     return this.state();
   }
-  /** A picture of the file that a page can load. */
+  /** The address of a preview image. */
   get preview(): string {
     return this.picture();
   }
@@ -94,7 +94,7 @@ export class ClubMediaUpload {
     return this.clubMedia();
   }
 
-  /** Sends the file, or what is missing of it. */
+  /** Starts or continues the upload. */
   upload(): void {
     if (!this.file || !this.isAnnounced || this.status === 'uploading') return;
 
@@ -109,7 +109,7 @@ export class ClubMediaUpload {
       () => this.transfer === transfer && this.arrived(),
       (error: unknown) => {
         if (this.transfer !== transfer) return;
-        // The address was used up: perhaps the file is there and only the answer got lost.
+        // The upload's address is no longer valid. Maybe the file has arrived, and only the answer was lost.
         if (error instanceof UploadError && error.reason === 'ended') {
           this.arrived();
         } else {
@@ -119,7 +119,7 @@ export class ClubMediaUpload {
     );
   }
 
-  /** The file is there already, from before a restart. */
+  /** Marks the upload as complete, for a file that arrived before a restart. */
   arrived(): void {
     this.state.set('loadend');
     this.progress.next(1);
@@ -134,12 +134,15 @@ export class ClubMediaUpload {
     this.registered.settle(false);
   }
 
-  /** True when the file has arrived; false when it failed. A new try asks anew. */
+  /**
+   * Resolves with true when the file has arrived, or with false if the upload fails. After a new attempt, call it
+   * again.
+   */
   uploadSuccess(): Promise<boolean> {
     return this.transferred.promise;
   }
 
-  /** True once the server has taken the file into the library. */
+  /** Resolves with true when the server has added the file to the library. */
   gotWsUploadSuccess(): Promise<boolean> {
     return this.registered.promise;
   }
@@ -148,12 +151,12 @@ export class ClubMediaUpload {
     this.registered.settle(isRegistered);
   }
 
-  /** From 0 to 1. */
+  /** Emits the progress from 0 to 1. */
   getUploadProgress(): Observable<number> {
     return this.progress;
   }
 
-  /** For the name of a file beside it. */
+  /** Returns the file name without its extension and special characters, to name other files after it. */
   getOriginalSafeName(): string {
     return cleanFileName(this.originalFileName)
       .replace(/\.[^.]*$/, '')
@@ -164,7 +167,7 @@ export class ClubMediaUpload {
     this.setPreview(toBlob(data, 'image/jpeg'));
   }
 
-  /** For a video it also goes to the server, which shows it until it has a picture of its own. */
+  /** Sets the preview image. For a video, it is also uploaded, because the server needs some time to create its own. */
   setPreview(picture: Blob): void {
     this.showPicture(URL.createObjectURL(picture));
     if (this.isVideo) {
@@ -172,7 +175,7 @@ export class ClubMediaUpload {
     }
   }
 
-  /** Pages let go of the last one before it is gone. */
+  /** Waits before it removes the previous preview image, because pages may still show it. */
   private showPicture(address: string): void {
     const before = this.picture();
     this.picture.set(address);
@@ -181,7 +184,7 @@ export class ClubMediaUpload {
     }
   }
 
-  /** The server made a new record and address for the file. */
+  /** Prepares a new upload after the server has created a new record and address for the file. */
   startAnew(clubMedia: ClubMedia, uploadUri: string): void {
     this.clubMedia.set(clubMedia);
     this.uploadUri = uploadUri;
@@ -200,7 +203,7 @@ export class ClubMediaUpload {
   }
 }
 
-/** A promise that is kept from outside, and can be made anew. */
+/** Creates a promise that is resolved from outside and can be replaced by a new one. */
 function later<T>() {
   let resolve: (value: T) => void = () => undefined;
   let isOpen = false;
@@ -223,7 +226,7 @@ function later<T>() {
 
 let places = 0;
 
-/** The record of a file of which no server has heard yet. Its number is nobody else's, also after a restart. */
+/** Creates a temporary record for a file that the server doesn't know yet. Its id is unique, even after a restart. */
 export function placeFor(
   originalFileName: string,
   mimeType: string,

@@ -14,14 +14,14 @@ const { CLUB_MEDIA_UPLOADS } = StoreCollection;
 
 const GOES_ON_AFTER = 20_000;
 
-/** What the device keeps of an upload. The file lies beside it. */
+/** The data of an upload that is stored on the device, together with the file. */
 interface KeptUpload {
   clubMediaId: number;
   club: string;
   clubMedia: ClubMedia;
   uploadUri: string;
   filePath: string;
-  /** Of the whole file: a phone may have stopped in the middle of writing it. */
+  /** The size of the complete file. The stored file may be smaller if the app was closed while it was written. */
   size?: number;
   originalWidth: number;
   originalSize: number;
@@ -31,7 +31,7 @@ interface KeptUpload {
 }
 
 /**
- * Holds the uploads that no library has yet, with their files, until they are there. They go on after a restart and
+ * Stores uploads and their files on the device until they are in the library. So they can continue after a restart or
  * when the network is back.
  */
 @Injectable({ providedIn: 'root' })
@@ -41,13 +41,13 @@ export class ClubMediaUploaderService {
   private readonly background = inject(BackgroundUploader);
 
   private readonly uploads = new BehaviorSubject<readonly ClubMediaUpload[]>([]);
-  /** Ends the hold of this window on an upload. */
+  /** Releases the lock that keeps other windows from continuing an upload. */
   private readonly held = new Map<ClubMediaUpload, () => void>();
-  /** Files that another window was sending when this one looked. */
+  /** The paths of files that another window is uploading. */
   private readonly withOthers = new Set<string>();
   private lastLook = Promise.resolve();
 
-  /** Kept once what an earlier start left is pending again. */
+  /** Resolves when the unfinished uploads from before a restart are in the list again. */
   readonly broughtBack: Promise<void>;
 
   constructor() {
@@ -76,10 +76,10 @@ export class ClubMediaUploaderService {
     });
   }
 
-  /** Uploads that may go on now, from before a restart or since the network is back. */
+  /** Emits uploads that can continue, after a restart or when the network is back. */
   readonly restart = new Subject<ClubMediaUpload>();
 
-  /** The connection broke, which the device may not notice: tries by itself. */
+  /** Tries again after a while, because devices don't always notice a lost connection. */
   goOnLater(upload: ClubMediaUpload): void {
     setTimeout(() => {
       if (upload.interrupted && upload.status === 'FAILED' && this.pending.includes(upload)) {
@@ -100,26 +100,27 @@ export class ClubMediaUploaderService {
     return this.uploads.value;
   }
 
-  /** Keeps an upload and its file on the device. */
+  /** Stores an upload and its file on the device. */
   async storeBackgroundUpload(upload: ClubMediaUpload): Promise<void> {
     if (!this.uploads.value.includes(upload)) {
       this.uploads.next([...this.uploads.value, upload]);
     }
     if (!upload.filePath && upload.file) {
       const path = `uploads/${upload.clubMediaId}`;
-      // Noted before it is there: nobody would find a file that no row names.
+      // Store the upload before its file. Otherwise the file could never be found again if the app is closed in
+      // between.
       upload.filePath = path;
       this.hold(upload);
       await this.note(upload);
       try {
         await this.files.write('data', path, upload.file);
-        // A small one can arrive before the device has it.
+        // A small file can be uploaded before it is stored. Then the copy is no longer needed.
         if (!this.uploads.value.includes(upload)) {
           await this.files.remove('data', path);
         }
         return;
       } catch (error) {
-        // A full device: the upload goes on, but not over a restart.
+        // If the device has no space left, the upload continues, but would be lost after a restart.
         console.warn('Failed write file', upload.clubMediaId, error);
         upload.filePath = '';
       }
@@ -127,7 +128,7 @@ export class ClubMediaUploaderService {
     await this.note(upload);
   }
 
-  /** Writes down how far an upload is. */
+  /** Stores the current state of an upload. */
   async note(upload: ClubMediaUpload): Promise<void> {
     if (!this.uploads.value.includes(upload)) return;
     const { clubMediaId, club, uploadUri, filePath, originalWidth, originalSize } = upload;
@@ -148,20 +149,20 @@ export class ClubMediaUploaderService {
     await this.store.updateStore({ collectionName: CLUB_MEDIA_UPLOADS, row: { ...row } });
   }
 
-  /** It goes on under another number. */
+  /** Stores an upload again after its id has changed. */
   async rename(upload: ClubMediaUpload, before: number): Promise<void> {
     if (!this.uploads.value.includes(upload)) return;
-    // In this order: what the app leaves when it ends in between is found again.
+    // Store the new record before removing the old one. If the app is closed in between, nothing is lost.
     await this.note(upload);
     await this.store.removeRows(CLUB_MEDIA_UPLOADS, [before]);
   }
 
-  /** It is in the library, or the person gave it up. */
+  /** Removes an upload that is complete or that the person has cancelled. */
   async remove(upload: ClubMediaUpload): Promise<void> {
     this.uploads.next(this.uploads.value.filter((other) => other !== upload));
     upload.dispose();
     await this.store.removeRows(CLUB_MEDIA_UPLOADS, [upload.clubMediaId]);
-    // While the device still writes it, nobody can: `storeBackgroundUpload` does it then.
+    // This fails while the file is still being written. Then `storeBackgroundUpload` removes it afterwards.
     if (upload.filePath) {
       await this.files.remove('data', upload.filePath).catch(() => undefined);
     }
@@ -169,7 +170,7 @@ export class ClubMediaUploaderService {
     this.held.delete(upload);
   }
 
-  /** Another person has signed in, and what the device kept is gone. */
+  /** Removes all uploads after somebody else has signed in. Their files were deleted from the device. */
   private forgetOthers(): void {
     for (const upload of this.uploads.value) {
       upload.dispose();
@@ -183,11 +184,11 @@ export class ClubMediaUploaderService {
     return (this.lastLook = this.lastLook.catch(() => undefined).then(() => this.bringBack()));
   }
 
-  /** Takes up what an earlier start of the app didn't finish, or another window once that is closed. */
+  /** Continues uploads from before a restart, or from another window that was closed. */
   private async bringBack(): Promise<void> {
     const rows = (await this.store.getCollectionData(CLUB_MEDIA_UPLOADS)) as unknown as KeptUpload[];
     const known = new Set(this.uploads.value.map(({ clubMediaId }) => clubMediaId));
-    // A reload of the session has emptied the store.
+    // Store the current uploads again, because the store is emptied when the session is reloaded.
     for (const upload of this.uploads.value) {
       void this.note(upload);
     }
@@ -222,14 +223,14 @@ export class ClubMediaUploaderService {
     }
   }
 
-  /** As long as this window is open, no other takes the upload. */
+  /** Locks an upload, so that no other window can continue it. */
   private hold(upload: ClubMediaUpload): void {
     this.held.get(upload)?.();
     const gone = new Promise<void>((letGo) => this.held.set(upload, letGo));
     void navigator.locks?.request(upload.filePath, () => gone);
   }
 
-  /** Of a page that is loaded again, the one before may still be there for a moment. */
+  /** Waits until another window releases an upload. After a reload, the previous page can still exist for a moment. */
   private lookAfter(filePath: string): void {
     if (this.withOthers.has(filePath)) return;
     this.withOthers.add(filePath);
@@ -242,7 +243,7 @@ export class ClubMediaUploaderService {
   }
 }
 
-/** The same upload, since it got another number. */
+/** Whether the first record is a newer copy of the same upload. Each new id is higher. */
 const isLater = (one: KeptUpload, other: KeptUpload) => one.clubMediaId > other.clubMediaId;
 
 async function isFree(filePath: string): Promise<boolean> {

@@ -8,7 +8,7 @@ import { NEVER, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
 
-it('goes on after a restart, once with each whole file', async () => {
+it('continues each upload with a complete file once after a restart', async () => {
   const row = (clubMediaId: number, size?: number) => ({
     clubMediaId,
     club: 'tern',
@@ -19,7 +19,7 @@ it('goes on after a restart, once with each whole file', async () => {
   });
   const removeRows = vi.fn(async () => undefined);
   const remove = vi.fn(async () => undefined);
-  // The app ended while the first one got its number of the server.
+  // The app was closed while the first upload got its id from the server, so it is stored twice.
   const before = { ...row(-7, 4), filePath: 'uploads/1' };
   const getCollectionData = async () => [before, row(1, 4), row(2, 9), row(3)];
   TestBed.configureTestingModule({

@@ -51,7 +51,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
   return { service: TestBed.inject(ClubMediaService), asked, answers, pending, socketConnected };
 }
 
-it('registers forgotten uploads, and deletes only those that will never come', async () => {
+it('adds uploaded files that are missing in the library, and deletes records whose file will never arrive', async () => {
   vi.useFakeTimers({ now: 100 * DAY_MS, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   const lost = { mediaDirectory: '', thumbnailStatus: 'success' as const };
   const { service, asked } = setUp([
@@ -80,7 +80,7 @@ it('registers forgotten uploads, and deletes only those that will never come', a
   expect(shown?.map(({ clubMediaId }) => clubMediaId)).toEqual([1, 3, 4, 6, 7, 8]);
 });
 
-it('makes a new record for a file in the club that it was for', async () => {
+it('creates a new record in the club for which the file was selected', async () => {
   const { service, asked } = setUp([]);
   const expired = {
     expired: true,
@@ -89,12 +89,12 @@ it('makes a new record for a file in the club that it was for', async () => {
     originalFileLocation: 'gone',
   };
   const upload = { ...expired, getClubMedia: () => item(8), startAnew: () => undefined };
-  // What follows needs a device.
+  // The rest of this function needs a real device.
   await service.reTryUpload(upload as unknown as ClubMediaUpload).catch(() => undefined);
   expect(asked.find(([method]) => method === 'initUpload')?.[2]).toEqual({ club: 'tern' });
 });
 
-it('gives a member without rights their own items, whatever list is chosen', async () => {
+it("loads only the member's own items if they have no rights, whatever list they select", async () => {
   const { service, asked } = setUp([], { voucherAdministrator: false });
   for (const list of ['club', 'vimbly', 'personal']) {
     service.mediaSearch = list;
@@ -103,7 +103,7 @@ it('gives a member without rights their own items, whatever list is chosen', asy
   expect(new Set(asked.map(([method]) => method))).toEqual(new Set(['getUserClubMedia']));
 });
 
-it('shows the list that was chosen last, whichever answer comes first', async () => {
+it('shows the list that was selected last, even if its answer arrives first', async () => {
   const own = [item(2)];
   const { service, answers } = setUp([item(1)], { isSlow: true });
   const club = service.refreshMedia();
@@ -118,7 +118,7 @@ it('shows the list that was chosen last, whichever answer comes first', async ()
   expect(await firstValueFrom(service.allMediaSub())).toMatchObject(own);
 });
 
-it('empties a caption that was cleared, and leaves out what is not given', async () => {
+it("clears an empty caption, and doesn't send fields that aren't set", async () => {
   const { service, asked } = setUp([]);
   await service.saveChangesClubMedia({ clubMediaId: 1, caption: '', originalFileName: '' });
   expect(asked).toEqual([['editClubMedia', { clubMediaId: 1, caption: '' }]]);
@@ -137,7 +137,7 @@ it.each([
   expect(service.isSafariSwapper(true, item(1, { bgRemoved, previewFileLocations }))).toBe(path);
 });
 
-it('hears after a break what the server finished meanwhile', async () => {
+it('finds out after a lost connection that the server has finished its work', async () => {
   const list = [item(1, { thumbnailStatus: 'processing' }), item(2, { thumbnailStatus: 'success' })];
   const { service, socketConnected } = setUp(list);
   socketConnected.next('isOpenWs');
@@ -156,7 +156,7 @@ it('hears after a break what the server finished meanwhile', async () => {
   expect((await done).clubMediaId).toBe(1);
 });
 
-it('looks for itself whether a film is steady, since the word of it may have come before the answer', async () => {
+it("checks regularly whether a video is stabilised, because the server's message may arrive too early", async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const list = [item(1, { thumbnailStatus: 'stabilizingVideo' })];
   const { service } = setUp(list);
@@ -167,7 +167,7 @@ it('looks for itself whether a film is steady, since the word of it may have com
   expect(vi.getTimerCount()).toBe(0);
 });
 
-it.each(['arrives', 'refused', 'given up'])('waits over a break until a file is %s', async (end) => {
+it.each(['arrives', 'refused', 'given up'])('waits for the end of an interrupted upload: %s', async (end) => {
   const { service, pending } = setUp([]);
   const upload = { interrupted: true } as ClubMediaUpload;
   pending.next([upload]);
@@ -189,15 +189,15 @@ it.each([
   ['IMG_2041.JPG', 'image/jpeg', 'JPG', 'IMG_2041'],
   ['Match 24.12', 'image/jpeg', 'jpg', 'Match 24-12'],
   ['goal', 'video/webm;codecs=vp9', 'webm', 'goal'],
-])('takes %s, which is %s', async (name, type, extension, base) => {
+])('uploads %s of the type %s', async (name, type, extension, base) => {
   const { service, asked } = setUp([]);
   vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:picture');
-  // What follows needs a device.
+  // The rest of this function needs a real device.
   await service.uploadImageFile(new File(['x'], name, { type }), 100).catch(() => undefined);
   expect(asked[0]).toMatchObject(['initUpload', { fileExtension: extension, originalFileName: base }]);
 });
 
-it('shows nobody any more whom a colleague has taken off a photo before', async () => {
+it('removes a tag even if a colleague has already removed it', async () => {
   const resourceTags = [5, 6].map((resourceTagId) => ({ resourceTagId })) as ClubMedia['resourceTags'];
   const { service } = setUp([item(1, { resourceTags })]);
   await service.refreshMedia();

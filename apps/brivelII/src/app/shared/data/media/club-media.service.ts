@@ -27,7 +27,7 @@ const week = 7 * DAY_MS;
 const betweenRepairs = 1000;
 const betweenLooks = 15_000;
 
-/** The club's library of pictures and videos: what the person may see of it, what comes in and what is done with it. */
+/** The club's media library with its photos and videos. */
 @Injectable({ providedIn: 'root' })
 export class ClubMediaService extends MediaUploads {
   private readonly rights = inject(RightsService).rights;
@@ -39,16 +39,16 @@ export class ClubMediaService extends MediaUploads {
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
   private readonly media = this.clubs.createClubState<ClubMedia[]>();
-  /** As the server gave it last: of a large club it is some megabytes. */
+  /** The last answer of the server. It is kept because the library of a large club has several megabytes. */
   private readonly library = this.clubs.createClubState<{ name: string; clubMedia: ClubMedia[] }>();
   private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
   private readonly search = signal('club');
-  /** The ids of what was just deleted here. */
+  /** Emits the ids of items that the person has deleted. */
   readonly deleted = new Subject<readonly number[]>();
   private fixedMedia = false;
-  /** Counts how often the list was asked for: only the latest answer is shown. */
+  /** The number of requests for the list. Only the latest answer is shown. */
   private round = 0;
-  /** Items that somebody waits for until the server has done its work. */
+  /** The ids of items for which a caller waits until the server has processed them. */
   private readonly awaited = new Set<number>();
 
   constructor() {
@@ -56,7 +56,10 @@ export class ClubMediaService extends MediaUploads {
     this.clubMediaSubs();
   }
 
-  /** The list that `refreshMedia` loads: "club", "vimbly" for what was made of it, or else the person's own. */
+  /**
+   * The list that `refreshMedia` loads: "club" for the whole library, "vimbly" for posts made with Vimbly, or anything
+   * else for the person's own items.
+   */
   get mediaSearch(): string {
     return this.search();
   }
@@ -64,12 +67,15 @@ export class ClubMediaService extends MediaUploads {
     this.search.set(list);
   }
 
-  /** Whether the person sees more than their own: administrators, and who looks after the club's social media. */
+  /**
+   * Whether the person may see the whole library, like administrators and the people who manage the club's social
+   * media.
+   */
   get hasClubMediaOption(): boolean {
     return this.rights().canManageMedia;
   }
 
-  /** Until then nobody knows which lists there are: what stands below them would move away under a thumb. */
+  /** Whether the person's rights in this club are known. Until then, pages can't know which lists to offer. */
   get isKnown(): boolean {
     return this.isHere(this.user());
   }
@@ -78,23 +84,23 @@ export class ClubMediaService extends MediaUploads {
     return addressBookId === this.clubs.getCurrentClub().addressBookId;
   }
 
-  /** Without pictures of products; undefined while it loads. */
+  /** Emits the current list, or undefined while it is loading. Photos of products are left out. */
   allMediaSub(): Observable<ClubMedia[] | undefined> {
     return this.media;
   }
 
-  /** Single items that have changed. */
+  /** Emits each item that has changed. */
   getMediaUpdater(): Observable<ClubMedia | undefined> {
     return this.updates;
   }
 
-  /** With `quietly` the list stays in sight until the new one is there. */
+  /** Loads the list again. With `quietly`, the old one stays visible until then. */
   async refreshMedia(quietly = false): Promise<{ clubMedia: ClubMedia[] }> {
     const round = ++this.round;
     if (!quietly) {
       this.media.next(undefined);
     }
-    // What the person is in this club comes a moment after a change of clubs.
+    // After a switch to another club, it takes a moment until the person's rights there are known.
     await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isHere(user))));
     if (!this.hasClubMediaOption) return this.getUserClubMedia(this.user().userAccountId);
     if (this.mediaSearch === 'club') return this.getClubMedia();
@@ -140,7 +146,7 @@ export class ClubMediaService extends MediaUploads {
     return { clubMedia: [...userClubMedia] };
   }
 
-  /** Fields that are empty texts are emptied; a file keeps its name. */
+  /** Saves changes of an item. Empty texts clear a field, except for the file name. */
   async saveChangesClubMedia(item: Partial<ClubMedia> & Pick<ClubMedia, 'clubMediaId'>): Promise<ClubMedia> {
     const { clubMediaId, caption, originalFileName, tags } = item;
     const { clubMedia } = await this.wss.request('editClubMedia', {
@@ -157,7 +163,7 @@ export class ClubMediaService extends MediaUploads {
     return this.rmClubMedias([clubMediaId]);
   }
 
-  /** What a product still shows stays, and is named in the answer. */
+  /** Deletes items. Those that a product still uses are kept, and their ids are returned in `sold`. */
   async rmClubMedias(clubMediaIds: number[]): Promise<RemovedMedia> {
     const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
     if (!answer.removedAssets) return answer;
@@ -169,7 +175,7 @@ export class ClubMediaService extends MediaUploads {
     return answer;
   }
 
-  /** Takes items out of the list that the person sees. */
+  /** Removes items from the current list, but not from the server. */
   without(...clubMediaIds: number[]): void {
     const gone = new Set(clubMediaIds);
     this.media.next(this.media.value?.filter((item) => !gone.has(item.clubMediaId)));
@@ -184,7 +190,7 @@ export class ClubMediaService extends MediaUploads {
     return added;
   }
 
-  /** A record that takes another's place shows the same people, teams and events. */
+  /** Copies the tags of an item to the one that replaces it. Tags say which people, teams and events an item shows. */
   async copyMediaTags(tags: readonly ResourceTag[], clubMediaId: number): Promise<ResourceTag[]> {
     const copies = tags.map(({ targetId, targetType }) => ({
       resourceId: clubMediaId,
@@ -195,7 +201,7 @@ export class ClubMediaService extends MediaUploads {
     return copies.length ? this.addMediaTags(copies) : [];
   }
 
-  /** Those that a colleague has taken away before are gone, too. */
+  /** Removes tags. Those that somebody else has already removed disappear from the list, too. */
   async removeResourceTags(resourceTagIds: number[]): Promise<void> {
     await this.wss.request('removeResourceTags', { resourceTagIds });
     this.retag(({ resourceTags }) =>
@@ -203,12 +209,12 @@ export class ClubMediaService extends MediaUploads {
     );
   }
 
-  /** The list shows at once whom its items show. */
+  /** Updates the tags in the current list. */
   private retag(tagsOf: (item: ClubMedia) => ResourceTag[]): void {
     this.media.next(this.media.value?.map((item) => ({ ...item, resourceTags: tagsOf(item) })));
   }
 
-  /** Nobody else sees the post before it is published. */
+  /** Creates a post with these items. Nobody else can see it before it is published. */
   async createNewsfeedPost(clubMediaIds: number[], caption: string): Promise<NewsfeedPost> {
     return (await this.wss.request('createNewsfeedPost', { clubMediaIds, caption })).newsfeedPost;
   }
@@ -222,13 +228,13 @@ export class ClubMediaService extends MediaUploads {
     return (await this.wss.request('publishNewsfeedPost', { newsfeedPostId })).newsfeedPost;
   }
 
-  /** Has the server look again whether the file of an item is there. */
+  /** Asks the server to check again whether the file of an item has arrived. */
   async fixUploadSuccess(item: ClubMedia): Promise<ClubMedia> {
     const { clubMediaId, originalWidth: width, originalSize: fileSize } = item;
     return (await this.wss.request('uploadSuccess', { clubMediaId, width, fileSize })).clubMedia;
   }
 
-  /** With the file first that the browser does best to play. */
+  /** Returns the item with the best file for this browser at the start of its list. */
   sortPreviewFiles(item: ClubMedia): ClubMedia {
     const first = item.bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
     const previewFileLocations = [...(item.previewFileLocations ?? [])].sort(
@@ -237,7 +243,7 @@ export class ClubMediaService extends MediaUploads {
     return { ...item, previewFileLocations };
   }
 
-  /** The path of the file to play, within the media storage. */
+  /** Returns the path of the file to play in the media storage. */
   isSafariSwapper(preview: boolean, item: ClubMedia): string {
     const { previewFileLocations = [], bgRemoved, originalFileLocation = '' } = item;
     if (!preview) return originalFileLocation;
@@ -248,7 +254,7 @@ export class ClubMediaService extends MediaUploads {
     return this.platform.isSafari ? originalFileLocation.replace('.webm', '.mp4') : originalFileLocation;
   }
 
-  /** Whether the browser plays or shows the uploaded file as it is. */
+  /** Whether the browser can show the original file. */
   isCompatible({ mimeType }: ClubMedia): boolean {
     if (!mimeType.includes('video')) return !/heic|heif|tiff/.test(mimeType);
     return document.createElement('video').canPlayType(mimeType) !== '';
@@ -260,17 +266,17 @@ export class ClubMediaService extends MediaUploads {
 
   async stabilizeVideo(clubMediaId: number): Promise<ClubMedia> {
     const { clubMedia } = await this.wss.request('stabilizeClubMedia', { clubMediaId });
-    // Else `stabilizeVideoSub` takes the last news of it, from before, for the end of the work.
+    // Update the item first. Otherwise `stabilizeVideoSub` would see its old state and return immediately.
     this.publishUpdate(clubMedia);
     return clubMedia;
   }
 
-  /** Answers when the server has done its work. */
+  /** Resolves when the server has stabilised the video. */
   stabilizeVideoSub(clubMediaId: number): Promise<ClubMedia> {
     return this.done(clubMediaId);
   }
 
-  /** The copy without a background, which is being made, is its `destClubMedia`. */
+  /** Asks the server to create a copy without a background. The copy is in the field `destClubMedia` of the result. */
   async removeImgBackground(clubMediaId: number): Promise<ClubMedia & { destClubMedia: ClubMedia }> {
     return (await this.wss.request('removeMediaBackground', { clubMediaId })).clubMedia;
   }
@@ -279,12 +285,15 @@ export class ClubMediaService extends MediaUploads {
     return this.removeImgBackground(clubMediaId);
   }
 
-  /** Answers when that copy is ready. */
+  /** Resolves when the copy without a background is ready. */
   removedBackgroundSub(clubMediaId: number): Promise<ClubMedia> {
     return this.done(clubMediaId);
   }
 
-  /** Stores which parts of a picture show, in place of an earlier file. Answers JSON with its `fullUrl`. */
+  /**
+   * Uploads a mask, which says which parts of a picture are visible. It replaces an earlier file. Returns JSON with its
+   * `fullUrl`.
+   */
   uploadMaskFile(
     userAccountId: number,
     addressBookId: number,
@@ -313,13 +322,13 @@ export class ClubMediaService extends MediaUploads {
     }
   }
 
-  /** Whether something new belongs into the list that is shown. */
+  /** Whether a new item belongs in the current list. */
   private isListed({ userAccountId }: ClubMedia): boolean {
     const list = this.hasClubMediaOption ? this.mediaSearch : 'personal';
     return list === 'club' || (list !== 'vimbly' && userAccountId === Number(this.user().userAccountId));
   }
 
-  /** Follows the server's work on videos. */
+  /** Updates items while the server processes them. */
   private clubMediaSubs(): void {
     const processing = (item: ClubMedia, picture: string) =>
       this.publishUpdate({
@@ -333,7 +342,7 @@ export class ClubMediaService extends MediaUploads {
     merge(forSafari, this.wss.pushes('webmHvecDone')).subscribe(({ destClubMedia }) =>
       this.publishUpdate(this.sortPreviewFiles(destClubMedia)),
     );
-    // Without a connection nobody heard that something is done.
+    // Without a connection, the app may have missed messages of the server.
     this.wss.socketConnected
       .pipe(
         map((state) => state === 'isOpenWs'),
@@ -343,7 +352,7 @@ export class ClubMediaService extends MediaUploads {
       .subscribe(() => void this.catchUp().catch(() => undefined));
   }
 
-  /** Looks what has become of the items that the server was working on. */
+  /** Checks whether the server has processed items in the meantime. */
   private async catchUp(): Promise<void> {
     const worked = (this.media.value ?? []).filter(isWorkedOn).map(({ clubMediaId }) => clubMediaId);
     const ids = new Set([...this.awaited, ...worked]);
@@ -356,7 +365,7 @@ export class ClubMediaService extends MediaUploads {
     }
   }
 
-  /** All that the person may see, as it is now: whichever list is shown, and whatever a colleague deleted since. */
+  /** Loads all items that the person may see, independently of the selected list. */
   async latest(): Promise<readonly ClubMedia[]> {
     if (this.hasClubMediaOption) return this.wholeLibrary();
     const asked = { userAccountId: this.user().userAccountId, excludeCreatomate: true } as const;
@@ -367,7 +376,7 @@ export class ClubMediaService extends MediaUploads {
     const isDone = (item?: ClubMedia): item is ClubMedia =>
       item?.clubMediaId === clubMediaId && item.thumbnailStatus === 'success';
     this.awaited.add(clubMediaId);
-    // The word of it may have come before an answer that had got lost.
+    // Check regularly, because the server's message may have been missed or may have arrived too early.
     const looking = setInterval(() => void this.catchUp().catch(() => undefined), betweenLooks);
     try {
       return await firstValueFrom(this.updates.pipe(filter(isDone)));
@@ -391,7 +400,10 @@ export class ClubMediaService extends MediaUploads {
     this.media.next(list.filter((item) => !isProduct(item)));
   }
 
-  /** Registers uploads that were never confirmed. What is still missing after a week won't come. */
+  /**
+   * Adds files to the library whose upload was never confirmed. If a file is still missing after a week, its record is
+   * deleted.
+   */
   private async repair(items: ClubMedia[]): Promise<void> {
     for (const item of items) {
       await wait(betweenRepairs);

@@ -16,9 +16,9 @@ import { FileHandlingService } from '../files/file-handling.service';
 import { ClubMediaUpload, placeFor } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
 
-/** A file, or the change of the file field in which it was picked. */
+/** A file, or the `change` event of the file input in which it was selected. */
 export type Picked = File | Event;
-/** What a file is for, when it doesn't simply belong to the library. */
+/** Marks files that don't appear in the library, such as photos of products. */
 type UploadTag = 'WALKON' | 'PRODUCT';
 type Video = HTMLVideoElement | ElementRef<HTMLVideoElement>;
 
@@ -29,16 +29,16 @@ interface UploadOptions {
   originalClubMediaId?: number;
 }
 
-/** The server gave no answer. */
+/** The time in milliseconds before the app asks for an upload address again. */
 const ANNOUNCES_AGAIN = 20_000;
 
-/** What became of a file: the item of the library, or nothing when it didn't arrive. It may be tried again. */
+/** The result of an upload. `clubMedia` is missing if it has failed. In that case, people can try again. */
 export interface UploadOutcome {
   upload: ClubMediaUpload;
   clubMedia?: ClubMedia;
 }
 
-/** How pictures and videos get into a club's library. `ClubMediaService` has all of this. */
+/** The part of `ClubMediaService` that uploads photos and videos to the club's library. */
 export abstract class MediaUploads {
   protected readonly wss = inject(WebsocketService);
   protected readonly clubs = inject(ClubService);
@@ -49,10 +49,10 @@ export abstract class MediaUploads {
   private readonly videos = inject(VideoService);
   private readonly background = inject(BackgroundUploader);
 
-  /** What no library has yet. */
+  /** Emits all uploads that aren't in the library yet. */
   readonly pendingUploads: Observable<readonly ClubMediaUpload[]> =
     this.uploader.getBackgroundUploadsPending();
-  /** Of every club, also of uploads from before a restart. */
+  /** Emits the result of each upload, in any club and also after a restart. */
   readonly outcomes = new Subject<UploadOutcome>();
   private readonly registering = new Set<ClubMediaUpload>();
 
@@ -60,14 +60,14 @@ export abstract class MediaUploads {
     this.uploader.restart.subscribe((upload) => void this.goOn(upload));
   }
 
-  /** Says that an item is new in the library, or other than before. */
+  /** Tells the rest of the app about a new or changed item. */
   protected abstract publishUpdate(item: ClubMedia): void;
 
   getPendingUploads(): Observable<readonly ClubMediaUpload[]> {
     return this.pendingUploads;
   }
 
-  /** The item once its file is in the library, however often the connection breaks until then. */
+  /** Emits the item once the file is in the library, even if the connection is lost several times. */
   arrivalOf(upload: ClubMediaUpload): Observable<ClubMedia> {
     return this.outcomes.pipe(
       map((outcome) => (outcome.upload === upload ? outcome.clubMedia : undefined)),
@@ -76,7 +76,10 @@ export abstract class MediaUploads {
     );
   }
 
-  /** The same for who waits for it; nothing once it won't come, since it was refused or given up. */
+  /**
+   * Like `arrivalOf`, but also resolves if the server refuses the file or the person cancels. The result is undefined
+   * then.
+   */
   untilArrived(upload: ClubMediaUpload): Promise<ClubMedia | undefined> {
     const refused = this.outcomes.pipe(
       filter((outcome) => outcome.upload === upload && !outcome.clubMedia && !upload.interrupted),
@@ -86,7 +89,7 @@ export abstract class MediaUploads {
     return firstValueFrom(merge(this.arrivalOf(upload), ended));
   }
 
-  /** Starts all pictures and videos among the files, and answers when they are on their way. */
+  /** Uploads all photos and videos in a list of files. Resolves when all uploads have started. */
   async uploadMultiple(files: readonly File[]): Promise<void> {
     await Promise.all(
       files.map((file) => {
@@ -96,7 +99,7 @@ export abstract class MediaUploads {
     );
   }
 
-  /** With the tag of products a picture stays out of the library's lists. */
+  /** Uploads a photo. With the tag "PRODUCT", it doesn't appear in the library. */
   async uploadImgSelected(
     picked: Picked,
     batchUuid?: string,
@@ -108,7 +111,7 @@ export abstract class MediaUploads {
     return this.uploadImageFile(file, await this.widthOf(file), undefined, batchUuid, tags);
   }
 
-  /** A given element shows the video from then on. */
+  /** Uploads a video and shows it in the given element. */
   async uploadVideoSelected(
     picked: Picked,
     video?: Video,
@@ -123,7 +126,7 @@ export abstract class MediaUploads {
     if (!file?.type.includes('video')) return nothing('File of video needed');
 
     const { extension, base } = partsOf(file);
-    // A phone takes its time to look into a long video.
+    // Start the upload later, because a phone needs some time to read a long video.
     const upload = await this.upload(file, `${base}.${extension}`, -1, { startNow: false, batchUuid });
     if (element) {
       element.poster = upload.preview;
@@ -135,7 +138,7 @@ export abstract class MediaUploads {
     return upload;
   }
 
-  /** Fails when the browser can't play the video. */
+  /** Uploads a video that the browser can play. Throws an error if it can't. */
   async uploadVideoSelectedWeb(
     picked: Picked,
     video?: Video,
@@ -149,7 +152,7 @@ export abstract class MediaUploads {
       console.warn('No size of the video', error);
       return { width: 0 };
     });
-    // Some browsers play only its sound.
+    // Some browsers play only the sound of a video, which then has no width.
     if (!width) throw new Error(this.language.text('upload.unplayable'));
 
     if (element) {
@@ -163,7 +166,7 @@ export abstract class MediaUploads {
     return upload;
   }
 
-  /** A phone would look into a large file for minutes, only to have it refused. */
+  /** Refuses files that are too large, before a phone spends minutes on reading them. */
   private insistOnSize(file: File): void {
     const fault = uploadProblem(file.type, file.size);
     if (fault && fault !== 'type') throw this.background.refusal(fault, file);
@@ -183,7 +186,7 @@ export abstract class MediaUploads {
     return this.upload(file, `${name}.${extension}`, width, { tags, batchUuid, originalClubMediaId });
   }
 
-  /** Of a recording that the device keeps. */
+  /** Uploads a recording that is stored on the device. */
   async uploadWalkOnVideo(
     path: string,
     mimeType: string,
@@ -202,7 +205,7 @@ export abstract class MediaUploads {
     return this.upload(file, `${name}.${extension}`, known, { tags: isWalkOn ? 'WALKON' : undefined });
   }
 
-  /** Fails with a `RequestError` when the server doesn't take such a file. */
+  /** Asks the server for a record and an upload address. Throws a `RequestError` if this kind of file isn't allowed. */
   initUpload(
     fileExtension: string,
     contentType: string,
@@ -217,8 +220,8 @@ export abstract class MediaUploads {
   }
 
   /**
-   * Keeps the file on the device and asks the server for its place in the library, which takes until there is a
-   * connection. Fails when the server doesn't want it, or when the person gave it up meanwhile.
+   * Stores the file on the device and asks the server for an upload address. This waits for a connection. It throws an
+   * error if the server refuses the file or the person cancels.
    */
   private async upload(
     file: Blob,
@@ -248,7 +251,7 @@ export abstract class MediaUploads {
     return upload;
   }
 
-  /** However long it takes: only a refusal ends it. */
+  /** Asks the server for an upload address until it answers. Only a refusal ends this. */
   private async announce(upload: ClubMediaUpload): Promise<void> {
     while (!upload.isAnnounced) {
       try {
@@ -265,13 +268,13 @@ export abstract class MediaUploads {
     }
   }
 
-  /** Keeps the file on the device, so that the upload survives a restart. */
+  /** Stores the file on the device, so that the upload continues after a restart. */
   async writeToNative(upload: ClubMediaUpload): Promise<ClubMediaUpload> {
     await this.uploader.storeBackgroundUpload(upload);
     return upload;
   }
 
-  /** A picture of the file, as far as the device can read it. */
+  /** Creates a preview image if the device can read the file. */
   async makeImagePreview(upload: ClubMediaUpload): Promise<ClubMediaUpload> {
     const { file } = upload;
     if (!file || upload.preview) return upload;
@@ -296,13 +299,13 @@ export abstract class MediaUploads {
 
   async cancelUpload(upload: ClubMediaUpload): Promise<void> {
     await this.uploader.remove(upload);
-    // Without a connection it takes until there is one.
+    // Don't wait for the answer, because there may be no connection.
     if (upload.isAnnounced) {
       void this.discard(upload.clubMediaId, upload.club);
     }
   }
 
-  /** The same with the file itself, of which the server may not have heard yet. */
+  /** Cancels the upload of this file, even if the server doesn't know it yet. */
   async cancelUploadOf(file: Blob): Promise<void> {
     const upload = this.uploader.pending.find((one) => one.file === file);
     if (upload) {
@@ -310,13 +313,13 @@ export abstract class MediaUploads {
     }
   }
 
-  /** Their items are gone, so the files have nowhere to go. */
+  /** Stops the uploads of items that were deleted. */
   protected async stopUploads(clubMediaIds: readonly number[]): Promise<void> {
     const stopped = this.uploader.pending.filter(({ clubMediaId }) => clubMediaIds.includes(clubMediaId));
     await Promise.all(stopped.map((upload) => this.uploader.remove(upload)));
   }
 
-  /** Those that an earlier start of the app left, once they are known. */
+  /** Returns all unfinished uploads, including those from before a restart. */
   async untilBroughtBack(): Promise<readonly ClubMediaUpload[]> {
     await this.uploader.broughtBack;
     return this.uploader.pending;
@@ -328,7 +331,7 @@ export abstract class MediaUploads {
     }
   }
 
-  /** Puts those into the library whose file has arrived. The others stay pending. */
+  /** Adds files that have arrived to the library. All others stay in the list of pending uploads. */
   async processPending(uploads: readonly ClubMediaUpload[]): Promise<void> {
     await Promise.all(
       uploads
@@ -383,7 +386,7 @@ export abstract class MediaUploads {
       await this.uploader.remove(upload);
     } catch (error) {
       upload.fail(error);
-      // If the file is gone, it takes another record to send it again.
+      // If the file isn't in the media storage, it needs a new record to be sent again.
       upload.hasArrived = (await isStored(upload.getClubMedia())) === true;
       upload.expired = upload.status === 'FAILED' && !upload.hasArrived && !upload.interrupted;
       this.outcomes.next({ upload });
@@ -392,7 +395,7 @@ export abstract class MediaUploads {
     }
   }
 
-  /** Nobody waits for a record without its file. */
+  /** Deletes a record that will never get its file. Errors don't matter, because nobody sees the record. */
   private async discard(clubMediaId: number, club: string): Promise<void> {
     await this.wss
       .request('deleteClubMedia', { clubMediaIds: [clubMediaId] }, { club })
@@ -414,7 +417,7 @@ export abstract class MediaUploads {
     }
   }
 
-  /** Once the file is in the library, the element shows it from there. */
+  /** Plays the video from the library once it is there. */
   private async showStored(upload: ClubMediaUpload, element?: HTMLVideoElement): Promise<void> {
     if (!element || !(await upload.gotWsUploadSuccess())) return;
     const { mediaStub, originalFileLocation, thumbsDirectory } = upload;
@@ -446,16 +449,19 @@ function fileOf(picked: Picked): File | undefined {
     : ((picked.target as HTMLInputElement | null)?.files?.[0] ?? undefined);
 }
 
-/** "photos/final.2.jpg" has the base "final.2" and the extension "jpg". */
+/**
+ * Splits a path into name and extension. For example, "photos/final.2.jpg" has the base "final.2" and the extension
+ * "jpg".
+ */
 function nameParts(path: string): { base: string; extension: string } {
   const [, base = '', extension = ''] = /([^/]*)\.([^./]*)$/.exec(path) ?? [];
   return { base, extension };
 }
 
-/** Some apps hand files over without an extension. Their type says what they are. */
+/** Returns the name and the extension of a file. Some apps leave out the extension, so it is derived from the type. */
 function partsOf({ name, type }: File): { base: string; extension: string } {
   const parts = nameParts(name);
-  // "Match 24.12" has none.
+  // A name such as "Match 24.12" has no extension.
   if (/^(?=.*[a-z])\w{2,10}$/i.test(parts.extension)) return parts;
   const extension = extensions[type] ?? type.replace(/^.*\/(x-)?|\W.*$/g, '');
   return { base: name.replace(/^.*\/|\.$/g, ''), extension };
@@ -471,7 +477,7 @@ function nothing(why: string): undefined {
   console.warn(why);
 }
 
-/** Whether the media storage has the file of an item; undefined when the storage can't be asked. */
+/** Whether the file of an item is in the media storage. Returns undefined if this can't be checked. */
 export async function isStored({ originalFileLocation }: ClubMedia): Promise<boolean | undefined> {
   const address = `${Environment.mediaStorage}/${originalFileLocation}`;
   const response =
@@ -481,7 +487,7 @@ export async function isStored({ originalFileLocation }: ClubMedia): Promise<boo
 
   const size = Number(response.headers.get('content-length'));
   const type = response.headers.get('content-type') ?? '';
-  // Only its head is of interest.
+  // Stop the download, because only the headers are needed.
   await response.body?.cancel();
   return response.status === 200 && size > 200 && !(type === 'image/png' && size > 20_000_000);
 }

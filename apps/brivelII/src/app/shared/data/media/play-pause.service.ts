@@ -1,11 +1,11 @@
 import { Injectable } from '@angular/core';
 
-/** Lets one video play at a time. */
+/** Makes sure that only one video plays at a time. */
 @Injectable({ providedIn: 'root' })
 export class PlayPauseService {
   private lastPlaying?: HTMLVideoElement;
 
-  /** Stops the one that played before. */
+  /** Pauses the previous video. */
   setLastPlaying(video: HTMLVideoElement): void {
     if (video !== this.lastPlaying) {
       this.pauseVideo();

@@ -4,24 +4,24 @@ import { Environment } from '@common/environment';
 import { MINUTE_MS } from '@common/time';
 import { firstValueFrom } from 'rxjs';
 
-/** A short video that shows what the product can do. Its texts may hold markup. */
+/** A short video about a feature of the app. Its texts may contain HTML. */
 export interface Reel {
   customPracticeId: number;
   title: string;
   type: string;
-  /** Path of its picture. */
+  /** The path of the preview image. */
   imageSource: string;
   shortStory: string;
   helpLink?: string;
   priority: number;
-  /** Not for adverts. */
+  /** Hides the video from people who aren't signed in. */
   brivelOnly?: boolean;
   videoData?: VideoData;
-  /** Until when these addresses play; without it they always do. */
+  /** The time until which the addresses in `videoData` are valid. Without it, they are always valid. */
   playsUntil?: number;
 }
 
-/** Addresses of the same video, of which a browser plays the first that it can. */
+/** The addresses of the same video in several formats. The browser plays the first one that it supports. */
 export type VideoData = Partial<Record<(typeof videoKinds)[number][0], string>>;
 
 export const videoKinds = [
@@ -32,7 +32,7 @@ export const videoKinds = [
   ['original', ''],
 ] as const;
 
-/** Minutes for which an address plays. */
+/** The number of minutes for which a video's address is valid. */
 const expiry = 60;
 
 @Injectable({ providedIn: 'root' })
@@ -45,7 +45,7 @@ export class ReelsService {
     return advert ? reels.filter(({ brivelOnly }) => !brivelOnly) : reels;
   }
 
-  /** The reel with addresses that play: an app that stays open for hours needs new ones. */
+  /** Returns the video with valid addresses. If the app stays open for hours, they have to be requested again. */
   async playable(reel: Reel): Promise<Reel> {
     const now = Date.now();
     if (reel.videoData && now < (reel.playsUntil ?? Infinity)) return reel;
@@ -64,7 +64,7 @@ export class ReelsService {
   }
 }
 
-/** Those first that the person has not watched, when it is known which those are. */
+/** Sorts the videos by priority. If the watched ones are known, they come last. */
 export function sortReels(reels: readonly Reel[], watched?: readonly string[]): Reel[] {
   if (!watched) return [...reels].sort((one, other) => one.priority - other.priority);
   const key = ({ customPracticeId, priority }: Reel) =>

@@ -8,13 +8,13 @@ afterEach(() => vi.useRealTimers());
 
 it.each([
   ['by priority', undefined, [1, 2, 10]],
-  ['with the watched ones last, and otherwise as texts', ['1'], [10, 2, 1]],
+  ['with the watched ones last', ['1'], [10, 2, 1]],
 ])('sorts reels %s', (_, watched, order) => {
   const reels = [10, 1, 2].map((priority) => ({ customPracticeId: priority, priority }) as Reel);
   expect(sortReels(reels, watched).map(({ priority }) => priority)).toEqual(order);
 });
 
-it('asks for an address that plays again once the last one has run out', async () => {
+it('requests new addresses when the old ones are no longer valid', async () => {
   vi.useFakeTimers({ now: 0, toFake: ['Date'] });
   TestBed.configureTestingModule({ providers: [provideHttpClientTesting()] });
   const [reels, http] = [TestBed.inject(ReelsService), TestBed.inject(HttpTestingController)];
