@@ -10,7 +10,10 @@ const placeholder = (name: string, shape: number[]) => ({
 });
 const float = { T: { type: 'DT_FLOAT' } };
 
-/** A model for tests with the inputs and outputs of a real one: the brighter a pixel, the more of it stays. */
+/**
+ * A small model for tests, with the same inputs and outputs as a real one. The brighter a pixel is, the more of it is
+ * kept.
+ */
 export function tinyModel(): io.ModelArtifacts {
   const states = [1, 2, 3, 4];
   const node = [

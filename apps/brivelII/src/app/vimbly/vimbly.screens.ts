@@ -29,17 +29,17 @@ import type { DesignPerson, OrganisedTeamsheet, PlayerResult } from './data/team
 import type { VimblyTemplateType } from './data/template-types';
 import type { SharingInfo } from './data/vimbly.service';
 
-/** Pictures and videos on their way to the club's media library. */
+/** Lists the current uploads to the club's media library. */
 export const pendingUploads: ModalLoader<object, void> = () =>
   import('./pages/pending-uploads.page').then((m) => m.PendingUploadsComponent);
 
-/** Where a post is made. Open it with `VimblyBuilderService`. */
+/** The builder for posts. Use `VimblyBuilderService` to open it. */
 export const vimblyBuilder: ModalLoader<
   { socialPostUpdater: PostUpdater; currentClub: ClubRecord },
   { vimblyPost: VimblyPost }
 > = () => import('./pages/vimbly-builder.page').then((m) => m.VimblyBuilderPage);
 
-/** What was made, to share it. A post is opened with `VimblyBuilderService`. */
+/** Shows and shares a generated image or video. Use `VimblyBuilderService` to open a post. */
 export const vimblyPreview: ModalLoader<
   {
     vimblyPost?: VimblyPost;
@@ -53,11 +53,11 @@ export const vimblyPreview: ModalLoader<
   'edit'
 > = () => import('./pages/vimbly-preview.page').then((m) => m.VimblyPreviewPage);
 
-/** Tells about the gallery of all clubs, and lets the person join it. */
+/** Explains the gallery that all clubs share, and lets the person join it. */
 export const explainJoinGallery: ModalLoader<object, 'yes'> = () =>
   import('./pages/explain-join-gallery.page').then((m) => m.ExplainJoinGalleryComponent);
 
-/** The screens of the builder's sections. Each extends `VimblySectionScreen`. */
+/** The components of the builder's sections. Each extends `VimblySectionScreen`. */
 export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Type<unknown>>>> = {
   EventInfo: () => import('./components/event-info.component').then((m) => m.EventInfoComponent),
   Events: () => import('./components/vimbly-events.component').then((m) => m.VimblyEventsComponent),
@@ -73,17 +73,17 @@ export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Typ
   Captions: () => import('./components/vimbly-captions.component').then((m) => m.VimblyCaptionsComponent),
 };
 
-/** What a person chose to make, or to go on with. "restore" is what was begun on this device and never saved. */
+/** What the person has chosen to create or continue. "restore" stands for the unsaved post on this device. */
 export type TemplateChoice =
   | { type: VimblyPostType; clubMedia?: ClubMedia; event?: EventFixture; inCalendar?: EventFixture }
   | { open: VimblyPost }
   | 'restore'
   | 'useOld';
 
-/** Lets a person choose what to make. Open it with `VimblyService`. */
+/** Lets the person choose what to create. Use `VimblyService` to open it. */
 export const templateChooser: ModalLoader<
   {
-    /** Also offers drafts, the media library and the first version. */
+    /** Also offers existing drafts, the media library and the first version of Vimbly. */
     fromBrivel: boolean;
     event?: EventFixture;
     team?: ContactLabel;
@@ -95,17 +95,17 @@ export const templateChooser: ModalLoader<
   TemplateChoice
 > = () => import('./pages/template-chooser.page').then((m) => m.VimblyTemplateChooserPage);
 
-/** Plays a video that shows what can be made. */
+/** Plays a sample video. */
 export const sampleVideo: ModalLoader<{ sampleIndex?: number }, 'go'> = () =>
   import('./pages/sample-video.page').then((m) => m.VimblySampleVideoComponent);
 
-/** The first version: a picture or video of the club's matches between two dates. */
+/** The first version of Vimbly: an image or video of the club's matches between two dates. */
 export const calendarTemplates: ModalLoader<
   { currentClub: ClubRecord; webColours?: DesignColours },
   void
 > = () => import('./pages/calendar-templates.page').then((m) => m.VimblyCalendarTemplatesPage);
 
-/** The same of one match. */
+/** The first version of Vimbly: an image or video of a single match. */
 export const teamSheetTemplates: ModalLoader<
   {
     currentClub: ClubRecord;
@@ -116,35 +116,35 @@ export const teamSheetTemplates: ModalLoader<
   void
 > = () => import('./pages/teamsheet-templates.page').then((m) => m.VimblyTeamSheetTemplatesPage);
 
-/** What can be done with a post of a list. */
+/** The menu of a post in a list. */
 export const postOptions: ModalLoader<{ choices: readonly PostChoice[] }, PostChoice> = () =>
   import('./pages/post-options.page').then((m) => m.PostOptionsMenuComponent);
 
-/** Says that ideas are welcome. Open it with `VimblyService`. */
+/** Invites people to send feedback. Use `VimblyService` to open it. */
 export const vimblyFeedback: ModalLoader<object, 'contact'> = () =>
   import('./pages/vimbly-feedback.page').then((m) => m.VimblyFeedbackComponent);
-/** Makes one post of many photos and videos. */
+/** Creates one post from many photos and videos. */
 export const mediaUpload: ModalLoader<object, void> = () =>
   import('./pages/media-publish-footer.page').then((m) => m.MediaPublishFooterComponent);
 
-/** Picks members, teams and events. */
+/** Selects members, teams and events as tags. */
 export const tagPicker: ModalLoader<
   { checkedList: readonly PickedTag[]; fromVimbly: boolean; isMediaFilter?: boolean; isWalkon?: boolean },
   { checkedList: PickedTag[] }
 > = () => import('./pages/media-tag-picker.page').then((m) => m.MediaTagPickerComponent);
 
-/** What can be done with a medium that is chosen. */
+/** The menu of the picture or video on a post. */
 export const changeMediaMenu: ModalLoader<
   { showEdit: boolean },
   'edit' | 'remove' | 'upload' | 'mediaLibrary'
 > = () => import('./pages/change-media-menu.page').then((m) => m.ChangeMediaMenuComponent);
-/** Lets a person choose an item of the media library; with `editMode` also change and delete items. */
+/** Lets the person choose an item of the media library. With `editMode`, items can also be edited and deleted. */
 export const clubMediaPicker: ModalLoader<
   { editMode: boolean; selectedMedia?: ClubMedia; resourceTags?: readonly ResourceTag[] },
   ClubMedia
 > = () => import('./pages/club-media-picker.page').then((m) => m.ClubMediaPickerComponent);
 
-/** Uploads a picked file, or changes an item of the library. For an item ask `EditMediaService`. */
+/** Uploads a file, or edits an item of the library. Use `EditMediaService` to open it for an item. */
 export const mediaTools: ModalLoader<
   { file?: File; media?: ClubMedia; fromMediaPanel?: boolean; removeBg?: boolean; fromWalkOn?: boolean },
   MediaToolsResult
@@ -155,17 +155,17 @@ export const mediaMenu: ModalLoader<
   MediaChoice
 > = () => import('./components/media-menu.component').then((m) => m.MediaMenuComponent);
 
-/** Says whom and what an item shows. */
+/** Lists who and what an item shows. */
 export const shownTags: ModalLoader<{ tags: readonly ResourceTag[] }, void> = () =>
   import('./components/shown-tags.component').then((m) => m.ShownTagsComponent);
 
-/** Moves and scales a picture in its frame. Open it with `EditMediaService`. */
+/** Moves and scales a picture in its frame. Use `EditMediaService` to open it. */
 export const alignMedia: ModalLoader<
   { clubMedia: ClubMedia; mediaSettings: VimblyMediaSettings; base?: VimblyMediaBase },
   { updated: VimblyMediaSettings }
 > = () => import('./pages/align-media.page').then((m) => m.AlignMediaComponent);
 
-/** Paints over what is not to be seen of an item. Closes with the address of that picture, or with "delete". */
+/** Hides parts of an item by painting over them. Returns the address of the mask, or "delete". */
 export const editMask: ModalLoader<
   {
     clubMediaUrl: string;
@@ -177,24 +177,27 @@ export const editMask: ModalLoader<
   string
 > = () => import('./pages/edit-mask.page').then((m) => m.ClubMediaEditMaskComponent);
 
-/** Films a player walking on. Open it with `VimblyBuilderService`. */
+/** Films a player walking on. Use `VimblyBuilderService` to open it. */
 export const walkOnRecorder: ModalLoader<object, { clubMedia: ClubMedia }> = () =>
   import('./pages/walk-on-recorder.page').then((m) => m.WalkOnRecorderComponent);
 
 export const walkOnInstructions: ModalLoader<object, void> = () =>
   import('./pages/walk-on-instructions.page').then((m) => m.WalkOnInstructionsComponent);
 
-/** Presents the walk-on camera. */
+/** Explains the walk-on camera. */
 export const explainTools: ModalLoader<object, 'walkOn'> = () =>
   import('./pages/explain-tools.page').then((m) => m.ExplainVimblyToolsComponent);
 
-/** One of the club's matches, or in the app for graphics alone the wish to make a new one. */
+/**
+ * Lets the person choose one of the club's matches. If Vimbly runs as an app of its own, they can also create a new
+ * one.
+ */
 export const selectEvent: ModalLoader<
   { clubEvents: readonly VimblyFixture[]; pastEvents?: boolean },
   { eventFixture: EventFixture } | { create: true }
 > = () => import('./pages/select-event.page').then((m) => m.VimblySelectEventComponent);
 
-/** What a graphic says about a match; without `modify` a new match for the calendar. */
+/** Changes a match on a graphic. Without `modify`, it creates a new match in the calendar. */
 export const fixtureForm: ModalLoader<
   {
     eventFixture: ShownFixture;
@@ -206,7 +209,7 @@ export const fixtureForm: ModalLoader<
   { modifications?: EventInfoModifications; eventFixture?: EventFixture }
 > = () => import('./pages/fixture-form.page').then((m) => m.VimblyAddEditEventComponent);
 
-/** Which matches of some days a post lists, and in which order. */
+/** Selects and sorts the matches for a post. */
 export const fixturesPicker: ModalLoader<
   {
     type: 'fixtures' | 'results';
@@ -222,7 +225,7 @@ export const fixturesPicker: ModalLoader<
 export const sortByMenu: ModalLoader<object, 'date' | 'name'> = () =>
   import('./pages/sort-by-menu.page').then((m) => m.SortByMenuComponent);
 
-/** Picks people of the club by team or name: for a teamsheet, an event or a team, or a single one. */
+/** Chooses members of the club by team or name, for a team sheet, an event or a team. */
 export const addPlayers: ModalLoader<
   {
     currentUser: CurrentUser;
@@ -240,7 +243,7 @@ export const addPlayers: ModalLoader<
   AddedPlayers
 > = () => import('./pages/add-players.page').then((m) => m.AddPlayersPage);
 
-/** Puts the people of a post in order, with numbers and positions. */
+/** Sorts the people on a post, and edits their numbers and positions. */
 export const organiseTeamsheet: ModalLoader<
   {
     teamsheet?: readonly VimblyTeamsheetPerson[];
@@ -254,8 +257,8 @@ export const organiseTeamsheet: ModalLoader<
 > = () => import('./pages/organise-teamsheet.page').then((m) => m.OrganiseTeamsheetComponent);
 
 /**
- * A new member of the club; with `newMember` one who may be a guardian or manager, too. With `modify` somebody on a
- * design, on a profile, or with the template "websiteSquad" in the squad of the club's website.
+ * Creates a new member of the club. With `newMember`, this can also be a guardian or manager. With `modify`, it edits a
+ * person on a design or profile, or in the squad on the club's website if the template is "websiteSquad".
  */
 export const createPlayer: ModalLoader<
   {
@@ -273,7 +276,7 @@ export const createPlayer: ModalLoader<
   PlayerResult
 > = () => import('./pages/create-player.page').then((m) => m.VimblyCreatePlayerPage);
 
-/** Brings people of the phone's address book into the club. */
+/** Adds people from the phone's contacts to the club. */
 export const importPlayers: ModalLoader<
   { contactLabel?: ContactLabel; teamsList?: readonly ContactLabel[] },
   { imported: Contact[] }

@@ -16,7 +16,7 @@ import type { Modifications } from '@common/posts/templates';
 import { createPlayer, type PreviewPlayer } from '../data/preview-player';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 
-/** A post as it will be. It shows each change of its modifications at once. */
+/** A live preview of a post. Every change of its modifications is visible at once. */
 @Component({
   selector: 'app-creato-player',
   template: `
@@ -40,11 +40,11 @@ export class CreatoPlayerComponent {
   readonly modifications = input<Modifications>();
   readonly format = input('Post');
   readonly playMode = input<'play' | 'imagePause'>('play');
-  /** Seconds. */
+  /** The second that is shown if the post is an image. */
   readonly imageTimeoffset = input(0);
-  /** From which second on it plays now. */
+  /** Jumps to this second of the video. */
   readonly from = input<{ time: number }>();
-  /** For who can't see it. */
+  /** A description for screen readers. */
   readonly label = input('');
 
   readonly ready = output<void>();

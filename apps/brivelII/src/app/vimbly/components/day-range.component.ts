@@ -9,8 +9,8 @@ export interface DayRange {
 }
 
 /**
- * Two days, as "2026-06-13". What somebody types counts once they leave the field or press Enter: each key makes a date of
- * its own.
+ * Two date fields, with values such as "2026-06-13". Typed dates are only used when the person leaves the field or
+ * presses Enter, because every key press produces another valid date.
  */
 @Component({
   selector: 'app-day-range',
@@ -58,14 +58,14 @@ export class DayRangeComponent {
 
   protected isTyping = false;
 
-  /** From the calendar that the device offers. */
+  /** Handles a date that was chosen in the browser's calendar. */
   protected picked(from: unknown, to: unknown): void {
     if (!this.isTyping) {
       this.left(from, to);
     }
   }
 
-  /** Answers with the last day, which is never before the first. */
+  /** Publishes the range if it has changed. Returns the last day, which is never before the first. */
   protected left(first: unknown, last: unknown): string {
     this.isTyping = false;
     const [from, end] = [first, last].map((day) => (typeof day === 'string' ? day : ''));

@@ -11,7 +11,7 @@ export interface DesignField {
   disabled?: boolean;
 }
 
-/** The words of a design, and how it writes its date. */
+/** The texts of a design, and the format of its date. */
 @Component({
   selector: 'app-design-details',
   imports: [ionic, TranslatePipe],

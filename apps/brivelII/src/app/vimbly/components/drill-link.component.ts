@@ -11,11 +11,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DrillLinkService } from '../data/drill-link.service';
 import { VimblyBuilderUtilsService } from '../data/vimbly-builder-utils.service';
 
-/** A film's address is good for so long. */
+/** The address of a video expires after this time, in milliseconds. */
 const EXPIRES = 840_000;
 const noFilm: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTime: undefined };
 
-/** Takes a drill, a session plan or a coaching film into a post, by the address of its page. */
+/** Adds a drill, a session plan or a coaching video to a post, from the address of its page. */
 @Component({
   selector: 'app-drill-link',
   imports: [ionic, DateTimePipe, TranslatePipe],
@@ -74,7 +74,7 @@ export class DrillLinkComponent {
 
     const { drill, film } = found;
     this.changed.emit({
-      // The film of the one before would play under the words of this one.
+      // Remove the previous drill first. Otherwise its video would stay with the new text.
       drill: undefined,
       session: undefined,
       vodix: undefined,

@@ -29,12 +29,12 @@ const playersOf = (post: VimblyPost) =>
     ?.data.teamsheet?.map(({ userAccountId }) => userAccountId)
     .join();
 
-/** Milliseconds. */
+/** In milliseconds. */
 const PAUSE = 300;
 
 const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
 
-/** The match that a post is about. */
+/** The section of the builder for the match that a post is about. */
 @Component({
   selector: 'app-event-info',
   imports: [ionic, FixtureLineComponent, NameFormatComponent, SectionFrameComponent, TranslatePipe],
@@ -125,7 +125,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   private readonly renderer = inject(RenderModificationsService);
 
   protected readonly match = computed(() => this.data().modifications);
-  /** Some clubs play several sports: then its score tells it. */
+  /** In a club with several sports, the format of the score shows that a match is cricket. */
   private readonly isCricket = computed(
     () => this.currentClub().sportCodeId === CRICKET || !!parseCricketScore(this.match()?.homeScore),
   );
@@ -133,7 +133,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const match = this.match();
     return !!match && hasScore(match) && !this.isCricket();
   });
-  /** A result without one shows nothing. */
+  /** True if a post about a result has no score yet. It would show nothing. */
   protected readonly isUnscored = computed(() => {
     const match = this.match();
     return this.post().type === 'result' && !!match && !hasScore(match);
@@ -142,10 +142,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     () => this.post().type === 'result' && !this.isCricket() && !!this.match()?.statistics?.some(isNamed),
   );
 
-  /** Most names stand on one line anyway. */
+  /** True if the option to wrap the team's name would change anything. */
   protected readonly canWrap = signal(false);
 
-  /** Offers matches that were played for a result, and else those to come. */
+  /** Offers past matches for a post about a result, and future matches for all others. */
   protected readonly addEvent = new Task(async () => {
     const pastEvents = this.post().type === 'result';
     const found = await this.fixtures.around(pastEvents);
@@ -162,12 +162,15 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     }
   });
 
-  /** The post before its match was changed, until what comes with the new one is there. */
+  /**
+   * The post as it was before the person chose another match. It is kept until the new match's players and photo have
+   * loaded.
+   */
   private former?: VimblyPost;
 
   constructor() {
     super();
-    // Only drawing it tells, so that waits until the person pauses.
+    // Only rendering the post shows whether the option has an effect, so wait until the person pauses.
     effect((changed) => {
       const [post, club, isWrapped] = [this.post(), this.currentClub(), !!this.data().wrapTeamName];
       if (!usesSetting(templateOf(post), 'teamName.wrap')) return this.canWrap.set(false);
@@ -193,18 +196,18 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     await this.turnTo();
   }
 
-  /** Changes what the graphic says; the calendar keeps the match as it is. */
+  /** Changes what the graphic says about the match. The match in the calendar stays the same. */
   protected async edit(): Promise<void> {
     const { eventFixture, modifications } = this.data();
     if (!modifications) return;
 
-    // What somebody left empty stays so.
+    // Fields that the person left empty have to stay empty.
     const asWritten = { competitionId: -1, locationAddress: null, matchLocation: '' };
     const shown = { ...eventFixture, ...modifications, ...asWritten, eventType: 'Fixture' as const };
     const answer = await this.openForm(shown, true);
     if (!answer?.modifications) return;
 
-    // The calendar may have changed while the form was open.
+    // The match may have changed in the calendar while the form was open.
     const now = this.data().modifications ?? modifications;
     this.update({ modifications: this.matches.withOwn(modifications, answer.modifications, now) });
   }
@@ -217,7 +220,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   }
 
   private async turnTo(event?: EventFixture): Promise<void> {
-    // While one match still brings its players, the next one may be chosen.
+    // The person may choose another match while the data of the previous one is still loading.
     const before = (this.former ??= this.post());
     const isSame = event?.eventFixtureId === sectionOf(before, 'EventInfo')?.data.eventFixtureId;
     const none = {
@@ -239,7 +242,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     if (!coming.Players || !players) return;
 
     const { eventFixtureId: formerId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
-    // Somebody may have put them in order meanwhile.
+    // The person may have changed the list of players in the meantime.
     const next = isStill(playersOf)
       ? coming.Players
       : await this.newPosts.playersOfNext(event, players, formerId);

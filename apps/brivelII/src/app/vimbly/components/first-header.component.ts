@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyService } from '../data/vimbly.service';
 
-/** The top of a page of the first templates, which asks what people think of them. */
+/** The header of the first templates' pages, with a button to give feedback. */
 @Component({
   selector: 'app-first-header',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -10,7 +10,7 @@ type Match = Pick<
   'opponent' | 'startDate' | 'matchTime' | 'homeFixture' | 'homeScore' | 'awayScore'
 > & { teamName?: string; contactLabels?: { name: string }[] };
 
-/** A match as a graphic tells it: the own side comes first. */
+/** A match as it appears on a graphic, with the club's team first. */
 @Component({
   selector: 'app-fixture-line',
   imports: [DateTimePipe, EventDateIconComponent, TranslatePipe],

@@ -15,7 +15,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 
-/** The result of a match that was played, and what happened in it. */
+/** Shows the result of a match and its statistics. */
 @Component({ selector: 'app-match-score', template: `<ng-container #place />` })
 export class MatchScoreComponent {
   readonly event = model.required<EventFixture>();

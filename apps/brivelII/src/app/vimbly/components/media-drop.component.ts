@@ -6,7 +6,7 @@ import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The picture or film that was chosen, or the place for one. A file can be dropped on both. */
+/** Shows the chosen picture or video, or an empty area to add one. Files can be dropped here. */
 @Component({
   selector: 'app-media-drop',
   imports: [ionic, DndDirective, TranslatePipe],
@@ -58,12 +58,12 @@ export class MediaDropComponent {
   protected readonly storage = `${Environment.mediaStorage}/`;
   readonly isVideo = computed(() => !!this.clubMedia()?.mimeType.includes('video'));
 
-  /** Opens the device's own choice of files. */
+  /** Opens the device's file picker. */
   choose(): void {
     this.chooser().nativeElement.click();
   }
 
-  /** Of several files the first. */
+  /** Uses only the first file. */
   protected take(files: ArrayLike<File> | null): void {
     const file = files?.[0];
     if (file) {

@@ -45,7 +45,7 @@ import { ResourceTagComponent } from './resource-tag.component';
 
 const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
 
-/** The club's pictures and videos, or the person's own: to choose from, to add to, and to tidy up. */
+/** The club's media library, where people choose, add and manage pictures and videos. */
 @Component({
   selector: 'app-media-library',
   imports: [DateTimePipe, DndDirective, ionic, ResourceTagComponent, ScrollingModule, TranslatePipe],
@@ -67,16 +67,16 @@ export class MediaLibraryComponent {
   private readonly injector = inject(Injector);
   private readonly width = signal(0);
 
-  /** Items can be changed here, not only chosen. */
+  /** True if items can be edited here, false if they can only be chosen. */
   readonly editMode = input(true);
-  /** Only what shows one of these, or is good for one of them. */
+  /** The filter: members, teams, events or kinds of media. */
   readonly resourceTags = model<readonly ResourceTag[]>([]);
-  /** What is looked at; a tap on another item turns to that. */
+  /** The item whose details are shown. */
   readonly preview = model<ClubMedia>();
-  /** Somebody wants to make a graphic of an item. */
+  /** Emits an item to create a graphic from it. */
   readonly createGraphic = output<ClubMedia>();
 
-  /** Columns of tiles, or a list with names. */
+  /** True for a grid of pictures, false for a list with names. */
   protected readonly displayCols = signal(inject(PlatformService).name !== 'android');
   private readonly all = toSignal(this.clubMedia.allMediaSub());
   protected readonly media = computed(() => this.all()?.filter(isInLibrary));
@@ -103,7 +103,7 @@ export class MediaLibraryComponent {
       this.resourceTags().length > 0 &&
       !(this.media() ?? []).some((item) => passes(item, this.resourceTags())),
   );
-  /** A name, and two lines about the picture. */
+  /** A row has a name and two more lines. */
   private readonly rowOfList = rowHeight(5, 67);
   protected readonly rowHeight = computed(() =>
     this.displayCols() ? Math.max(60, Math.floor(this.width() / this.columns())) : this.rowOfList,
@@ -126,13 +126,13 @@ export class MediaLibraryComponent {
     });
     inject(DestroyRef).onDestroy(() => observer?.disconnect());
     this.clubs.currentClubChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.runLatest());
-    // Another club has other members and teams.
+    // The filter and the selection belong to the previous club.
     this.clubs.currentClubChanges.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
       this.preview.set(undefined);
       this.cancelMultiple();
       this.filterBy([]);
     });
-    // Nobody looks on at what was deleted elsewhere.
+    // Close the details of an item that was deleted on another device.
     toObservable(this.media)
       .pipe(takeUntilDestroyed())
       .subscribe((media) => {
@@ -147,7 +147,7 @@ export class MediaLibraryComponent {
     return thumb ?? storedAt(`${thumbsDirectory}/d.png`);
   }
 
-  /** "2.4 MB", or "80 kB" */
+  /** For example "2.4 MB" or "80 kB" */
   protected size({ originalSize }: ClubMedia): string {
     const [unit, bytes] = originalSize < 100_000 ? ['kB', 1000] : ['MB', 1_000_000];
     const count = originalSize / Number(bytes);
@@ -183,11 +183,11 @@ export class MediaLibraryComponent {
   protected filterBy(tags: readonly ResourceTag[]): void {
     this.resourceTags.set(tags);
     this.view()?.scrollToOffset(0);
-    // Nothing out of sight stays ticked.
+    // Clear the selection, because it may contain items that are now filtered out.
     this.checked.set(new Set());
   }
 
-  /** What was in sight stays there. */
+  /** Switches between the grid and the list, and keeps the scroll position. */
   protected switchView(): void {
     const row = (this.view()?.measureScrollOffset() ?? 0) / this.rowHeight();
     const item = Math.round(row) * this.columns();
@@ -226,7 +226,10 @@ export class MediaLibraryComponent {
     await this.modals.open(shownTags, { tags: resourceTags }, { at: event });
   }
 
-  /** Files that were picked or dropped. What can't be taken is named, and the rest goes on. */
+  /**
+   * Adds files that were picked or dropped. If some can't be used, an alert names them, and the others are still
+   * uploaded.
+   */
   protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
     const picked = [...(files ?? [])];
     if (field) {
@@ -253,7 +256,8 @@ export class MediaLibraryComponent {
         }),
       ),
     );
-    // It takes a moment to look into a film, and none of them may be good.
+    // Checking a video takes a moment, and all files may be refused. Open the list of uploads only once one has
+    // started.
     const begun = firstValueFrom(this.clubMedia.getPendingUploads().pipe(filter(({ length }) => length > 0)));
     if ((await Promise.race([begun, uploads.then(() => false)])) !== false) {
       void this.openPending();

@@ -20,7 +20,7 @@ const texts: Record<MediaChoice, string> = {
   stabilize: 'stabilize',
 };
 
-/** What can be done with a picture or video, or with the list of them. */
+/** The menu of a picture or video, or of the media library. */
 @Component({
   selector: 'app-media-menu',
   imports: [ionic, TranslatePipe],

@@ -4,7 +4,10 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { hasArrived, isVideo, type TempPostItem } from '../data/post-upload';
 
-/** A picked photo or video. It is pale until it has arrived, and gains its colour from below. */
+/**
+ * A preview of a photo or video that is being uploaded. It is pale at first, and its colours fill in from below with
+ * the progress.
+ */
 @Component({
   selector: 'app-media-preview',
   imports: [ionic],

@@ -5,7 +5,7 @@ import { NudgeComponent } from './nudge.component';
 
 type Row = 'mediaScale' | 'positionX' | 'positionY' | 'brightness' | 'videoStart' | 'duration' | 'volume';
 
-/** Sliders for where a medium stands in its frame, and how a film plays there. */
+/** Sliders for the position of a picture or video in its frame, and for how a video plays. */
 @Component({
   selector: 'app-media-settings',
   imports: [NudgeComponent, TranslatePipe],
@@ -33,7 +33,7 @@ export class MediaSettingsComponent {
   readonly durationMin = input(2);
   readonly durationMax = input(10);
 
-  /** There is more to say about the duration. */
+  /** Shows a button that explains the duration. */
   readonly explained = input(false, { transform: booleanAttribute });
 
   readonly changed = output<Partial<VimblyMediaSettings>>();

@@ -26,11 +26,11 @@ import { isInLibrary } from '../data/media-filter';
 import { isVideoItem, storedAt } from '../data/media-item';
 import { clubMediaPicker, mediaTools } from '../vimbly.screens';
 
-/** Pixels that an item takes, with the room beside it. */
+/** The width of an item with its margin, in pixels. */
 const ITEM = 118;
 const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
 
-/** The newest pictures and videos, two rows of them, and the way to all others. */
+/** Two rows with the newest pictures and videos, and a button that opens the media library. */
 @Component({
   selector: 'app-media-shelf',
   imports: [DndDirective, ionic, TranslatePipe],
@@ -44,15 +44,15 @@ export class MediaShelfComponent {
   protected readonly nameOf = mediaName;
   protected readonly clubMedia = inject(ClubMediaService);
 
-  /** A graphic is being started: what is added or chosen goes into it. */
+  /** True while the person creates a graphic. The chosen item is then used in it. */
   readonly forGraphic = input(false, { transform: booleanAttribute });
-  /** An item of which somebody wants to make a graphic. */
+  /** Emits an item to create a graphic from it. */
   readonly chosen = output<ClubMedia>();
 
   private readonly width = signal(0);
   readonly columns = computed(() => Math.max(1, Math.round(this.width() / ITEM)));
   private readonly media = toSignal(this.clubMedia.allMediaSub());
-  /** Undefined while they load. */
+  /** Undefined while the items are loading. */
   protected readonly items = computed(() => {
     const media = this.media()?.filter(isInLibrary);
     return media?.sort((one, other) => other.created - one.created).slice(0, 2 * this.columns());
@@ -67,11 +67,11 @@ export class MediaShelfComponent {
     const sizes = new ResizeObserver(() => this.width.set(nativeElement.clientWidth));
     sizes.observe(nativeElement);
     inject(DestroyRef).onDestroy(() => sizes.disconnect());
-    // A link may lead into another club while this is in sight.
+    // A link may switch to another club while this component is visible.
     inject(ClubService)
       .currentClubChanges.pipe(takeUntilDestroyed())
       .subscribe(() => {
-        // A colleague may have deleted some since.
+        // Other members may have deleted some items in the meantime.
         if (this.media()) {
           void this.clubMedia.refreshMedia(true).catch(() => undefined);
         } else {
@@ -107,7 +107,10 @@ export class MediaShelfComponent {
     }
   }
 
-  /** Where a graphic is started, a tap offers to take the item; else it opens the tools for it. */
+  /**
+   * If the person is creating a graphic, a tap opens a menu with the option to use the item. Otherwise it opens the
+   * item's tools.
+   */
   protected async edit(event: Event, item: ClubMedia): Promise<void> {
     if (this.forGraphic()) return this.editMedia(event, item);
     const result = await this.editing.editClubMedia(item);

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import type { NameFormat, VimblyNameSettings } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** How people's names are written on a post. */
+/** The format of people's names on a post. */
 @Component({
   selector: 'app-name-format',
   imports: [ionic, TranslatePipe],
@@ -45,12 +45,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NameFormatComponent {
   readonly settings = input.required<VimblyNameSettings>();
-  /** Says whose initial stands behind a forename. */
+  /** The label says that the initial of the surname is shown after the forename. */
   readonly namesInitial = input(false, { transform: booleanAttribute });
   readonly changed = output<VimblyNameSettings>();
 
   protected readonly formats: NameFormat[] = ['fullNames', 'forenames', 'surnames'];
-  /** Each means nothing with one of the formats. */
+  /** Each switch has no effect with one of the formats. */
   protected readonly switches = [
     { field: 'highlightSurname', not: 'forenames' },
     { field: 'showInitials', not: 'fullNames' },

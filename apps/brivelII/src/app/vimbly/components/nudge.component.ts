@@ -3,7 +3,10 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A value to slide, and to nudge with a thumb in a glove. It stays within its range. */
+/**
+ * A slider with buttons for small steps, which are also easy to use with gloves. The value always stays between `min`
+ * and `max`.
+ */
 @Component({
   selector: 'app-nudge',
   imports: [ionic, TranslatePipe],
@@ -56,7 +59,7 @@ export class NudgeComponent {
   readonly value = input.required<number>();
   readonly min = input(0);
   readonly max = input(100);
-  /** How far the buttons go, where that is less than the slider. */
+  /** The limits of the buttons, if they are narrower than those of the slider. */
   readonly least = input<number>();
   readonly most = input<number>();
   readonly by = input(1);
@@ -64,7 +67,7 @@ export class NudgeComponent {
   readonly unit = input('');
   readonly disabled = input(false);
 
-  /** There is more to say about it. */
+  /** Shows a button that explains the value. */
   readonly explained = input(false, { transform: booleanAttribute });
 
   readonly changed = output<number>();

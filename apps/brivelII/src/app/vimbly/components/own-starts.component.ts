@@ -9,7 +9,10 @@ import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { type GraphicFor, VimblyService } from '../data/vimbly.service';
 import { FixtureLineComponent } from './fixture-line.component';
 
-/** What the club app offers beside a match or a team: where the maker of posts is an app of its own, home does. */
+/**
+ * Suggests the person's own matches and team. It is only shown if Vimbly runs as an app of its own, because the club's
+ * app offers this beside each match and team.
+ */
 @Component({
   selector: 'app-own-starts',
   imports: [ionic, ContactLabelIconComponent, FixtureLineComponent, TranslatePipe],
@@ -61,9 +64,9 @@ export class OwnStartsComponent {
   private readonly vimbly = inject(VimblyService);
   private readonly member = toSignal(inject(UserAccountService).member);
 
-  /** The last match and the next one. */
+  /** The person's last and next match, and their team. */
   protected readonly found = resource({
-    // A slow start tells late who the person is in the club.
+    // Wait for the person's membership, which may load late.
     params: () => this.member()?.address?.addressBookId,
     loader: async () => {
       const [last, next, team] = await Promise.all([

@@ -21,10 +21,10 @@ import { MediaSettingsComponent } from './media-settings.component';
 import { SectionFrameComponent } from './section-frame.component';
 import { UnpublishedComponent } from './unpublished.component';
 
-/** Seconds, for a template that says nothing else. */
+/** In seconds, for templates without durations of their own. */
 const durations = { durationMin: 6, durationStandard: 8, durationMax: 10 };
 
-/** The player whom a post is about. */
+/** The section of the builder for the player whom a post is about. */
 @Component({
   selector: 'app-player-selection',
   imports: [
@@ -48,7 +48,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   private readonly place = viewChild(MediaDropComponent);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** Something changed that the small picture of the post shows. */
+  /** True if the post's thumbnail has to be updated. */
   private hasChanges = false;
 
   protected readonly fields = ['firstName', 'lastName', 'tagLine', 'shirtNumber'] as const;
@@ -74,14 +74,14 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     }
   }
 
-  /** Another player brings none of the former one's words and pictures. */
+  /** Replaces the player. The texts and pictures of the previous player are removed. */
   protected async addPlayer(): Promise<void> {
     const inputs = { single: true, currentUser: this.currentUser(), selected: [] };
     const answer = await this.preview.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
     if (!answer || Array.isArray(answer.selected)) return;
 
     const { userAccountId: baseUserAccountId, firstName, lastName, shirtNumber } = entryOf(answer.selected);
-    // A medium with which the post began waited for somebody.
+    // If the post was started from a picture or video, keep it for the first player who is chosen.
     const { clubMedia, mediaSettings: settings } = (!this.player() && this.data().modifications) || {};
     const medium = clubMedia && { clubMedia, mediaSettings: settings };
     const modifications = { baseUserAccountId, firstName, lastName, shirtNumber, ...medium };
@@ -109,7 +109,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     this.modify({ mediaSettings: { ...this.settings(), ...change } });
   }
 
-  /** From the library it stands in the middle again. */
+  /** Chooses a picture or video from the library, which starts in the default position. */
   protected async pickMedia(): Promise<void> {
     const clubMedia = await this.tools.pickMedia();
     if (!clubMedia) return;

@@ -4,7 +4,7 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 
-/** Whom or what a post is about, or else its kind. */
+/** The name of the player, team or match that a post is about, or else the type of the post. */
 @Component({
   selector: 'app-post-name',
   imports: [SafePipe, TranslatePipe],

@@ -9,7 +9,7 @@ import { type PostChoice, PostListService, statusKey, statusOf } from '../data/p
 import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 
-/** A post by its picture, with what becomes of it. Hosts may put its name inside. */
+/** A post with its thumbnail and status. Its name can be added as content. */
 @Component({
   selector: 'app-post-tile',
   imports: [ionic, TranslatePipe],
@@ -63,7 +63,7 @@ export class PostTileComponent {
 
   protected readonly statusKey = statusKey;
   protected readonly status = computed(() => statusOf(this.post()));
-  /** Where there was no picture. */
+  /** The address of a thumbnail that couldn't be loaded. */
   private readonly missing = signal('');
   protected readonly picture = computed(() => {
     const address = this.posts.thumbnail(this.post());
@@ -75,7 +75,7 @@ export class PostTileComponent {
     return template && templateIcon(template, this.club().sportCodeId);
   });
 
-  /** Its sign stands there until another picture is made. */
+  /** Shows an icon in place of the missing thumbnail, and has a new one made. */
   protected lost(address: string): void {
     this.missing.set(address);
     void this.list.repair(this.post());

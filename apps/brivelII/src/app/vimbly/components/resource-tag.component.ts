@@ -11,7 +11,7 @@ import { map, of, switchMap } from 'rxjs';
 import { type PickedTag, targetOf } from '../data/resource-tags';
 import { UnpublishedComponent } from './unpublished.component';
 
-/** Whom or what a photo shows. The screen around it takes the tag away. */
+/** A tag that says who or what a photo shows. The parent component removes it. */
 @Component({
   selector: 'app-resource-tag',
   imports: [ionic, TranslatePipe, UnpublishedComponent],
@@ -59,7 +59,7 @@ export class ResourceTagComponent {
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
 
   readonly tag = input.required<PickedTag>();
-  /** Only to be read. */
+  /** Hides the button that removes the tag. */
   readonly fixed = input(false);
   readonly remove = output<void>();
 

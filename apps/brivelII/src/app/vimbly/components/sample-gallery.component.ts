@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyService } from '../data/vimbly.service';
 
-/** What others have made, as three short videos. */
+/** Three short videos that show what clubs have made with Vimbly. */
 @Component({
   selector: 'app-sample-gallery',
   imports: [ionic, TranslatePipe],
@@ -28,10 +28,10 @@ import { VimblyService } from '../data/vimbly.service';
 export class SampleGalleryComponent {
   private readonly vimbly = inject(VimblyService);
 
-  /** In the order in which they are shown. */
+  /** The samples' indexes, in the order in which they are shown. */
   protected readonly samples = [1, 0, 2];
 
-  /** Somebody has seen a sample and wants to make something like it. */
+  /** Emits if the person wants to create something similar after watching a sample. */
   readonly makeOwn = output();
 
   protected async preview(sampleIndex: number): Promise<void> {

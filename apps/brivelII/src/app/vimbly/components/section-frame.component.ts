@@ -6,7 +6,7 @@ import type { PostUpdater } from '../data/sections';
 import type { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyModNavComponent } from './vimbly-mod-nav.component';
 
-/** What frames a section's screen needs to know of it: `VimblySectionScreen` has it. */
+/** The parts of `VimblySectionScreen` that the frame needs. */
 interface Screen {
   sectionIndex: () => number;
   postUpdater: () => PostUpdater;
@@ -14,7 +14,7 @@ interface Screen {
   vimblyBuilderService: () => VimblyBuilderService;
 }
 
-/** The title and the foot of a section in the builder. What stands inside scrolls. */
+/** The header and footer of a section in the builder. The content between them scrolls. */
 @Component({
   selector: 'app-section-frame',
   imports: [ionic, TranslatePipe, VimblyModNavComponent],
@@ -37,10 +37,10 @@ interface Screen {
   styleUrl: './section-frame.component.css',
 })
 export class SectionFrameComponent {
-  /** `[screen]="this"` */
+  /** The section's component: `[screen]="this"` */
   readonly screen = input.required<Screen>();
-  /** The last word of its key among the headings. */
+  /** The last part of the heading's translation key. */
   readonly heading = input.required<string>();
-  /** Something has to be chosen before the person goes on. */
+  /** Disables the buttons to other sections until something is chosen. */
   readonly disabled = input(false);
 }

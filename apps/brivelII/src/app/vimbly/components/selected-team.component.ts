@@ -8,7 +8,7 @@ import { SortedRowComponent } from './sorted-row.component';
 
 type Written = 'firstName' | 'lastName' | 'shirtNumber' | 'position';
 
-/** Who plays, in their order. Each can be changed where they stand. */
+/** The chosen players in their order. Their names and numbers can be edited in the list. */
 @Component({
   selector: 'app-selected-team',
   imports: [ionic, CdkDropList, SortedRowComponent, TranslatePipe],
@@ -137,7 +137,7 @@ export class SelectedTeamComponent {
 
   protected change(index: number, change: Partial<VimblyTeamsheetPerson>): void {
     this.changed.emit(
-      // Its parts make the whole name.
+      // Clear the full name, so that it is built from the changed parts again.
       this.people().map((person, place) =>
         place === index ? { ...person, fullName: undefined, ...change } : person,
       ),

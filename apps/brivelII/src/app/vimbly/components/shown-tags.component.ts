@@ -4,7 +4,7 @@ import type { ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from './resource-tag.component';
 
-/** Says whom and what a photo shows. */
+/** Lists who and what a photo shows. */
 @Component({
   selector: 'app-shown-tags',
   imports: [ResourceTagComponent, TranslatePipe],

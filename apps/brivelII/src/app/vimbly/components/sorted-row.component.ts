@@ -4,7 +4,9 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A row of a `cdkDropList` that people put in order by its handle, also with the arrow keys, and may take away. */
+/**
+ * A row of a `cdkDropList`. People can move it by its handle or with the arrow keys, and remove it if that is allowed.
+ */
 @Component({
   selector: 'app-sorted-row',
   imports: [CdkDragHandle, ionic, TranslatePipe],
@@ -34,11 +36,11 @@ import { TranslatePipe } from '@ngx-translate/core';
   hostDirectives: [CdkDrag],
 })
 export class SortedRowComponent {
-  /** The name of what can be taken away. */
+  /** The name of the row, for the label of its remove button. Without a name, there is no such button. */
   readonly removable = input('');
 
   readonly remove = output<void>();
-  /** One place up or down. */
+  /** Emits -1 to move the row up, and 1 to move it down. */
   readonly moved = output<-1 | 1>();
 
   constructor() {

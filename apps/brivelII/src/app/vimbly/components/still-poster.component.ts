@@ -7,7 +7,7 @@ import { RenderModificationsService } from '../data/render-modifications.service
 import { templateOf } from '../data/rendering.service';
 import { showDrawing } from '../data/show-drawing';
 
-/** How a post will look, before it is made. Who can't see it is told by what stands beside. */
+/** A still preview of a post. It is hidden from screen readers, because the text beside it says the same. */
 @Component({
   selector: 'app-still-poster',
   template: `<div #poster class="poster" [class.reel]="isReel()"></div>`,
@@ -30,10 +30,10 @@ import { showDrawing } from '../data/show-drawing';
 export class StillPosterComponent {
   private readonly renderer = inject(RenderModificationsService);
 
-  /** An empty poster until it is known. */
+  /** Until the post is loaded, the poster stays empty. */
   readonly post = input<VimblyPost>();
   readonly club = input<ClubRecord>();
-  /** In place of a post: a template, and what it is told. */
+  /** A template and its modifications, which can be given in place of a post. */
   readonly template = input<string>();
   readonly modifications = input<Modifications>();
 

@@ -28,7 +28,7 @@ import { UnpublishedComponent } from './unpublished.component';
 
 type ListName = 'teamsheet' | 'subStaff';
 
-/** Who stands on a post: players, substitutes and staff. */
+/** The section of the builder for the players, substitutes and staff on a post. */
 @Component({
   selector: 'app-teamsheet-players',
   imports: [
@@ -143,7 +143,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
           known && person.userAccountId
             ? this.addressBook.getContactSync(person.userAccountId, true)
             : undefined;
-        // Who was added to the post alone is no member.
+        // People who were added only to this post aren't members of the club.
         const contact = member ?? person.contact;
         const portrait = contact ?? { ...person, userAccountId: person.userAccountId ?? 0 };
         return {
@@ -158,7 +158,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     return [...rows('teamsheet'), ...rows('subStaff')];
   });
 
-  /** Nobody is picked yet for the match of the post. */
+  /** True if the team for this match isn't picked yet, so the post still shows the players of the previous match. */
   protected readonly isOfLastMatch = computed(() => {
     const { pickedFor, pickedIds = [] } = this.data();
     const { eventFixtureId } = sectionOf(this.post(), 'EventInfo')?.data ?? {};
@@ -166,13 +166,16 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     return this.people().some(({ person }) => pickedIds.includes(person.userAccountId ?? 0));
   });
 
-  /** Explains the mark. */
+  /**
+   * The first person on the list who doesn't want to be published or has left the club. An explanation of the mark
+   * names them.
+   */
   protected readonly refused = computed(
     () =>
       this.people().find(({ contact }) => contact && (refuses(contact) || isDeletedMember(contact)))?.contact,
   );
 
-  /** Who is on already stays; the new ones follow. */
+  /** Adds the chosen people below those who are already on the list. */
   protected readonly addPlayers = new Task(async () => {
     const event = await this.matches.match(this.post());
     const invited = event && event.eventFixtureId > 0 ? await this.invitedTo(event.eventFixtureId) : [];
@@ -194,7 +197,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     }
   });
 
-  /** Over a squad stands the team of those who are in it, also when they took the place of another one's. */
+  /**
+   * Uses the name of the players' team as the title of a squad, even after the players were replaced by another team's.
+   */
   private nameSquad(): void {
     const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};
     const teams = (this.labels() ?? []).filter((label) => label.displayTeam && isLive(label));

@@ -12,10 +12,10 @@ import { type SharingInfo, VimblyService } from '../data/vimbly.service';
 import { CreatoPlayerComponent } from './creato-player.component';
 import { StillPosterComponent } from './still-poster.component';
 
-/** Where a still picture is taken, in seconds. */
+/** The second of the video at which a still image is taken. */
 const STILL = 7.5;
 
-/** The last step of the first templates: a theme, how it plays, and a picture or video of it. */
+/** The last step of the first templates: the person chooses a theme and creates an image or a video. */
 @Component({
   selector: 'app-template-design',
   imports: [ionic, CreatoPlayerComponent, StillPosterComponent, TranslatePipe],
@@ -114,13 +114,13 @@ export class TemplateDesignComponent {
   readonly choice = model.required<DesignChoice>();
   readonly hasWebColours = input(false);
   readonly sharingInfo = input<SharingInfo>();
-  /** Begins its title where it is shared: "Result". */
+  /** The beginning of the title when the design is shared, such as "Result". */
   readonly graphicType = input('');
 
   protected readonly still = STILL;
   private readonly template = computed(() => this.templates()[this.choice().currentTemplateIndex] ?? '');
 
-  /** The members whom it shows. */
+  /** The ids of the members on the design. */
   readonly people = input<readonly number[]>([]);
 
   protected readonly generate = new Task(async () => {

@@ -6,7 +6,10 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { refuses } from '../data/published-people.service';
 
-/** Marks who doesn't want to be shown in public, or has left the club. It stands wherever people are picked for something that is. */
+/**
+ * Marks people who don't want to be published, or who have left the club. It is shown wherever people are chosen for
+ * something public.
+ */
 @Component({
   selector: 'app-unpublished',
   imports: [ionic, TranslatePipe],
@@ -40,7 +43,7 @@ import { refuses } from '../data/published-people.service';
       color: var(--no);
       font: var(--text-small);
     }
-    /* In a row it stands on the portrait, so that names and boxes stay in line. */
+    /* In a list, the mark is placed on the portrait, so that names and checkboxes stay aligned. */
     :host([slot]) {
       position: absolute;
       inset: auto auto 4px 44px;
@@ -55,9 +58,9 @@ import { refuses } from '../data/published-people.service';
   `,
 })
 export class UnpublishedComponent {
-  /** Says it in words, too. */
+  /** Also shows the reason as text. */
   readonly worded = input(false, { transform: booleanAttribute });
-  /** It is about a photo, not a name. */
+  /** True if the person would be shown on a photo, and not only by name. */
   readonly photo = input(false, { transform: booleanAttribute });
   readonly contact = input<Pick<Contact, 'address'> & { deleted?: number }>();
 

@@ -19,7 +19,7 @@ import { StillPosterComponent } from './still-poster.component';
 
 type Colour = 'primary' | 'primaryContrast' | 'secondary' | 'secondaryContrast';
 
-/** Colours of many kits. */
+/** Common colours of sports kits. */
 const swatches = [
   '#ffffff',
   '#c9ced1',
@@ -39,7 +39,7 @@ const swatches = [
   '#e88fb6',
 ];
 
-/** The two colours that a post wears, and what is written on them. */
+/** The section of the builder for a post's two colours and the colours of the text on them. */
 @Component({
   selector: 'app-vimbly-branding',
   imports: [
@@ -59,7 +59,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
 
   protected readonly swatches = swatches;
   protected readonly hex = toHexColour;
-  /** Which colour a swatch changes. */
+  /** The colour that the swatches change. */
   protected readonly chosen = signal<Colour>('primary');
   protected readonly colours = computed(
     () => this.data().colours ?? clubColours(this.currentClub().branding),
@@ -68,13 +68,13 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     { name: 'first', colours: ['primary', 'primaryContrast'] },
     { name: 'second', colours: ['secondary', 'secondaryContrast'] },
   ];
-  /** The post no longer wears what the club wears. */
+  /** True if the post's colours differ from the club's. */
   protected readonly needReset = computed(() => {
     const [own, club] = [this.colours(), clubColours(this.currentClub().branding)];
     return (Object.keys(club) as Colour[]).some((name) => toHexColour(own[name]) !== toHexColour(club[name]));
   });
   protected readonly hasStripes = computed(() => usesSetting(templateOf(this.post()), 'Stripes.visible'));
-  /** A shirt is scanned by a device with a camera at hand. */
+  /** Scanning the colours of a shirt needs a phone with a camera. */
   protected readonly canScan = inject(PlatformService).isNative;
   protected readonly backgrounds = computed(() => [
     { label: 'white', colour: '#ffffff' },
@@ -83,7 +83,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     { label: 'secondary', colour: this.colours().secondary },
   ]);
 
-  /** The post in each of the looks that there are for its kind. */
+  /** The post in each available theme. */
   protected readonly designs = computed(() => {
     const { type } = this.post();
     const ids = themes.map((theme) => ({

@@ -9,7 +9,7 @@ import { SectionFrameComponent } from './section-frame.component';
 
 const newCaption: VimblyCaption = { caption: '', duration: 5.5, height: 2 };
 
-/** Texts that appear one after another in a video. */
+/** The section of the builder for texts that appear one after another in a video. */
 @Component({
   selector: 'app-vimbly-captions',
   imports: [ionic, NudgeComponent, SectionFrameComponent, TranslatePipe],

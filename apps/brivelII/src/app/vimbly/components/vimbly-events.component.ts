@@ -16,7 +16,7 @@ import { DayRangeComponent } from './day-range.component';
 import { FixtureLineComponent } from './fixture-line.component';
 import { SectionFrameComponent } from './section-frame.component';
 
-/** The matches of some days that a post lists. */
+/** The section of the builder for a list of matches within a range of days. */
 @Component({
   selector: 'app-vimbly-events',
   imports: [ionic, DayRangeComponent, FixtureLineComponent, SectionFrameComponent, TranslatePipe],
@@ -113,10 +113,10 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     }
   }
 
-  /** The days of which the list is, while it waits for those of others. */
+  /** The previous range of days and its matches, in case the new ones can't be loaded. */
   private former?: Partial<VimblyEventsSectionData>;
 
-  /** A picture shows the matches of the days that it names. */
+  /** Loads the matches of the new range of days into the list. */
   private async follow(
     startDate: string,
     endDate: string,
@@ -124,7 +124,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   ): Promise<void> {
     const found = await this.fixtures.between(startDate, endDate);
     const { startDate: from, endDate: to, eventsList = [] } = this.data();
-    // The latest dates win.
+    // The person has chosen other dates while these matches were loading.
     if (from !== startDate || to !== endDate) return;
 
     this.former = undefined;
@@ -137,7 +137,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     this.update({ eventsList: entriesOf(rows) }, { updateThumb: true });
   }
 
-  /** Follows the dates until somebody writes their own. */
+  /** Fills in the dates as the subheading, unless the person has written their own. */
   private calcSubHeading({ startDate, endDate }: { startDate: string; endDate: string }) {
     if (this.data().subHeadingEdited || !startDate) return {};
     return { subHeading: this.fixtures.nameDates(startDate, endDate) };

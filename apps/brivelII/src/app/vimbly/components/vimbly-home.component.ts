@@ -30,7 +30,7 @@ import { PostNameComponent } from './post-name.component';
 import { PostTileComponent } from './post-tile.component';
 import { SampleGalleryComponent } from './sample-gallery.component';
 
-/** What was begun and made, and from what more can be made. */
+/** The home page of Vimbly below its header: posts, drafts and the media library. */
 @Component({
   selector: 'app-vimbly-rest',
   imports: [
@@ -105,7 +105,7 @@ export class VimblyHomeComponent {
   protected readonly posts = toSignal(this.list.watch());
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly builder = inject(VimblyBuilderService);
-  /** Begun without a connection when the app was closed, say. */
+  /** Posts that are only stored on this device, for example because the app was closed without a connection. */
   protected readonly notSaved = resource({
     params: shallowEqualComputed(() => ({ id: this.club().dravoVoucherId, count: this.builder.backedUp() })),
     loader: ({ params }) => this.vimbly.backups(params.id),
@@ -113,14 +113,14 @@ export class VimblyHomeComponent {
   protected readonly restoring = new Task(() => this.vimbly.restore());
   private readonly newest = computed(() => this.posts()?.[0]?.vimblyPostId);
   protected readonly onlyDrafts = computed(() => areDrafts(this.posts() ?? []));
-  /** As many as there is room for, as with the media below. */
+  /** The number of posts matches the width of the screen, like the media below. */
   protected readonly shown = computed(() => {
     const count = (this.shelf().columns() + 1) * (this.isWide ? 1 : 2);
     return (this.posts() ?? []).slice(0, count);
   });
 
   constructor() {
-    // What was just made or copied is the first.
+    // Scroll back to the start, where the new post appears.
     afterRenderEffect(() => {
       if (this.newest()) {
         this.strip()?.nativeElement.scrollTo({ left: 0 });

@@ -9,7 +9,7 @@ import { VimblySectionScreen } from '../data/sections';
 import { NudgeComponent } from './nudge.component';
 import { SectionFrameComponent } from './section-frame.component';
 
-/** The texts of a post, and where its headline stands. */
+/** The section of the builder for a post's texts and the position of its headline. */
 @Component({
   selector: 'app-vimbly-layout',
   imports: [ionic, NudgeComponent, SectionFrameComponent, TranslatePipe],
@@ -24,7 +24,7 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
       !['profile', 'fixtures', 'results'].includes(this.post().type) &&
       usesSetting(templateOf(this.post()), 'headline.x_alignment'),
   );
-  /** Until somebody chooses a side, a design has its own. */
+  /** The alignment of the headline. Until the person chooses one, it depends on the design. */
   protected readonly alignment = computed(() => {
     const { alignment, headlinePosition = 0, headlineScale = 100 } = this.data();
     const isMoved = headlinePosition !== 0 || headlineScale !== 100;

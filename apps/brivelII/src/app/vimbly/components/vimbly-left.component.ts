@@ -10,7 +10,7 @@ import { templateIcon, typeOfTheDay, VimblyTemplateTypes } from '../data/templat
 import { VimblyService } from '../data/vimbly.service';
 import { WalkOnToolComponent } from './walk-on-tool.component';
 
-/** What can be made. */
+/** The types of posts that people can create. */
 @Component({
   selector: 'app-vimbly-left',
   imports: [ionic, TranslatePipe, WalkOnToolComponent],

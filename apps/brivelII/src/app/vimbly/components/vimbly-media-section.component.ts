@@ -24,7 +24,7 @@ type Placement = NonNullable<VimblyMediaSectionData['mediaPlacement']>;
 
 const isVideo = (item?: ClubMedia) => !!item?.mimeType.includes('video');
 
-/** The pictures and films of a post. */
+/** The section of the builder for a post's pictures and videos. */
 @Component({
   selector: 'app-vimbly-media-section',
   imports: [
@@ -56,7 +56,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 
     const all: Placement[] = ['None', 'Foreground', 'Background'];
     const offered = type === 'results' ? 'Background' : 'Foreground';
-    // What was chosen for a post stays when it becomes a reel.
+    // If the post is turned into a reel, its current placement stays available.
     return format === 'Reel' ? all.filter((one) => ['None', offered, now].includes(one)) : all;
   });
   protected readonly canBePolaroid = computed(
@@ -78,7 +78,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 
   protected rows(item: ClubMedia | undefined, isSingle: boolean) {
     const { type } = this.post();
-    // One of the drill library is no item of the club's.
+    // A video from the drill library isn't an item of the club's media library.
     const isFilm = isVideo(item) || (isSingle && !item && !!this.data().filePathMp4);
     const isReel = type === 'polaroidReel';
     const isFree = !isReel && type !== 'drillReel';
@@ -102,7 +102,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     this.change({ polaroidFormat });
   }
 
-  /** Of the single medium, or of one in the list. */
+  /** Changes the settings of the single picture or video, or of one in the list. */
   protected set(settings: Partial<VimblyMediaSettings>, index?: number): void {
     if (index !== undefined) {
       const mine = this.list()[index]?.mediaSettings ?? mediaSettings();
@@ -112,7 +112,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   protected async addMedia(file: File, index?: number): Promise<void> {
-    // An iPhone's film would be refused after its upload.
+    // The server would refuse this video format after the upload, so refuse it now.
     if (index === undefined && file.type === 'video/quicktime') return this.tellInvalidType(file.type);
     this.take(await this.tools.addMedia({ file }), index);
   }
@@ -174,7 +174,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     return index === undefined ? this.data().clubMedia : this.list()[index]?.clubMedia;
   }
 
-  /** A new medium begins without what was painted over the one before. */
+  /** Puts a new picture or video in place. The mask of the previous one is removed. */
   private take(clubMedia?: ClubMedia, index?: number): void {
     if (!clubMedia) return;
     if (index !== undefined) {
@@ -200,12 +200,12 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     this.change({ clubMedia, mediaSettings: settings, mediaPlacement }, plays);
   }
 
-  /** The product's own people see from which club a medium comes. */
+  /** In Brivel's own club, the caption shows which club the item comes from. */
   private usualCaption({ dravoVoucherId }: ClubMedia): string {
     return this.currentClub().club === 'brivel' ? String(dravoVoucherId) : '';
   }
 
-  /** No template can show such a film. */
+  /** Removes a video whose format no template supports. */
   private refuse({ mimeType }: ClubMedia): void {
     this.change({ clubMedia: undefined, mediaPlacement: 'None' });
     this.tellInvalidType(mimeType);

@@ -6,7 +6,7 @@ import type { BehaviorSubject } from 'rxjs';
 import type { PostUpdater } from '../data/sections';
 import type { VimblyBuilderService } from '../data/vimbly-builder.service';
 
-/** At the foot of each section of the builder: on to its neighbours, or done. */
+/** The buttons at the foot of each section in the builder, which lead to the previous and the next section. */
 @Component({
   selector: 'app-vimbly-mod-nav',
   imports: [ionic, TranslatePipe],
@@ -38,7 +38,7 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
       gap: var(--space-2);
       padding: var(--space-2) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-4));
     }
-    /* The longer word gets more room. */
+    /* A button with a longer label gets more space. */
     ion-button {
       --padding-start: var(--space-2);
       --padding-end: var(--space-2);
@@ -57,7 +57,7 @@ export class VimblyModNavComponent {
   readonly postUpdater = input.required<PostUpdater>();
   readonly desktopSection = input.required<BehaviorSubject<string>>();
   readonly vimblyBuilderService = input.required<VimblyBuilderService>();
-  /** Something has to be chosen before the person goes on. */
+  /** Disables the buttons until something is chosen. */
   readonly disabled = input(false);
 
   protected readonly before = computed(() => this.neighbour(-1));

@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UploadProgressPipe } from '../pages/upload-progress.pipe';
 
-/** What is on its way to the library, side by side. */
+/** The progress of all current uploads, side by side. */
 @Component({
   selector: 'app-vimbly-pending-uploads',
   imports: [AsyncPipe, ionic, TranslatePipe, UploadProgressPipe],

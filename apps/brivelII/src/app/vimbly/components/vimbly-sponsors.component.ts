@@ -15,10 +15,10 @@ import { mayRoll, sponsorPlacementOf, VimblySectionScreen } from '../data/sectio
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { SectionFrameComponent } from './section-frame.component';
 
-/** A post has room for so many. */
+/** The maximum number of sponsors on a post. */
 const MOST = 5;
 
-/** Which of the club's sponsors a post shows. */
+/** The section of the builder for the sponsors on a post. */
 @Component({
   selector: 'app-vimbly-sponsors',
   imports: [ionic, LoadingStateComponent, SectionFrameComponent, TranslatePipe],
@@ -31,14 +31,14 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   private readonly modals = inject(ModalService);
   private readonly player = inject(VimblyPlayerVisService);
 
-  /** The sponsors are those of the club's website. */
+  /** The sponsors belong to the club's website, so only its editors can add one. */
   protected readonly mayAdd = computed(() => this.rights().canEditWebsite);
   protected readonly image = toSafeImageUrl;
   protected readonly found = signal<Loadable<SponsorList>>(undefined);
   private readonly list = computed(() => this.found() || undefined);
   protected readonly noSponsors = computed(() => {
     const list = this.list();
-    // Those that the club no longer has can still be taken off the post.
+    // Sponsors that the club has removed can still be on the post, and need to be listed to remove them there, too.
     return !!list && !list.headline.length && !list.secondary.length && !this.chosen().length;
   });
   protected readonly sponsorPickerSection = signal<'Headline' | 'Secondary'>('Headline');
@@ -47,7 +47,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     const chosen = this.chosen();
     const { headline = [], secondary = [] } = list ?? {};
     const known = new Set([...headline, ...secondary].map(({ uuid }) => uuid));
-    // The club no longer has them, but the post still shows them.
+    // Sponsors that the club has removed, but that are still on the post.
     const gone = chosen.filter(({ uuid }) => !known.has(uuid));
     const shown = this.sponsorPickerSection() === 'Headline' ? headline : secondary;
     return [...shown, ...gone].map((sponsor) => ({
@@ -73,7 +73,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     }
   }
 
-  /** Who has chosen none yet gets the first ones. */
+  /** Turns the sponsors on or off. If none are chosen yet, the first ones are selected. */
   protected toggleSponsors(showSponsors: boolean): void {
     const { headline = [], secondary = [] } = this.list() ?? {};
     const first = headline.length ? headline : secondary;
@@ -91,7 +91,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     this.update({ sponsorsList: isAdded ? [...others, asChosen(sponsor)] : others });
   }
 
-  /** A new one is chosen at once. */
+  /** Adds a sponsor to the club, and selects it for the post. */
   protected async addEditSponsors(): Promise<void> {
     const sponsorType = this.sponsorPickerSection();
     const inputs = { sponsorType, fromVimbly: true };

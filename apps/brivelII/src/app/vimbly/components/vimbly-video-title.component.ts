@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { VimblySectionScreen } from '../data/sections';
 import { SectionFrameComponent } from './section-frame.component';
 
-/** What a video is called. */
+/** The section of the builder for a video's title. */
 @Component({
   selector: 'app-vimbly-video-title',
   imports: [ionic, SectionFrameComponent, TranslatePipe],

@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { explainTools } from '../vimbly.screens';
 
-/** The way to the camera that films players walking on. */
+/** Opens the camera to film players walking on. */
 @Component({
   selector: 'app-walk-on-tool',
   imports: [ionic, ThrottleClickDirective, TranslatePipe],

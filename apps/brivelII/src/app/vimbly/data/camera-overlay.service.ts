@@ -2,17 +2,20 @@ import { Injectable } from '@angular/core';
 import type { Matted, MattingReply, MattingRequest } from './matting';
 
 const model = './assets/vimbly/video-matting/model/model.json';
-/** The first answer waits for the runtime and the model. */
+/** In milliseconds. The first reply takes longer, because the worker has to load the model. */
 const patience = 30_000;
 
-/** Cuts people out of the camera's picture or a film, in a worker that is loaded when it is first needed. */
+/**
+ * Removes the background from the camera's picture or from a video. The worker that does this is loaded when it is
+ * first needed.
+ */
 @Injectable({ providedIn: 'root' })
 export class CameraOverlayService {
   private worker?: Worker;
   private available?: Promise<boolean>;
   private last: Promise<unknown> = Promise.resolve();
 
-  /** Whether whoever runs the app has put a model in place. */
+  /** Whether this installation has a model. It isn't part of the app. */
   isAvailable(): Promise<boolean> {
     this.available ??= fetch(model).then(
       (answer) => answer.ok && !!answer.headers.get('content-type')?.includes('json'),
@@ -37,7 +40,7 @@ export class CameraOverlayService {
     await this.ask({ new: true });
   }
 
-  /** The picture that a film shows now, drawn so large; nothing while it shows none. */
+  /** Draws the current frame of a video at the given size. Returns undefined if the video has no picture yet. */
   capture(
     video: HTMLVideoElement,
     canvas: HTMLCanvasElement,
@@ -51,7 +54,7 @@ export class CameraOverlayService {
     return canvas;
   }
 
-  /** Draws the person of one canvas on the other. False when the picture could not be cut out. */
+  /** Draws the person from one canvas on the other, without the background. Returns false if this failed. */
   async vitMattWorkerVideo(
     source: HTMLCanvasElement,
     person: HTMLCanvasElement,
@@ -73,7 +76,7 @@ export class CameraOverlayService {
     return this.worker;
   }
 
-  /** One after another; undefined when there is no answer. */
+  /** Sends requests to the worker one after another. Returns undefined if there is no reply in time. */
   private ask(request: MattingRequest): Promise<MattingReply | undefined> {
     const answer = this.last.then(
       () =>

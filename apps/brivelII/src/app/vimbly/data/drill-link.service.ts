@@ -7,19 +7,19 @@ import { firstValueFrom } from 'rxjs';
 type Found = Pick<VimblyMediaSectionData, 'drill' | 'session' | 'vodix'>;
 type Entry = Record<string, unknown>;
 
-/** "…-passing-AB-12.jsp" names AB-12, and "…-12345.jsp" names 12345. */
+/** Returns AB-12 for "…-passing-AB-12.jsp", and 12345 for "…-12345.jsp". */
 export function codeOf(address: string): string {
   const parts = address.replace(/\.jsp.*$/, '').split('-');
   const last = parts.at(-1) ?? '';
   return last.length < 4 ? parts.slice(-2).join('-') : last;
 }
 
-/** Finds what the page at an address of the drill library, or of the site with coaching films, is about. */
+/** Finds the drill, session plan or coaching video that belongs to an address. */
 @Injectable({ providedIn: 'root' })
 export class DrillLinkService {
   private readonly http = inject(HttpService);
 
-  /** Nothing when there is none. */
+  /** Returns undefined if nothing was found. */
   async find(address: string): Promise<Found | undefined> {
     const { videoSite } = Environment.drills;
     if (address.includes('/sessionPlans/')) {

@@ -3,7 +3,7 @@ import type { VimblyMediaSectionData } from '@common/wire/vimbly';
 
 type Entry = Record<string, unknown>;
 
-/** What a drill or a session plan says about itself, for who writes about it. */
+/** The description of a drill or session plan, to read while writing a post about it. */
 export function drillText(
   { drill, session, vodix }: Pick<VimblyMediaSectionData, 'drill' | 'session' | 'vodix'>,
   sportName: (sportCodeId: number) => string,

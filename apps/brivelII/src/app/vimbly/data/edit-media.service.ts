@@ -14,14 +14,17 @@ import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
 import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
 import { mediaFault } from './media-item';
 
-/** What came of editing an item: one to make a graphic of, one that is done, or the id of one that was deleted. */
+/**
+ * The result of editing an item: `clubMedia` to create a graphic from, `done` if it was edited, or the id of an item
+ * that was deleted.
+ */
 export interface EditedMedia {
   clubMedia?: ClubMedia;
   done?: ClubMedia;
   without?: number;
 }
 
-/** What can be done with an item of the media library, wherever it is shown. */
+/** Edits and deletes items of the media library. */
 @Injectable({ providedIn: 'root' })
 export class EditMediaService {
   private readonly alerts = inject(AlertsService);
@@ -32,7 +35,7 @@ export class EditMediaService {
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly toasts = inject(ToastService);
 
-  /** Offers what can be done, beside what was tapped. */
+  /** Opens a menu for an item, beside the tapped element. */
   async editMedia(event: Event, item: ClubMedia): Promise<EditedMedia | undefined> {
     const choice = await this.modals.open(
       mediaMenu,
@@ -44,7 +47,7 @@ export class EditMediaService {
     return choice === 'editImage' ? this.editClubMedia(item) : undefined;
   }
 
-  /** False for a file that the library doesn't take, which the person is told before any upload. */
+  /** Returns false if the library doesn't accept the file. The person sees the reason before the upload starts. */
   mayAdd(file: File): boolean {
     const fault = mediaFault(file);
     if (fault) {
@@ -53,7 +56,7 @@ export class EditMediaService {
     return !fault;
   }
 
-  /** Opens the tools for an item. One that was just filmed loses its background at once. */
+  /** Opens the tools for an item. The background of a walk-on video is removed immediately. */
   async editClubMedia(media: ClubMedia, fromWalkOn = false): Promise<EditedMedia | undefined> {
     const result = await this.modals.open(
       mediaTools,
@@ -64,7 +67,7 @@ export class EditMediaService {
     return fromWalkOn ? { clubMedia: result } : { done: result };
   }
 
-  /** Answers with new settings, or with nothing when the person turned back. */
+  /** Opens the page to position an item. Returns the new settings, or undefined if the person cancels. */
   async alignMedia(
     clubMedia: ClubMedia,
     mediaSettings: VimblyMediaSettings,
@@ -74,7 +77,10 @@ export class EditMediaService {
     return (await this.modals.open(alignMedia, { clubMedia, mediaSettings, base }, look))?.updated;
   }
 
-  /** Asks, then deletes. True once they are gone; what a product still shows stays, which the person reads. */
+  /**
+   * Deletes items after a confirmation. Returns true if they were deleted. Items that are still in use are kept, and
+   * the person is told about them.
+   */
   async remove(items: readonly ClubMedia[]): Promise<boolean> {
     const [first] = items;
     const texts = 'Vimbly.builder.components.editMedia';

@@ -10,7 +10,7 @@ import type { EventInfoModifications, VimblyEventInfoData } from '@common/wire/v
 
 type Words = EventInfoModifications;
 
-/** What belongs together: whoever writes a score means both sides of it, and who scored. */
+/** Fields that are changed together. If somebody edits a score, both sides' scores and the scorers are theirs. */
 const parts: (keyof Words)[][] = [
   ...(['teamName', 'opponent', 'startDate', 'matchTime', 'homeFixture'] as const).map((field) => [field]),
   ['homeScore', 'awayScore', 'statistics'],
@@ -18,11 +18,11 @@ const parts: (keyof Words)[][] = [
   ['competition'],
 ];
 
-/** Some matches have only a title, such as a tournament. */
+/** Some events, such as a tournament, only have a title. */
 export const opponentOf = ({ opponent, title }: Pick<EventFixture, 'opponent' | 'title'>): string =>
   opponent || title.replace(/^vs /, '');
 
-/** Tells a match of the club as a graphic shows it. */
+/** Converts a match of the club into the texts for a graphic. */
 @Injectable({ providedIn: 'root' })
 export class EventModificationsService {
   private readonly labels = inject(ContactLabelService);
@@ -56,7 +56,7 @@ export class EventModificationsService {
     };
   }
 
-  /** The section's data for a match, which may have a result that only somebody's post tells. */
+  /** The data of the builder's match section. `event` may contain a result that was entered only for this post. */
   async chosen(event: EventFixture, inCalendar = event): Promise<VimblyEventInfoData> {
     const modifications = await this.getEventModifications(event);
     const fromCalendar = inCalendar === event ? modifications : await this.getEventModifications(inCalendar);
@@ -65,8 +65,8 @@ export class EventModificationsService {
   }
 
   /**
-   * What the calendar had said, of a post that didn't keep it. Hardly anybody writes another time or place than theirs;
-   * names may be their own, and so may a score.
+   * Guesses the calendar's data for older posts, which didn't store it. People rarely change the time or place on a
+   * post, so those are taken from the post. Names and scores may be their own.
    */
   assumed(written: Words, now: Words): Words {
     const { startDate, matchTime, homeFixture, location, homeScore, awayScore, statistics } = written;
@@ -74,14 +74,14 @@ export class EventModificationsService {
     return { ...now, startDate, matchTime, homeFixture, location, ...score };
   }
 
-  /** The match as it is `now`, with what somebody wrote themselves since it was `before`. */
+  /** Returns the current match, with the changes that the person made on the post since `before`. */
   withOwn(before: Words, written: Words, now: Words): Words {
     const [known, own] = [this.shown(before), this.shown(written)];
     const kept = parts.filter((fields) => fields.some((field) => !isDeepEqual(known[field], own[field])));
     return { ...now, ...Object.fromEntries(kept.flat().map((field) => [field, written[field]])) };
   }
 
-  /** A form knows the day and the hour, each for itself. */
+  /** Converts times into separate texts for day and hour, as in the form, to compare them. */
   private shown(words: Words): Record<keyof Words, unknown> {
     const { startDate, matchTime, location } = words;
     const as = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');

@@ -1,4 +1,4 @@
-/** In seconds, and in pixels of the film. */
+/** The selected part of a video: times in seconds, the area in pixels. */
 export interface FilmCut {
   start: number;
   end: number;
@@ -8,7 +8,7 @@ export interface FilmCut {
   height: number;
 }
 
-/** Makes a shorter film of a part of the picture, on the device. What reads and writes films is loaded for it. */
+/** Cuts and crops a video on the device. The library for this is only loaded when it is needed. */
 export async function cutFilm(file: File, cut: FilmCut, progress: (share: number) => void): Promise<File> {
   const { ALL_FORMATS, BlobSource, BufferTarget, Conversion, Input, Mp4OutputFormat, Output } =
     await import('mediabunny');

@@ -16,7 +16,10 @@ import { RenderModificationsService } from './render-modifications.service';
 import { clubColours } from './vimbly-builder.service';
 import { VimblyService } from './vimbly.service';
 
-/** A page of the first templates: its words and how it looks, of which the device keeps some for the club. */
+/**
+ * The base class for the pages of the first templates. It stores the person's texts and choices on the device for each
+ * club.
+ */
 @Directive()
 export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }> extends ModalScreen<void> {
   protected readonly dates = inject(DateTimeService);
@@ -34,7 +37,7 @@ export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }>
     this.language.text(sportOf(this.currentClub().sportCodeId)).toUpperCase(),
   );
 
-  /** What the device keeps of the page besides how it plays. */
+  /** The page's own fields to store on the device. */
   protected abstract kept(): Record<string, unknown>;
 
   protected update(change: Record<string, string | boolean>): void {
@@ -48,13 +51,13 @@ export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }>
   }
 
   protected backUp(): void {
-    // Until what was kept is back, it would be lost.
+    // Saving before the stored fields are loaded would overwrite them.
     if (!this.isRestored) return;
     const fields = { ...this.kept(), playMode: this.choice().playMode };
     void this.vimbly.backUpLocalFields(fields, this.currentClub().dravoVoucherId);
   }
 
-  /** Answers with what was kept the last time. */
+  /** Loads and returns the stored fields. */
   protected async restore(): Promise<Record<string, unknown>> {
     const kept = (await this.vimbly.getBackedUpFields(this.currentClub().dravoVoucherId)) ?? {};
     this.isRestored = true;
@@ -64,7 +67,7 @@ export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }>
     return kept;
   }
 
-  /** What a template is told of a post with these sections, in the chosen colours. */
+  /** The modifications of a template for a post with these sections, in the chosen colours. */
   protected tell(type: VimblyPostType, format: 'Post' | 'Reel', sections: VimblySection[]) {
     const web = this.choice().palette === 'website' && this.webColours();
     const colours = { ...clubColours(this.currentClub().branding), ...web };
@@ -72,7 +75,7 @@ export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }>
     return this.renderer.build(post, this.currentClub(), false);
   }
 
-  /** "Sat 13th Jun" */
+  /** For example "Sat 13th Jun" */
   protected nameDay(time: number): string {
     const [name, day, month] = ['ccc', 'd', 'LLL'].map((part) => this.dates.toFormat(time, part));
     const hasSuffix = this.words().dateSuffix && this.language.current() === 'en';

@@ -2,12 +2,12 @@ import { allSports } from '@app/sign-up/data/new-club';
 import { templateId, type Theme } from '@common/posts/templates';
 import type { VimblyFormat, VimblyPost, VimblyPostType, VimblySection } from '@common/wire/vimbly';
 
-/** What is chosen on the last step, whatever is made. */
+/** The choices on the last step, which are the same for all types. */
 export interface DesignChoice {
   currentTemplateIndex: number;
   playMode: 'play' | 'imagePause';
   palette: 'app' | 'website';
-  /** Pixels across. */
+  /** The width in pixels. */
   quality: 480 | 1080;
 }
 
@@ -18,7 +18,7 @@ export const firstChoice: DesignChoice = {
   quality: 480,
 };
 
-/** The colours of a design, as the club's app or its website has them. */
+/** The colours of a design, taken from the club's app or from its website. */
 export interface DesignColours {
   primary: string;
   primaryContrast: string;
@@ -27,11 +27,11 @@ export interface DesignColours {
 
 export const themes: readonly Theme[] = ['shirt', 'chant', 'stickers'];
 
-/** Three looks of one kind, by their ids. */
+/** The ids of the templates for one type of post, one for each theme. */
 export const themesOf = (type: VimblyPostType, format: 'Post' | 'Reel'): string[] =>
   themes.map((theme) => templateId(type, format, theme)).filter(Boolean);
 
-/** What the templates are told is worked out as for a post; this one is never saved. */
+/** A temporary post, which is only needed to calculate modifications and is never saved. */
 export const unsaved = (
   type: VimblyPostType,
   format: VimblyFormat,
@@ -61,11 +61,11 @@ export const unsaved = (
   created: -1,
 });
 
-/** The dictionary's key for what a club plays. */
+/** The translation key of a sport's name. */
 export const sportOf = (sportCodeId: number): string =>
   `signUp.sports.${allSports.find((sport) => sport.sportCodeId === sportCodeId)?.name ?? 'other'}`;
 
-/** "13th", where that is the custom. */
+/** For example "13th". Only English uses this. */
 export function ordinal(day: number): string {
   const isTeen = day % 100 > 10 && day % 100 < 20;
   return day + ((!isTeen && ['', 'st', 'nd', 'rd'][day % 10]) || 'th');

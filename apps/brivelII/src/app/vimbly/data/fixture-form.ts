@@ -1,6 +1,6 @@
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 
-/** In the order of the match; what nobody timed comes last. */
+/** Sorts by time. Entries without a time come last. */
 export function byMinute<Entry extends Pick<MatchStatistic, 'time'>>(statistics: readonly Entry[]): Entry[] {
   const minute = ({ time }: Entry) => Number(time) || Infinity;
   return [...statistics].sort((one, other) => {
@@ -9,7 +9,7 @@ export function byMinute<Entry extends Pick<MatchStatistic, 'time'>>(statistics:
   });
 }
 
-/** What the builder may know besides the match itself. */
+/** A match with the texts that only the builder adds. */
 export type ShownFixture = Partial<EventFixture> & {
   teamName?: string;
   contactLabels?: { name: string }[];

@@ -6,18 +6,18 @@ const match = (eventFixtureId: number) => ({ eventFixtureId }) as VimblyFixture;
 const ids = (rows: ReturnType<typeof listFrom>['rows']) =>
   rows.map((row) => (row.type === 'fixture' ? row.fixture.eventFixtureId : row.subTitle));
 
-it('keeps the order, the words between and what was left out when other days are loaded', () => {
+it('keeps the order, the subtitles and the removed matches when other days are loaded', () => {
   const chosen = entriesOf([subtitleRow('Men'), fixtureRow(match(3)), fixtureRow(match(1))]);
   const { rows, others } = listFrom(chosen, [match(1), match(2), match(3)]);
   expect(ids(rows)).toEqual(['Men', 3, 1]);
   expect(others).toEqual([match(2)]);
-  // A match that isn't loaded leaves no empty row.
+  // A match that isn't loaded is removed from the list.
   expect(ids(listFrom(chosen, [match(1)]).rows)).toEqual(['Men', 1]);
-  // Of quite other days nothing was left out yet.
+  // If the days are completely different, all of their matches are listed.
   expect(ids(listFrom(chosen, [match(8), match(9)]).rows)).toEqual(['Men', 8, 9]);
 });
 
-it('has the matches of days that are new, and not what was left out of the others', () => {
+it('adds the matches of new days, but not those that were removed from the other days', () => {
   const on = (eventFixtureId: number, startDate: number) => ({ eventFixtureId, startDate }) as VimblyFixture;
   const loaded = [on(1, 5), on(2, 15), on(3, 18), on(4, 25), on(5, 26)];
   const list = listFrom(entriesOf([subtitleRow('Men'), fixtureRow(on(3, 18))]), loaded);
@@ -27,7 +27,7 @@ it('has the matches of days that are new, and not what was left out of the other
   expect(ids(withNewDays(full, 10, 20, 'Post')).slice(1)).toEqual(ids(full.rows));
 });
 
-it('says where the picture ends, without counting what is hidden', () => {
+it('finds the last row that fits into the picture, without counting hidden rows', () => {
   const rows = Array.from({ length: 14 }, (_, index) => fixtureRow(match(index)));
   expect(lastInPicture(rows, 'Post', () => false)).toBe(11);
   expect(lastInPicture(rows, 'Reel', () => false)).toBe(-1);

@@ -1,7 +1,7 @@
 import { eventStart } from '@common/events';
 import type { VimblyEventEntry, VimblyFixture } from '@common/wire/vimbly';
 
-/** A row of the list that is put together: a match, or words between them. */
+/** A row of the list in the editor: a match or a subtitle. */
 export type ListRow =
   | { type: 'subtitle'; key: number; subTitle: string }
   | { type: 'fixture'; key: number; fixture: VimblyFixture };
@@ -10,13 +10,13 @@ let keys = 0;
 export const subtitleRow = (subTitle = ''): ListRow => ({ type: 'subtitle', key: ++keys, subTitle });
 export const fixtureRow = (fixture: VimblyFixture): ListRow => ({ type: 'fixture', key: ++keys, fixture });
 
-/** So many rows have room in a picture. */
+/** How many rows fit into a picture. */
 export const ROOM = { Post: 12, other: 16 };
 export const roomIn = (format: string): number => (format === 'Post' ? ROOM.Post : ROOM.other);
 
 /**
- * The list as the person left it, with the matches as they are now, and those that they left out. Of days from which
- * nothing was chosen yet it has all.
+ * Returns the person's list with the latest data of the matches, and separately the matches that they have removed. If
+ * none of the loaded matches were chosen before, all are listed.
  */
 export function listFrom(
   chosen: readonly VimblyEventEntry[],
@@ -40,8 +40,8 @@ export function listFrom(
 }
 
 /**
- * The list of other days than before, `from` one time to another, with the matches of those that are new, as far as there is
- * room. What somebody left out of the former days stays out.
+ * Adds the matches of new days to a list, as far as there is space. `from` and `to` are the previous range, and matches
+ * that were removed from it stay removed.
  */
 export function withNewDays(
   { rows, others }: ReturnType<typeof listFrom>,
@@ -66,7 +66,7 @@ export function entriesOf(rows: readonly ListRow[]): VimblyEventEntry[] {
   );
 }
 
-/** The last row for which a picture has room, or -1 when all fit. Those that are hidden take none. */
+/** The index of the last row that fits into the picture, or -1 if all rows fit. Hidden rows don't count. */
 export function lastInPicture(
   rows: readonly ListRow[],
   format: string,
@@ -83,7 +83,7 @@ export interface ChosenFixtures {
   eventsList: VimblyEventEntry[];
 }
 
-/** In the order of the calendar, or by the names of the teams. */
+/** Sorts by date or by the names of the teams. */
 export function sortFixtures(fixtures: readonly VimblyFixture[], by: 'date' | 'name'): VimblyFixture[] {
   const name = ({ teamName = '' }: VimblyFixture) => teamName;
   return [...fixtures].sort((one, other) =>

@@ -19,21 +19,21 @@ import { opponentOf } from './event-modifications.service';
 export interface FoundFixtures {
   /** In calendar order. */
   fixtures: VimblyFixture[];
-  /** The sections of the club whose teams play, and by match which one that is. */
+  /** The sections of the club whose teams play, and the section's id for each match. */
   sections: ContactLabel[];
   sectionOf: Map<number, number>;
 }
 
-/** Days in which a match is looked for. */
+/** How many days before or after today are searched for a match. */
 const NEAR = 35;
-/** Nobody waits longer for a suggestion. */
+/** How long to wait for the person's teams, in milliseconds. */
 const PLACES = 3000;
 
-/** Neither planned yet, nor called off, nor the sample match of a new club: nobody comes to see those. */
+/** Matches that the public can visit: no drafts, no cancelled matches, and not the sample match of a new club. */
 const isReal = (event: EventFixture) =>
   isPublicEvent(event) && !isCancelled(event) && !isDemoVenue(event.locationAddress);
 
-/** The club's matches as graphics list them. */
+/** Finds the club's matches for graphics. */
 @Injectable({ providedIn: 'root' })
 export class GraphicFixturesService {
   private readonly account = inject(UserAccountService);
@@ -42,32 +42,32 @@ export class GraphicFixturesService {
   private readonly labels = inject(ContactLabelService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** Of all days from one to another, both as "2026-06-13". False when the server refused. */
+  /** The matches between two days, such as "2026-06-13". Returns false if the server refused. */
   async between(startDate: string, endDate: string): Promise<FoundFixtures | false> {
     const [from, to] = [this.timeOf(startDate), this.timeOf(endDate, true)];
     const found = await this.events.getClubEvents(from, to, ['Fixture'], []);
     return found && this.shape(found.filter(isReal));
   }
 
-  /** With which a day begins or ends where the club is. */
+  /** The time at which a day begins or ends in the club's time zone. */
   timeOf(day: string, end = false): number {
     const date = this.dates.fromISO(day);
     return Number(end ? date.endOf('day') : date.startOf('day'));
   }
 
-  /** Of the weeks after today, or before it. */
+  /** The matches of the coming weeks, or of the past weeks. */
   around(past: boolean): Promise<FoundFixtures | false> {
     const day = (days: number) => this.dates.getLocal().plus({ days }).toFormat('yyyy-MM-dd');
     return past ? this.between(day(-NEAR), day(0)) : this.between(day(0), day(NEAR));
   }
 
-  /** The Saturday of this week, or with `past` of the last one. */
+  /** The Saturday of this week, or of last week if `past` is true. */
   saturday(past: boolean): string {
     const monday = this.dates.getLocal().startOf('week');
     return monday.plus({ days: past ? -2 : 5 }).toFormat('yyyy-MM-dd');
   }
 
-  /** The weekend that people want to tell about: the last one that has begun, or the next. */
+  /** The next weekend, or the latest one that has begun if `past` is true. */
   weekend(past: boolean): { startDate: string; endDate: string } {
     const today = this.dates.getLocal();
     const saturday = past
@@ -77,7 +77,7 @@ export class GraphicFixturesService {
     return { startDate: day(0), endDate: day(1) };
   }
 
-  /** That weekend with the days before it, as far as they tell what was, or what comes. */
+  /** The same weekend with the days from Monday on. Without `past`, it starts today. */
   week(past: boolean): { startDate: string; endDate: string } {
     const { startDate, endDate } = this.weekend(past);
     const monday = this.dates.fromISO(startDate).minus({ days: 5 });
@@ -85,7 +85,7 @@ export class GraphicFixturesService {
     return { startDate: start.toFormat('yyyy-MM-dd'), endDate };
   }
 
-  /** "Sat 13 Jun", or "13 – 14 Jun" */
+  /** For example "Sat 13 Jun" or "13 – 14 Jun" */
   nameDates(startDate: string, endDate: string): string {
     const [from, to] = [startDate, endDate || startDate].map((day) => this.dates.fromISO(day).toMillis());
     if (!from || !to) return '';
@@ -96,7 +96,7 @@ export class GraphicFixturesService {
     return `${start} – ${this.dates.toFormat(to, 'd LLL')}`;
   }
 
-  /** The match that somebody most likely means: the last one of the teams that they manage or play on, or the next. */
+  /** The last or the next match of the teams that the person manages, or else of the team that they play in. */
   async own(isPlayed: boolean): Promise<EventFixture | undefined> {
     const { addressLabels } = await this.viewer();
     const managed = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
@@ -112,7 +112,7 @@ export class GraphicFixturesService {
     return this.eventUtils.eventSort(events, isPlayed)[0];
   }
 
-  /** The team that somebody most likely means: one that they manage, or else on which they play. */
+  /** A team that the person manages, or else one that they play in. */
   async ownTeam(): Promise<ContactLabel | undefined> {
     const { addressLabels = [] } = await this.viewer();
     const [managed] = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
@@ -126,7 +126,10 @@ export class GraphicFixturesService {
     );
   }
 
-  /** In the first seconds the club may not have said yet what the person is there. Of the product's staff it never does. */
+  /**
+   * Waits for the person's teams, which load shortly after the start. Brivel's staff aren't members of the club, so
+   * this can time out.
+   */
   private async viewer(): Promise<CurrentUser> {
     await withTimeout(firstDefinedValue(this.account.member), PLACES);
     return this.account.getCurrentUser();
@@ -139,7 +142,7 @@ export class GraphicFixturesService {
     const sectionOf = new Map<number, number>();
     const fixtures = found.map((event): VimblyFixture => {
       const last = byId.get(event.contactLabelIds[0] ?? -1);
-      // A team goes on in the next season as a copy.
+      // In a new season, a team continues as a copy. Use the copy.
       const team = (last?.newSeasonId && byId.get(last.newSeasonId)) || last;
       const section = team && byId.get(team.parentSectionContactLabelId);
       if (section) {

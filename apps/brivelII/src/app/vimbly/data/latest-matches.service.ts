@@ -16,8 +16,8 @@ import { type PostUpdater, sectionOf, withSection } from './sections';
 type Change = (post: VimblyPost) => VimblyPost;
 
 /**
- * The club goes on while a post lies about: it shows its matches as they are, with what people wrote themselves, and its
- * sponsors with the logos that they have by now.
+ * Keeps the data of an open post up to date, because the club may change a match or a sponsor's logo after the post was
+ * created. The person's own changes to the post are kept.
  */
 @Injectable({ providedIn: 'root' })
 export class LatestMatchesService {
@@ -28,12 +28,12 @@ export class LatestMatchesService {
   private readonly renderer = inject(RenderModificationsService);
   private readonly sponsors = inject(SponsorsService);
 
-  /** The post that is open, whenever it has to look different. */
+  /** Emits the open post whenever its matches, players or sponsors have changed. */
   watch(updater: PostUpdater, club: ClubRecord): Observable<VimblyPost> {
-    // The product's own people see posts whose matches they don't.
+    // Brivel's staff can open posts of clubs whose matches they can't see.
     if (updater.value.dravoVoucherId !== club.dravoVoucherId) return EMPTY;
 
-    // Each row of a list has a new id whenever it is told.
+    // Ignore the ids of rows, because each build creates new ones.
     const drawn = (post: VimblyPost) =>
       JSON.stringify(this.renderer.build(post, club, true), (key, value) => (key === 'id' ? '' : value));
     const chosen = updater.pipe(
@@ -50,7 +50,7 @@ export class LatestMatchesService {
     );
   }
 
-  /** Whom a post that was begun before shows, though the club no longer has them as sponsors. */
+  /** Sponsors on a saved post that the club has removed since. */
   async formerSponsors(post: VimblyPost, club: ClubRecord): Promise<VimblySponsor[]> {
     const { showSponsors, sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
     const isOwn = post.vimblyPostId > 0 && post.dravoVoucherId === club.dravoVoucherId;
@@ -61,7 +61,7 @@ export class LatestMatchesService {
     return known ? sponsorsList.filter(({ uuid }) => !known.has(uuid)) : [];
   }
 
-  /** What the device knows may be older than the post, so the server is asked first. */
+  /** Asks the server first, because the match on the device may be older than the one on the post. */
   private changesOf(eventFixtureId: number, updater: PostUpdater): Observable<Change> {
     const asked = from(this.events.getEventFixture(eventFixtureId));
     const match = asked.pipe(switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)));
@@ -78,7 +78,7 @@ export class LatestMatchesService {
       const { eventFixtureId, modifications, fromCalendar } = sectionOf(post, 'EventInfo')?.data ?? {};
       if (eventFixtureId !== event.eventFixtureId || !modifications) return post;
       const before = fromCalendar ?? this.matches.assumed(modifications, found);
-      // The team may be gone.
+      // The team may have been deleted, so keep its previous name.
       const now = { ...found, teamName: found.teamName || before.teamName };
       return withSection(post, 'EventInfo', {
         eventFixture: event,
@@ -88,7 +88,7 @@ export class LatestMatchesService {
     };
   }
 
-  /** Who was left out of the team goes, and who was picked since comes in. */
+  /** Removes players who were dropped from the team, and adds those who were picked since. */
   private async latestPlayers(eventFixtureId: number, { type, sections }: VimblyPost): Promise<Change> {
     const { pickedIds } = sectionOf({ sections }, 'Players')?.data ?? {};
     if (type !== 'teamsheet' || !pickedIds) return same;
@@ -105,7 +105,7 @@ export class LatestMatchesService {
     };
   }
 
-  /** Of the server alone: who was picked when the device last heard of it may have been replaced since. */
+  /** Asks only the server, because the players stored on the device may be outdated. */
   private async invitedTo(eventFixtureId: number): Promise<EventUser[]> {
     try {
       return (await this.events.getEventFixturesUsers([eventFixtureId])).get(eventFixtureId) ?? [];
@@ -120,14 +120,14 @@ export class LatestMatchesService {
     return post.vimblyPostId > 0 && data?.eventsList?.length ? from(this.latestList(data)) : EMPTY;
   }
 
-  /** Matches that were moved to other days or called off don't stand there any more. */
+  /** Updates the listed matches, and removes those that were cancelled or moved to other days. */
   private async latestList({ startDate = '', endDate }: VimblyEventsSectionData): Promise<Change> {
     const found = !!startDate && (await this.fixtures.between(startDate, endDate || startDate));
     if (!found) return same;
     const byId = new Map(found.fixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
     return (post) => {
       const data = sectionOf(post, 'Events')?.data;
-      // Somebody has turned to other days meanwhile.
+      // The person has chosen other days in the meantime.
       if (data?.startDate !== startDate || data.endDate !== endDate) return post;
       const eventsList = (data.eventsList ?? []).flatMap((entry) => {
         const eventFixture = byId.get(entry.eventFixturedId ?? -1);
@@ -143,7 +143,10 @@ export class LatestMatchesService {
     return post.vimblyPostId > 0 && chosen?.length ? from(this.latestSponsors(club)) : EMPTY;
   }
 
-  /** Whom the club no longer has stays until somebody takes them off. */
+  /**
+   * Updates the names and logos of sponsors. Sponsors that the club has removed stay on the post until somebody removes
+   * them there.
+   */
   private async latestSponsors(club: ClubRecord): Promise<Change> {
     const { headline = [], secondary = [] } = (await this.sponsors.getCachedSponsors(club)) ?? {};
     const byId = new Map([...headline, ...secondary].map((sponsor) => [sponsor.uuid, sponsor]));

@@ -12,7 +12,7 @@ import { LatestMatchesService } from './latest-matches.service';
 import { type StartData, NewPostService } from './new-post.service';
 import { PostUpdater, sectionOf, withSection } from './sections';
 
-it('shows a draft’s matches as they are by now, with what somebody wrote themselves', async () => {
+it('updates the matches of a draft, and keeps what the person changed', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const calendar = TestBed.inject(EventFixtureService);
@@ -32,7 +32,7 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
     await vi.advanceTimersByTimeAsync(4000);
     return JSON.parse(JSON.stringify({ ...postToSend(await making), vimblyPostId: 7 })) as VimblyPost;
   };
-  /** Opens a draft, and gives it some time. */
+  /** Opens a draft and waits for its updates. */
   const opened = async (post: VimblyPost) => {
     const updater = new PostUpdater(post);
     const found: VimblyPost[] = [];
@@ -60,12 +60,12 @@ it('shows a draft’s matches as they are by now, with what somebody wrote thems
   const last = (await opened(withSection(own, 'EventInfo', later))).post;
   expect(sectionOf(last, 'EventInfo')!.data.modifications?.opponent).toBe('The old rivals');
 
-  // Who doesn't keep the team's results can tell one in a post of their own.
+  // People who can't enter the team's results can still add a result to their own post.
   const told = { ...event, homeScore: '3', awayScore: '0' };
   const { post: ofPlayer } = await opened(await draft('teamsheet', { event: told, inCalendar: event }));
   expect(sectionOf(ofPlayer, 'EventInfo')!.data.modifications).toMatchObject({ homeScore: '3', matchTime });
 
-  // It was saved before posts kept what the calendar had said.
+  // Older posts don't contain the calendar's data.
   const old = (await opened(withSection(own, 'EventInfo', { fromCalendar: undefined }))).post;
   const shown = { opponent: 'The old rivals', matchTime, location: 'Pitch 9' };
   expect(sectionOf(old, 'EventInfo')!.data.modifications).toMatchObject(shown);

@@ -6,19 +6,22 @@ import { ROOM, roomIn } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { sectionOf } from './sections';
 
-/** Of the days that a post shows: how many matches there are, and for how many it has room. */
+/** How many matches there are in the post's range of days, and how many fit on the post. */
 export interface LeftOut {
   count: number;
   room: number;
   matches: readonly VimblyFixture[];
 }
 
-/** Tells which matches have no room in a post. Who chose some themselves knows it. Call it while a screen is made. */
+/**
+ * Finds out whether some matches don't fit on a post. Returns undefined if the person has chosen the matches
+ * themselves. Must be called in an injection context.
+ */
 export function leftOutMatches(post: Signal<VimblyPost>): Signal<LeftOut | undefined> {
   const fixtures = inject(GraphicFixturesService);
   const section = computed(() => sectionOf(post(), 'Events')?.data);
   const ofDays = resource({
-    // Only a full picture can leave some out.
+    // Matches can only be missing if the post is full.
     params: shallowEqualComputed(() => {
       const { startDate, endDate, eventsList = [] } = section() ?? {};
       const isFull = eventsList.length >= ROOM.Post;

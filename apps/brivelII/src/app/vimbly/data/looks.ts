@@ -1,6 +1,6 @@
 import { type ModalStyle, bottomSheet } from '@app/shared/modal.service';
 
-/** From the foot of the screen, nearly as high as it. Only its own buttons close it. */
+/** A modal that opens from the bottom and fills nearly the whole screen. A tap outside doesn't close it. */
 export const tallSheet: ModalStyle = {
   ...bottomSheet,
   cssClass: 'bottom-sheet fullHeight',

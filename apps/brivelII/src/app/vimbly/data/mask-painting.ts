@@ -1,13 +1,13 @@
-/** One line of the brush, in pixels of the picture. */
+/** One brush stroke, in pixels of the picture. */
 export interface Stroke {
   width: number;
   points: [x: number, y: number][];
 }
 
-/** Any colour would do: only where there is one counts. */
+/** The colour doesn't matter. A mask only uses the painted area. */
 const colour = '#e5484d';
 
-/** Draws an earlier mask and what was painted since. */
+/** Draws the previous mask and the new strokes. */
 export function drawMask(
   context: CanvasRenderingContext2D,
   strokes: readonly Stroke[],
@@ -27,7 +27,7 @@ export function drawMask(
     context.lineWidth = lineWidth;
     context.beginPath();
     context.moveTo(...first);
-    // A tap leaves a dot.
+    // A single tap draws a dot.
     for (const point of others.length ? others : [first]) {
       context.lineTo(...point);
     }
@@ -35,7 +35,9 @@ export function drawMask(
   }
 }
 
-/** What shows where the mask is painted: a green screen, or the squares that stand for nothing. */
+/**
+ * Draws what will be visible in place of the masked area: a green screen, or the chequered pattern for transparency.
+ */
 export function drawBackground(context: CanvasRenderingContext2D, isGreen: boolean): void {
   const { width, height } = context.canvas;
   context.fillStyle = isGreen ? '#00b140' : '#ffffff';

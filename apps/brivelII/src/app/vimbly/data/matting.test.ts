@@ -7,12 +7,12 @@ import { Matting, type Matted } from './matting';
 
 const wasm = `${dirname(createRequire(import.meta.url).resolve('@tensorflow/tfjs-backend-wasm'))}/`;
 const frame = (currentTime: number) => ({
-  // A white pixel, and a black one.
+  // One white and one black pixel.
   img: { data: new Uint8ClampedArray([255, 255, 255, 9, 0, 0, 0, 9]), width: 2, height: 1 },
   currentTime,
 });
 
-it('cuts pictures out one after another, and keeps nothing of them', async () => {
+it('processes frames one after another, and keeps no data of them', async () => {
   const matting = new Matting(wasm, { load: async () => tinyModel() });
   expect(await matting.answer({ clear: true })).toBe('did clear');
   await expect(matting.answer(frame(0))).rejects.toThrow('No film');
@@ -28,7 +28,7 @@ it('cuts pictures out one after another, and keeps nothing of them', async () =>
   expect(memory().numTensors).toBe(numTensors);
 });
 
-it('tries again after a model that could not be loaded', async () => {
+it('loads the model again after it failed', async () => {
   let tries = 0;
   const load = async () => {
     if (!tries++) throw new Error('Not there');

@@ -23,7 +23,7 @@ import {
 
 export interface Frame {
   img: { data: Uint8ClampedArray; width: number; height: number };
-  /** Seconds into the film, by which the answer is known. */
+  /** The frame's time in the video, in seconds. It identifies the reply. */
   currentTime: number;
 }
 export type MattingRequest = { clear: true } | { new: true } | Frame;
@@ -32,14 +32,14 @@ export interface Matted {
   imgDataOut: { data: Uint8ClampedArray<ArrayBuffer>; width: number; height: number };
   currentTime: number;
 }
-/** Empty when there is no model. */
+/** An empty object if there is no model. */
 export type MattingReply = 'did clear' | 'did new' | Matted | object;
 
 const outputs = ['fgr', 'pha', 'r1o', 'r2o', 'r3o', 'r4o'];
 
 /**
- * Cuts a person out of the pictures of a film. What the model knows of a picture helps it with the next one, so they
- * come one after another: "new" begins a film, and "clear" ends it.
+ * Removes the background from the frames of a video. The model uses data from the previous frame, so frames have to be
+ * processed in order. "new" starts a video, and "clear" ends it.
  */
 export class Matting {
   private started?: Promise<void>;
@@ -47,7 +47,7 @@ export class Matting {
   private ratio?: Tensor;
   private states: Tensor[] = [];
 
-  /** `description` is the address of the model; the binaries of the runtime lie in `folder`. */
+  /** `description` is the address of the model, and `folder` contains the runtime's binaries. */
   constructor(
     private readonly folder: string,
     private readonly description: Parameters<typeof loadGraphModel>[0],
@@ -59,7 +59,7 @@ export class Matting {
     return 'new' in request ? this.begin() : this.matte(request);
   }
 
-  /** Once; after a failure the next request tries again. */
+  /** Loads the model once. If that fails, the next request tries again. */
   private start(): Promise<void> {
     this.started ??= this.load().catch((error: unknown) => {
       this.started = undefined;
@@ -137,7 +137,7 @@ export class Matting {
   }
 }
 
-/** The runtime lacks it, and models of this kind need it. */
+/** The runtime doesn't include this operation, but the model needs it. */
 const mod: KernelConfig = {
   kernelName: 'Mod',
   backendName: 'wasm',

@@ -17,9 +17,11 @@ it.each([
   ['one of its members', [member(7), member(8)], true],
   ['its kind, and somebody else', [kind(99), member(8)], false],
   ['its member, and another kind', [kind(97), member(7)], false],
-])('lets an item pass %s: %#', (_, filter, isThere) => expect(passes(item, filter)).toBe(isThere));
+])('lets an item pass the filter for %s: %#', (_, filter, isThere) =>
+  expect(passes(item, filter)).toBe(isThere),
+);
 
-it('begins with the place for adding, then has the newest', () => {
+it('starts with the button to add files, followed by the newest items', () => {
   const media = [1, 3, 2].map((created) => ({ ...item, created }));
   const rows = buildMediaCols(media, [], 3).map((row) =>
     row.map((cell) => (cell === 'add' ? cell : cell.created)),

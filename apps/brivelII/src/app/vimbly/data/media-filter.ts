@@ -1,13 +1,16 @@
 import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 
-/** Stand among the tags of a filter for what an item is good for. */
+/** Filters for the kind of an item. They are handled like the tags for members, teams and events. */
 export const kindTags: readonly { targetId: number; kind: MediaKind; label: string }[] = [
   { targetId: 97, kind: 'BACKGROUND', label: 'Background' },
   { targetId: 98, kind: 'ACTION', label: 'Action' },
   { targetId: 99, kind: 'WALKON', label: 'Walk-On' },
 ];
 
-/** Items of any of the chosen kinds that show any of the chosen members, teams or events. */
+/**
+ * Whether an item matches the filter: it has to be of one of the selected kinds, and show one of the selected members,
+ * teams or events.
+ */
 export function passes(item: ClubMedia, filter: readonly ResourceTag[] = []): boolean {
   const kinds = filter.filter(({ targetType }) => targetType === 'Filter');
   const shown = filter.filter(({ targetType }) => targetType !== 'Filter');
@@ -23,10 +26,10 @@ export function passes(item: ClubMedia, filter: readonly ResourceTag[] = []): bo
   return (!kinds.length || isOfKind) && (!shown.length || shows);
 }
 
-/** What is still on its way, or never arrived, has no picture. */
+/** False for items that are still uploading or failed to upload. */
 export const isInLibrary = ({ mediaDirectory, thumb }: ClubMedia): boolean => !!(mediaDirectory || thumb);
 
-/** The newest first, in rows; the place before the first one is for adding more. */
+/** Arranges the items in rows, with the newest first. The first place is the button to add files. */
 export function buildMediaCols(
   media: readonly ClubMedia[],
   filter: readonly ResourceTag[],

@@ -2,22 +2,22 @@ import { Environment } from '@common/environment';
 import { uploadProblem, uploadProblemKey } from '@common/uploads';
 import type { ClubMedia, MediaKind } from '@common/wire/media';
 
-/** What the tools for an item close with: it, for a graphic or the post being made, or the id of one that is gone. */
+/** The result of an item's tools: the edited item, an item to use in a post, or the id of a deleted one. */
 export type MediaToolsResult = ClubMedia | { clubMedia: ClubMedia } | { without: number };
 
 export type MediaChoice = 'create' | 'editImage' | 'delete' | 'multiple' | 'stabilize';
 
 type Item = Partial<ClubMedia>;
 
-/** The server is at work on it, or has not taken it in yet. */
+/** True while the server is processing the item, or hasn't received it yet. */
 export const isBusy = ({ thumbnailStatus, mediaDirectory }: Item): boolean =>
   thumbnailStatus === 'processing' || thumbnailStatus === 'stabilizingVideo' || !mediaDirectory;
 
 export const isVideoItem = ({ mimeType }: Item): boolean => !!mimeType?.includes('video');
 
-/** The text that says why the library doesn't take a file. It has pictures and videos only. */
+/** The translation key of the reason why the library doesn't accept a file, or undefined if it does. */
 export function mediaFault({ type, size, name }: File): string | undefined {
-  // Many computers don't know these photos of phones as pictures.
+  // Many computers don't recognise HEIC photos as images.
   if (!type && /\.hei[cf]$/i.test(name)) return 'crop.unreadable';
   const fault = uploadProblem(type, size);
   const isMedia = /^(image|video)\//.test(type);
@@ -25,14 +25,14 @@ export function mediaFault({ type, size, name }: File): string | undefined {
   return fault && uploadProblemKey(fault, type);
 }
 
-/** What to say of a file that didn't get away. */
+/** The text for a failed upload. */
 export const messageOf = (error: unknown): string =>
   error instanceof Error ? error.message : 'upload.refused';
 
-/** An address on the media storage. */
+/** The full address of a file in the media storage. */
 export const storedAt = (path: string): string => `${Environment.mediaStorage}/${path}`;
 
-/** The picture of an item, or what stands in for it while the server makes one. */
+/** The address of an item's picture, or of the original while the server is still creating thumbnails. */
 export function pictureOf(item: Item): string {
   const { thumb, thumbsDirectory, thumbnailExt, thumbnailStatus, previewImage, originalFileLocation } = item;
   if (thumb) return thumb;

@@ -42,9 +42,9 @@ const { POST_UPLOADS } = StoreCollection;
 const UPLOAD_MODAL = 'media-upload-modal';
 
 /**
- * Photos and videos that become one post of the newsfeed. They are uploaded as soon as they are picked, and each club
- * has its own collection, which waits while the person is in another one. What was not published before the app was
- * closed is offered at its next start.
+ * Collects photos and videos for a single post in the newsfeed. They are uploaded as soon as they are picked. Each club
+ * has its own collection, which pauses while the person is in another club. If the app is closed before publishing, it
+ * offers to continue at the next start.
  */
 @Injectable({ providedIn: 'root' })
 export class MediaService {
@@ -62,21 +62,21 @@ export class MediaService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** By club. */
+  /** The collections by club. */
   private readonly batches = new BehaviorSubject<ReadonlyMap<string, PostUpload>>(new Map());
   private readonly banner = new BehaviorSubject('');
-  /** Files whose upload the server doesn't know yet, by the keys of their items. */
+  /** Files whose upload hasn't been announced to the server yet, by the keys of their items. */
   private readonly files = new Map<string, File>();
   private readonly uploads = new Map<string, ClubMediaUpload>();
   private readonly following = new WeakMap<ClubMediaUpload, string>();
-  /** Of collections of which the person knows that something failed. */
+  /** Collections whose errors the person has already seen. */
   private readonly uploadFailed = new Set<string>();
   private readonly chains = new Set<string>();
   private readonly lookedUp = new Set<string>();
-  /** Of collections that the device keeps. */
+  /** Collections that are stored on the device. */
   private readonly written = new Set<string>();
 
-  /** The collection of the current club; undefined while nothing was picked there. */
+  /** The collection of the current club. Undefined until something is picked. */
   readonly currentNewsfeedPost: Observable<PostUpload | undefined> = combineLatest([
     this.batches,
     this.clubs.currentClub,
@@ -87,7 +87,7 @@ export class MediaService {
   /** "show-banner" while a post waits for its files, then "completed" or "failed". */
   readonly mediaUploadProgress: Observable<string> = this.banner;
 
-  /** Which of the upload's pages is open. */
+  /** The page of the upload that is open. */
   readonly whichPage = new BehaviorSubject<UploadScreen>('collection');
 
   constructor() {
@@ -114,7 +114,7 @@ export class MediaService {
     await this.screens.open(mediaUpload, {}, { ...sidePanel, id: UPLOAD_MODAL, cssClass });
   }
 
-  /** Takes up picked files. Those that can't be read are named, and the others go on. */
+  /** Adds picked files. If some can't be used, an alert names them, and the others are still uploaded. */
   async addMedia(files: readonly File[]): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     const refused: string[] = [];
@@ -127,7 +127,7 @@ export class MediaService {
       return !fault;
     });
     const items = this.place(club, taken);
-    // One after another: a phone can't hold forty large photos at once.
+    // Process the files one after another, because a phone can't hold forty large photos in memory.
     for (const [key, file] of items) {
       if (!this.find(key)) continue;
       const found = await this.picked.look(file);
@@ -154,14 +154,14 @@ export class MediaService {
     this.save(key);
   }
 
-  /** Of one item, or without a key of the whole collection. */
+  /** Changes the tags of one item, or of the whole collection if there is no key. */
   updateCheckedList(displayTags: readonly PickedTag[], key?: string): void {
     if (!key) return this.change(this.clubs.getCurrentClub().club, () => ({ displayTags }));
     this.changeItem(key, { displayTags });
     this.save(key);
   }
 
-  /** Stops its upload, or takes it out of the library again. */
+  /** Removes an item. Its upload is cancelled, or its file is deleted from the library. */
   async remove(key: string): Promise<void> {
     const item = this.find(key);
     const [upload, file] = [this.uploads.get(key), this.files.get(key)];
@@ -176,9 +176,9 @@ export class MediaService {
     });
   }
 
-  /** The upload was given up elsewhere. */
+  /** Removes the item of an upload that was cancelled elsewhere. */
   removeUpload(upload: ClubMediaUpload): void {
-    // In a dead spot only the file says whose it is.
+    // Without a connection, the upload has no id yet, so find the item by its file.
     const [known] = [...this.files].find(([, file]) => file === upload.file) ?? [];
     const key = this.following.get(upload) ?? known;
     if (key) {
@@ -190,7 +190,7 @@ export class MediaService {
     return this.uploads.get(key);
   }
 
-  /** Sends again what didn't arrive. */
+  /** Uploads a failed file again. */
   async retry(key: string): Promise<void> {
     const upload = this.uploads.get(key);
     const file = this.files.get(key);
@@ -202,7 +202,7 @@ export class MediaService {
     }
   }
 
-  /** The post appears as soon as everything is there. */
+  /** Marks the collection as ready. The post appears as soon as all files are uploaded. */
   async checkHasFinishedUpload(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     const batch = this.batches.value.get(club);
@@ -220,7 +220,7 @@ export class MediaService {
     await this.finish(club);
   }
 
-  /** Offers to finish what was not published when the app was closed. */
+  /** Offers to continue with collections that weren't published before the app was closed. */
   async finishPendingPosts(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     if (!club || this.lookedUp.has(club)) return;
@@ -241,23 +241,24 @@ export class MediaService {
       if (answer === 'yes') {
         await this.takeUp(left);
       }
-      // Who only turned away, or was interrupted, is asked again at the next start.
+      // Delete the collections only if the person said no. If they just closed the question, ask again at the next
+      // start.
       else if (answer === 'no') {
         const uuids = left.map(({ uuid }) => uuid);
         await this.store.removeRows(POST_UPLOADS, uuids);
       }
     } catch (error) {
-      // The person turned to another club: there is another time.
+      // The person has switched clubs. Ask again when they return.
       if (!(error instanceof RequestError)) throw error;
       this.lookedUp.delete(club);
     }
   }
 
-  /** What was complete and waits for nothing but the server is published; else the person goes on with it. */
+  /** Publishes collections that were ready and only waited for the server. For others, the upload page opens. */
   private async takeUp(rows: readonly PostUpload[]): Promise<void> {
     for (const row of rows) {
       const { club } = row;
-      // One collection at a time: the others are offered again at the next start.
+      // There can be only one collection at a time. Others are offered at the next start.
       if (this.batches.value.get(club)?.data.tempPostItems.length) continue;
       hold(row.uuid);
       this.written.add(row.uuid);
@@ -272,14 +273,14 @@ export class MediaService {
     }
   }
 
-  /** Finds out what became of each file since. */
+  /** Finds out what has happened to each file since the app was closed. */
   private async recall({ club, data, uuid }: PostUpload): Promise<void> {
     const pending = [...(await this.media.untilBroughtBack())];
     const unknown = data.tempPostItems.filter((item) => {
       const { key, clubMediaId = 0, size } = item;
       if (hasArrived(item)) return false;
 
-      // The server may not have heard of it when the app was closed.
+      // The app may have been closed before the server knew the file, so compare the size.
       const at = pending.findIndex((one) =>
         clubMediaId > 0 ? one.clubMediaId === clubMediaId : one.batchUuid === uuid && one.file?.size === size,
       );
@@ -297,7 +298,8 @@ export class MediaService {
     const taken = new Set(data.tempPostItems.map(({ clubMediaId }) => clubMediaId));
     const arrived = (await this.ownMedia()).filter(({ mediaDirectory }) => mediaDirectory);
     for (const item of unknown) {
-      // Without a number it was picked in a dead spot, and has gone on since without its collection.
+      // A file that was picked without a connection has no id, and may have been uploaded later. Find it in the library
+      // by its name and size.
       const stored =
         arrived.find(({ clubMediaId }) => clubMediaId === item.clubMediaId) ??
         arrived.find((one) => !taken.has(one.clubMediaId) && isFileOf(item, one));
@@ -306,7 +308,7 @@ export class MediaService {
       this.changeItem(item.key, stored ? withRecord(item, stored) : lost);
     }
     const batch = this.batches.value.get(club);
-    // Without all of its photos it is for the person to say that it may go.
+    // Some photos are missing, so the person has to decide whether to publish the post.
     if (batch?.data.tempPostItems.some(({ missing }) => missing)) {
       this.put({ ...batch, publishing: false });
     }
@@ -315,7 +317,7 @@ export class MediaService {
 
   private async showAgain(key: string, file: Blob): Promise<void> {
     const isPicture = file.type.startsWith('image/');
-    // The device's copy of a picture is gone once it has arrived, which may be in a moment.
+    // Read the picture now, because the device's copy is deleted as soon as the upload is complete.
     const bytes = isPicture && (await file.arrayBuffer().catch(() => undefined));
     if (isPicture && !bytes) return;
     const found = await this.picked.look(bytes ? new Blob([bytes], { type: file.type }) : file);
@@ -324,7 +326,7 @@ export class MediaService {
     }
   }
 
-  /** The person is in this club again, or for the first time. */
+  /** Continues with the collection when the person enters the club. */
   private async enter(club: string): Promise<void> {
     const batch = this.batches.value.get(club);
     if (!batch) return this.finishPendingPosts();
@@ -340,7 +342,7 @@ export class MediaService {
     await this.finish(club);
   }
 
-  /** Gives each file an item; one that was picked before and got lost is found again. */
+  /** Creates an item for each file. If a missing file is picked again, it gets its previous item. */
   private place(club: string, files: readonly File[]): [string, File][] {
     const lost = (this.batches.value.get(club)?.data.tempPostItems ?? []).filter(({ missing }) => missing);
     const added: TempPostItem[] = [];
@@ -367,7 +369,7 @@ export class MediaService {
   private async start(key: string, file: File): Promise<void> {
     const batch = this.batchOf(key);
     const item = this.find(key);
-    // In another club it waits until the person is back.
+    // If the person has switched clubs, the upload waits until they return.
     if (!batch || !item || item.clubMediaId || !this.isHere(batch)) return;
     try {
       const upload = isVideo(item)
@@ -396,7 +398,7 @@ export class MediaService {
       const item = this.find(key);
       if (!item || hasArrived(item)) return;
 
-      // It may be sent again as a new one.
+      // A repeated upload can have a new id.
       const isNew = item.clubMediaId !== upload.clubMediaId;
       if (isNew || item.progress !== progress) {
         this.changeItem(key, { progress, clubMediaId: upload.clubMediaId });
@@ -413,7 +415,7 @@ export class MediaService {
     const item = key && this.find(key);
     if (!batch || !item) return;
     if (!clubMedia) {
-      // A broken connection comes back by itself.
+      // After a lost connection, the upload continues by itself.
       if (!upload.interrupted) {
         void this.showErrorMessage(batch);
       }
@@ -427,7 +429,7 @@ export class MediaService {
     void this.finish(batch.club);
   }
 
-  /** Once everything is there, and while the person is in the club. */
+  /** Publishes the post if all files are uploaded and the person is in the club. */
   private async finish(club: string): Promise<void> {
     const batch = this.batches.value.get(club);
     const items = batch?.data.tempPostItems ?? [];
@@ -466,7 +468,7 @@ export class MediaService {
     await this.finish(club);
   }
 
-  /** What somebody has deleted from the library since is in no post. Answers how many there were. */
+  /** Removes items that were deleted from the library. Returns their number. */
   private async dropDeleted({ data }: PostUpload): Promise<number> {
     const known = new Set((await this.ownMedia()).map(({ clubMediaId }) => clubMediaId));
     const gone = data.tempPostItems.filter(({ clubMediaId = 0 }) => !known.has(clubMediaId));
@@ -482,7 +484,7 @@ export class MediaService {
     return answer.userClubMedia;
   }
 
-  /** Goes on with the post of an earlier try, as long as it holds the same. */
+  /** Reuses the post of a previous attempt if its content is the same. Otherwise creates a new one. */
   private async startNewsfeedPost(batch: PostUpload): Promise<NewsfeedPost> {
     const { caption, tempPostItems } = batch.data;
     const ids = tempPostItems.flatMap(({ clubMediaId }) => clubMediaId ?? []);
@@ -493,7 +495,7 @@ export class MediaService {
     if (isSame) return made;
 
     const post = answered(await this.media.createNewsfeedPost(ids, caption));
-    // The library knows already whom its photos show.
+    // The tags of the library's items are already saved.
     const known = (made?.resourceTags ?? []).filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
     const next = { ...post, resourceTags: [...(post.resourceTags ?? []), ...known] };
     this.made(batch, next);
@@ -504,7 +506,7 @@ export class MediaService {
     const { tempPostItems, displayTags } = batch.data;
     const ofItems = tempPostItems.flatMap(({ clubMediaId, displayTags: own }) => [
       ...own.map((tag) => ({ ...tag, clubMediaId })),
-      // The library finds it by them, also when the post is gone.
+      // Tag the library's item, too, so that it can be found by its tags even after the post is deleted.
       ...tagsOfOne(own, displayTags).map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })),
     ]);
     const wanted = getTagArray([...ofItems, ...displayTags], post);
@@ -525,7 +527,8 @@ export class MediaService {
   }
 
   private async updatePostItems({ data, newsfeedPost }: PostUpload, post: NewsfeedPost): Promise<void> {
-    // An earlier try may have left a caption there that was deleted since.
+    // On a reused post, also save empty captions, because the previous attempt may have saved a text that the person
+    // has deleted since.
     const isNew = newsfeedPost?.newsfeedPostId !== post.newsfeedPostId;
     await Promise.all(
       data.tempPostItems.map(async ({ clubMediaId = 0, caption }) => {
@@ -538,7 +541,7 @@ export class MediaService {
 
   private async doPublish(batch: PostUpload, { newsfeedPostId }: NewsfeedPost): Promise<void> {
     const post = answered(await this.media.publishNewsfeed(newsfeedPostId));
-    // What was picked in the last moment begins the next collection.
+    // Files that were picked at the last moment start the next collection.
     const keys = new Set(batch.data.tempPostItems.map(({ key }) => key));
     const rest = (this.batches.value.get(batch.club)?.data.tempPostItems ?? []).filter(
       ({ key }) => !keys.has(key),
@@ -557,7 +560,7 @@ export class MediaService {
     }
     const [first] = batch.data.tempPostItems;
     const picture = `${Environment.mediaStorage}/${first?.thumbsDirectory}/d.png`;
-    // Nobody has to answer before the next collection goes on.
+    // Don't wait for the answer, so that the next collection can continue.
     void this.alerts
       .confirm(
         'mediaUpload.done',
@@ -568,7 +571,7 @@ export class MediaService {
       .then((looks) => (looks ? feed.openPost(newsfeedPostId) : undefined));
   }
 
-  /** `why` is what the server said. */
+  /** Shows once that publishing failed. `why` is the server's reason. */
   private async showErrorMessage(batch: PostUpload, why?: string): Promise<void> {
     if (this.uploadFailed.has(batch.uuid)) return;
 
@@ -585,7 +588,7 @@ export class MediaService {
       undefined,
       { subHeader: why },
     );
-    // Whoever publishes from there begins anew, which this may not hold up.
+    // Don't wait for the modal, because the person may publish again from there.
     if (opens && (await this.modalController.getTop())?.id !== UPLOAD_MODAL) {
       void this.createModal();
     }
@@ -623,7 +626,7 @@ export class MediaService {
     this.save();
   }
 
-  /** How far it is, or what is known of it: `save` writes it down. */
+  /** Changes an item in memory. `save()` stores it on the device. */
   private changeItem(key: string, change: Partial<TempPostItem>): void {
     const batch = this.batchOf(key);
     if (!batch) return;
@@ -647,7 +650,10 @@ export class MediaService {
     void this.finish(batch.club);
   }
 
-  /** Writes the current club's collection down. That of another club is written when the person is there again. */
+  /**
+   * Stores the current club's collection on the device. Another club's collection is stored when the person returns to
+   * it.
+   */
   private save(key?: string): void {
     const { club } = this.clubs.getCurrentClub();
     const batch = this.batches.value.get(club);
@@ -677,7 +683,7 @@ function newBatch(club: string): PostUpload {
   return { uuid, club, data: emptyData };
 }
 
-/** What the person wrote stays. */
+/** Adds the library's data to an item, and keeps the person's caption and tags. */
 const withRecord = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem => ({
   ...clubMedia,
   ...item,
@@ -697,7 +703,7 @@ function answered<T>(answer: T | undefined | 0): T {
 
 const lockOf = (uuid: string) => `post-${uuid}`;
 
-/** As long as this window is open, no other offers to finish the collection. */
+/** Locks a collection while this window is open, so that no other window offers to continue with it. */
 function hold(uuid: string): void {
   void navigator.locks?.request(lockOf(uuid), () => new Promise(() => undefined));
 }

@@ -1,10 +1,10 @@
 import { signal } from '@angular/core';
 
-/** From the middle, in either direction. */
+/** The maximum distance from the centre in each direction. */
 const MOST = 10;
 const within = (value: number) => Math.max(-MOST, Math.min(MOST, value));
 
-/** How a device is moved: a still hand makes a good film. */
+/** Converts the device's motion into three numbers, which show how steadily somebody is filming. */
 export function motionOf({
   acceleration,
   rotationRate,
@@ -18,11 +18,14 @@ export function motionOf({
   return { accX, accY, accMag: Math.abs(accX) + Math.abs(accY) + Math.abs(z ?? 0) };
 }
 
-/** Follows the motion of the device while somebody films. */
+/** Measures the motion of the device during filming. */
 export class Motion {
   readonly figures = signal({ accX: 0, accY: 0, accMag: 0 });
 
-  /** Right after a tap: some devices ask first. Who doesn't allow it films without. */
+  /**
+   * Has to be called directly after a tap, because some devices ask for permission. If the person refuses, there are no
+   * values.
+   */
   async start(): Promise<void> {
     if (typeof DeviceMotionEvent === 'undefined') return;
     const { requestPermission } = DeviceMotionEvent as { requestPermission?: () => Promise<string> };

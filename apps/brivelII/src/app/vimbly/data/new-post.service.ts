@@ -32,28 +32,28 @@ import { entryOf } from './player-search';
 import { PostMatchService } from './post-match.service';
 import { sectionOf } from './sections';
 
-/** Milliseconds that a new post waits for its photo, and for the names on it. */
+/** How long a new post waits for its photo, and for the members' names, in milliseconds. */
 const PHOTO = 1500;
 const NAMES = 10_000;
 
-/** With what a new post begins. */
+/** What a new post is started from. */
 export interface StartData {
   clubMedia?: ClubMedia;
   event?: EventFixture;
-  /** The same match without the result that somebody entered for their post alone. */
+  /** The match as it is in the calendar, if `event` contains a result that was entered only for this post. */
   inCalendar?: EventFixture;
   team?: Pick<ContactLabel, 'contactLabelId' | 'name'>;
   format?: VimblyFormat;
   theme?: Theme;
 }
 
-/** Parts of a post that follow its match. */
+/** The parts of a post that change with its match. */
 interface Coming {
   Media: VimblyMediaSectionData;
   Players: Pick<VimblyPlayersData, 'teamsheet' | 'subStaff' | 'pickedIds' | 'pickedFor'>;
 }
 
-/** A picture in the middle of its frame. */
+/** The default settings place a picture in the centre of its frame. */
 export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): VimblyMediaSettings => ({
   positionX: 50,
   positionY: 50,
@@ -64,7 +64,7 @@ export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): Vimbly
   ...fields,
 });
 
-/** Makes the posts with which people begin: as finished as can be. */
+/** Creates new posts, and fills in as much as possible. */
 @Injectable({ providedIn: 'root' })
 export class NewPostService {
   private readonly matches = inject(EventModificationsService);
@@ -95,7 +95,7 @@ export class NewPostService {
       reelTemplateId: id('Reel'),
       showFormatOptions: true,
       playMode: 'play',
-      // As a picture, a reel shows its title over its first photo.
+      // As an image, a reel shows its title over the first photo.
       imageTimeoffset: isReel ? 2 : type === 'squad' ? 2.5 : 7.5,
       durationBeforeSponsors: 10,
       durationWithoutSponsors: 10,
@@ -125,7 +125,7 @@ export class NewPostService {
       type: 'Sponsors',
       data: { showSponsors: false, sponsorPlacement: 'Static', sponsorsList: [] },
     };
-    // Cricket has no time that could be full.
+    // Cricket has no "full time", so it needs another headline.
     const isInnings =
       type === 'result' && isCricketMatch(start.event ?? { homeScore: null, awayScore: null }, sportCodeId);
     const layout = (fields: VimblySection<'Layout'>['data'] = {}): VimblySection => ({
@@ -198,10 +198,10 @@ export class NewPostService {
     }
   }
 
-  /** In a squad a medium belongs to the player whom it shows. */
+  /** The players of a team sheet or squad. In a squad, a given photo or video is added to the player whom it shows. */
   private async teamsheet(type: VimblyPostType, { event, team, clubMedia }: StartData) {
     const picked = event ? await this.picked(event) : [];
-    // Before anybody is picked for a match, a squad is the team.
+    // If nobody is picked for the match yet, a squad lists the whole team.
     const ofTeam = event && type === 'squad' ? event.contactLabelIds[0] : team?.contactLabelId;
     const people = picked.length ? picked : await this.playersOf(ofTeam);
     const shown = type === 'squad' && clubMedia && (await this.shownOn(clubMedia));
@@ -214,7 +214,7 @@ export class NewPostService {
       : people.map((person) => (isOther(person) ? person : { ...person, ...filmed }));
   }
 
-  /** With whom a medium shows. Without a name on it, it waits for the player who is chosen. */
+  /** The player whom the photo or video shows. If nobody is tagged, it is kept for the player who is chosen later. */
   private async profile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
     if (!clubMedia) return {};
     const shown = await this.shownOn(clubMedia);
@@ -250,15 +250,15 @@ export class NewPostService {
         mediaSettings: mediaSettings({ videoStart: 0, duration: 10 }),
         durationMin: 2,
         durationMax: 10,
-        // Before a match or after it, a player can walk into the picture.
+        // For these posts, a player can walk into the picture.
         ...(!isBehind && type !== 'drillReel' && { showWalkonOption: true }),
       },
     };
   }
 
   /**
-   * What comes with another match: who plays there, and its photo. Without one, what came with the former match goes.
-   * What somebody chose themselves stays. `before` is the post as it was with the former match, if it had any.
+   * The players and the photo of another match. Without a match, those of the previous match are removed. Anything that
+   * the person chose themselves is kept. `before` is the post with its previous match.
    */
   async comingWith(event: EventFixture | undefined, before: VimblyPost): Promise<Partial<Coming>> {
     const { eventFixtureId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
@@ -274,7 +274,7 @@ export class NewPostService {
     };
   }
 
-  /** What becomes of a team sheet, in whatever order somebody has put it, when its post gets another match. */
+  /** The players of a post after its match has changed. The person may have edited the list before. */
   async playersOfNext(
     event: EventFixture | undefined,
     players: VimblyPlayersData,
@@ -286,13 +286,13 @@ export class NewPostService {
     const { pickedFor = formerId } = players;
     if (!event) return isTouched ? { pickedIds, pickedFor } : picked([]);
 
-    // Who was taken out for the former match may play in this one.
+    // A player whom the person removed for the previous match may play in this one.
     const former = pickedIds.filter((id) => shown.includes(id));
-    // Somebody chose them all themselves.
+    // The person has chosen all players themselves.
     if (shown.length && !former.length) return { pickedIds: undefined, pickedFor: undefined };
 
     const next = await this.picked(event);
-    // What somebody has put in order stays until its team is picked for this match.
+    // Keep an edited list until the same team is picked for the new match.
     if (!next.length && isTouched && (await this.isOfSameTeam(event, pickedFor))) {
       return { pickedIds: former, pickedFor };
     }
@@ -304,7 +304,9 @@ export class NewPostService {
     return !!former?.contactLabelIds.some((id) => contactLabelIds.includes(id));
   }
 
-  /** It shows that match, or stood there because it shows the team. */
+  /**
+   * Whether a photo was added automatically for the match: it shows the match, or it was the latest photo of the team.
+   */
   private async cameWith({ clubMediaId, resourceTags }: ClubMedia, post: VimblyPost, matchId: number) {
     const isTagged = resourceTags.some(
       ({ targetType, targetId }) => targetType === 'EVENT_FIXTURE' && Number(targetId) === matchId,
@@ -313,7 +315,7 @@ export class NewPostService {
     return isTagged || (!!match && (await this.photoOf(match))?.clubMediaId === clubMediaId);
   }
 
-  /** The latest photo of a match, or of its team since it was played. Nobody waits long for it. */
+  /** The latest photo of a match, or of its team since the match. Gives up after a short time. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
     const latest = this.clubMedia.latest().catch(() => undefined);
     const all = (await withTimeout(latest, PHOTO)) ?? (await firstValueFrom(this.clubMedia.allMediaSub()));
@@ -328,7 +330,7 @@ export class NewPostService {
     );
   }
 
-  /** As many matches as a picture has room for. Who doesn't play at the weekend may have played in the week. */
+  /** The weekend's matches, as many as fit on a post. If there are none, those of the week are used. */
   private async weekend(past: boolean): Promise<VimblyEventsSectionData> {
     const weekend = await this.matchesOf(this.fixtures.weekend(past), past);
     if (weekend.eventsList?.length) return weekend;
@@ -363,12 +365,15 @@ export class NewPostService {
       .map(entryOf);
   }
 
-  /** In the first seconds only a few have a name. Without a connection those who are known have to do. */
+  /**
+   * Waits until all members are loaded, because only a few are known right after the start. Without a connection, the
+   * known ones are used.
+   */
   private async membersKnown(): Promise<void> {
     await withTimeout(this.addressBook.whole(), NAMES);
   }
 
-  /** Who plays, as far as that is known. */
+  /** The players who are picked for a match, or an empty list. */
   private async picked({
     eventFixtureId,
   }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
@@ -376,7 +381,7 @@ export class NewPostService {
     return this.entriesOf(pickedOf(await this.events.invitedTo(eventFixtureId)));
   }
 
-  /** Those whom the device knows by name. */
+  /** Converts players into entries of a team sheet. Players whose names the device doesn't know are left out. */
   async entriesOf(players: readonly EventUser[]): Promise<VimblyTeamsheetPerson[]> {
     await this.membersKnown();
     return players.flatMap((invited) => {
@@ -386,7 +391,7 @@ export class NewPostService {
   }
 }
 
-/** Not who only drives, or keeps the score. */
+/** The picked players, without drivers, scorers and other helpers. */
 export function pickedOf(invited: readonly EventUser[]): EventUser[] {
   const playing = invited.filter(
     ({ userType, roleInTeam }) => fromUserType(userType)?.player ?? roleInTeam !== 'Guardian',
@@ -394,20 +399,21 @@ export function pickedOf(invited: readonly EventUser[]): EventUser[] {
   return playing.filter(playing.some(isSelected) ? isSelected : isDraftSelected);
 }
 
-/** As they were taken over. */
+/** A list of players that the person hasn't edited. */
 const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({
   teamsheet,
   pickedIds: idsOf(teamsheet),
   pickedFor: undefined,
 });
 
-/** Nobody has put it in order, or added somebody by hand. */
+/** Whether the list is still as it was picked: not reordered, and without people who were added by hand. */
 const isAsPicked = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPlayersData) =>
   !subStaff.length && teamsheet.map(({ userAccountId }) => userAccountId).join() === pickedIds.join();
 
 /**
- * Who was picked before, and isn't any more, makes way for who was picked since. The others keep their place and number,
- * and who was added by hand stays. The device may not know all of the `ids` by name.
+ * Updates a list after the team has changed: players who were dropped are removed, and new ones are added. The others
+ * keep their place and number, and people who were added by hand stay. `ids` may contain players whose names the device
+ * doesn't know.
  */
 export function repicked(
   players: VimblyPlayersData,
@@ -421,7 +427,7 @@ export function repicked(
   const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
     !before.includes(userAccountId) && !shown.includes(userAccountId);
   const next = [...teamsheet.filter(stays), ...people.filter(isNew)];
-  // What only the app has changed is still as it was picked.
+  // If only the app has changed the list, it still counts as unedited.
   const pickedIds = isAsPicked(players) ? [...new Set([...idsOf(next), ...ids])] : ids;
   return { teamsheet: next, subStaff: subStaff.filter(stays), pickedIds, pickedFor: undefined };
 }

@@ -13,7 +13,7 @@ import { NewPostService, repicked } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
 import { sectionOf, withSection } from './sections';
 
-it('begins with the match, its score, its line-up, the club’s colours and who is on a photo', async () => {
+it('fills in the match, its score, its players, the club’s colours and the person on a photo', async () => {
   vi.useFakeTimers();
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const calendar = TestBed.inject(EventFixtureService);
@@ -43,7 +43,7 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   const cricket = withSection(result, 'EventInfo', { modifications: { ...modifications!, homeScore } });
   expect(renderer.build(cricket, club, true)['scorers.text']).toBe('Won by 3 wickets');
 
-  // A colleague deletes the latest photo of the match after the library was opened here.
+  // Somebody deletes the latest photo of the match after the library was loaded here.
   const library = mediaOf(device.world);
   const photo = [...library.values()].find(({ mimeType }) => mimeType.startsWith('image/'))!;
   const shows = { targetType: 'EVENT_FIXTURE', targetId: event.eventFixtureId };
@@ -82,7 +82,7 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   const squad = sectionOf(await shown('squad'), 'Players')?.data.teamsheet;
   expect(squad).toMatchObject([{ userAccountId: targetId, clubMedia: { clubMediaId: 7 } }]);
 
-  // Two children hope to join the team, but the club hasn't let them in.
+  // Two children have asked to join the team, but the club hasn't accepted them yet.
   const { teamId, name } = device.world.teamsOf('saltmarsh').find((one) => one.name === 'Under 12 Otters')!;
   const unpicked = { ...event, eventFixtureId: -1, contactLabelIds: [teamId] };
   for (const start of [{ team: { contactLabelId: teamId, name } }, { event: unpicked }]) {
@@ -93,7 +93,7 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
     expect(names).not.toContain('Laila');
   }
 
-  // Another match brings its own players, also to a sheet that somebody has put in order.
+  // Another match brings its own players, even if the person has reordered the list.
   const next = calendar.events.find(
     (one) => one.eventType === 'Fixture' && one.contactLabelIds[0] !== event.contactLabelIds[0],
   )!;
@@ -117,19 +117,19 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
   expect(idsOf(more)).toEqual(idsOf(others).filter((id) => id !== again.userAccountId));
   const ownChoice = withSection(teamsheet, 'Players', { teamsheet: [byHand, players[0]!], pickedIds: [] });
   expect(await coming(ownChoice, next)).toBeUndefined();
-  // Without a match nobody is picked.
+  // Without a match, there are no players.
   expect(await coming(teamsheet)).toEqual([]);
-  // Nobody is picked yet for the match after: a sheet that was put in order waits for its team.
+  // Nobody is picked yet for the next match, so a reordered list is kept.
   const later = { ...event, eventFixtureId: -1 };
   const ordered = withSection(teamsheet, 'Players', { teamsheet: [...players].reverse() });
   expect([await coming(teamsheet, later), await coming(ordered, later)]).toEqual([[], undefined]);
-  // It isn't another team's.
+  // The list isn't kept if the match is another team's.
   expect(await coming(ordered, { ...next, eventFixtureId: -1 })).toEqual([]);
-  // That the coach has picked somebody else meanwhile is no order of the sheet's own.
+  // A list that only changed because the coach picked other players doesn't count as edited.
   const sheet = repicked(sectionOf(teamsheet, 'Players')!.data, [again, ...players.slice(1)].reverse());
   expect(await coming(withSection(teamsheet, 'Players', sheet), later)).toEqual([]);
 
-  // Nobody plays at the weekend, but some do in the week before it.
+  // There are no matches at the weekend, but some in the week before.
   const fixtures = TestBed.inject(GraphicFixturesService);
   const none = { fixtures: [], sections: [], sectionOf: new Map<number, number>() };
   const asked = vi.spyOn(fixtures, 'between').mockResolvedValueOnce(none);
@@ -140,7 +140,7 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
     eventsList: [{ eventFixturedId: next.eventFixtureId }],
   });
 
-  // The sample match of a new club is played nowhere.
+  // The sample match of a new club isn't offered.
   const sample = { ...next, eventFixtureId: 1, locationAddress: Environment.demoFixture.europeanVenue };
   vi.spyOn(calendar, 'getClubEvents').mockResolvedValue([sample, next] as (typeof next)[]);
   const offered = await fixtures.between('2026-06-13', '2026-06-14');
@@ -148,7 +148,7 @@ it('begins with the match, its score, its line-up, the club’s colours and who 
     next.eventFixtureId,
   ]);
 
-  // Who has won isn't told by the words of a league.
+  // The winner is found from the score, even if the text of the league doesn't name them.
   const awayScore = '{"runs":117}';
   const { fixtures: played } = await fixtures.shape([{ ...event, homeScore, awayScore }]);
   expect(played[0]?.result).toBe('win');

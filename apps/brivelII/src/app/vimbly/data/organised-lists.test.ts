@@ -16,7 +16,7 @@ it.each<[string, [Name, number], [Name, number], string, string]>([
   expect(`${moved.team.join('')} ${moved.subs.join('')}`).toBe(expected);
 });
 
-it('keeps the order of a line-up, and who was dropped or picked meanwhile', () => {
+it('keeps the order of a team sheet, and still updates the players who were dropped or picked in the meantime', () => {
   const person = (userAccountId: number) => ({
     userAccountId,
     firstName: 'P',

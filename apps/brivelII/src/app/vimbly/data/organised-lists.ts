@@ -6,8 +6,8 @@ export interface Place<Name extends string> {
 }
 
 /**
- * Lists after something was dragged to another place, within its list or into another one. Several that are chosen
- * move together when one of them is dragged. The index of the place counts without what is dragged.
+ * Returns the lists after a row was dragged to another place or into another list. If several rows are selected, they
+ * move together. The target index doesn't count the dragged rows.
  */
 export function dragged<Row, Name extends string>(
   lists: Readonly<Record<Name, readonly Row[]>>,
@@ -37,15 +37,15 @@ type Sheet = Pick<VimblyPlayersData, 'teamsheet' | 'subStaff'>;
 const idsOn = ({ teamsheet = [], subStaff = [] }: Sheet) =>
   new Set([...teamsheet, ...subStaff].flatMap(({ userAccountId }) => userAccountId || []));
 
-/** The line-up with more people. Who got onto it since they were chosen stands there once. */
+/** Adds people to the team sheet. Anybody who is already on it isn't added again. */
 export function withMore(now: Sheet, more: readonly VimblyTeamsheetPerson[]): VimblyTeamsheetPerson[] {
   const stand = idsOn(now);
   return [...(now.teamsheet ?? []), ...more.filter(({ userAccountId = 0 }) => !stand.has(userAccountId))];
 }
 
 /**
- * What somebody put in order, with who was dropped from the match or picked for it since they began: `before` is how it
- * was then, `now` how it is by now.
+ * Merges an edited team sheet with changes of the picked team. `before` is the sheet at the start of the editing, and
+ * `now` is the latest one.
  */
 export function withNews<Written extends Required<Sheet>>(
   before: Sheet,

@@ -6,14 +6,14 @@ import type { TempPostItem } from './post-upload';
 
 type Look = Pick<TempPostItem, 'imageSrc'> | { fault: string };
 
-/** Looks into picked files, so that people see them before they are sent. */
+/** Creates previews of picked files before they are uploaded. */
 @Injectable({ providedIn: 'root' })
 export class PickedMediaService {
   private readonly images = inject(ImageCompressionService);
   private readonly platform = inject(PlatformService);
   private readonly videos = inject(VideoService);
 
-  /** A small picture of the file, or the text that says why it can't be read. */
+  /** Returns a preview, or the translation key of the reason why the file can't be read. */
   async look(file: Blob): Promise<Look> {
     if (file.type.includes('video')) return this.lookAtVideo(file);
 
@@ -26,9 +26,9 @@ export class PickedMediaService {
     return { fault: 'crop.unreadable' };
   }
 
-  /** The item shows something else from now on, or is gone. */
+  /** Releases the memory of an item's preview. */
   forget({ imageSrc }: TempPostItem): void {
-    // A page may be about to load it.
+    // Wait a moment, because a page may still be loading the preview.
     if (imageSrc) {
       setTimeout(() => URL.revokeObjectURL(imageSrc), 2000);
     }
@@ -36,13 +36,13 @@ export class PickedMediaService {
 
   private async lookAtVideo(file: Blob): Promise<Look> {
     const picture = await this.videos.makeThumbnail(file, 400).catch(() => undefined);
-    // A phone uploads films that its browser can't play.
+    // In the phone app, videos can be uploaded even if the browser engine can't play them.
     if (!picture && !this.platform.isNative) return { fault: 'upload.unplayable' };
     return picture ? { imageSrc: URL.createObjectURL(picture) } : {};
   }
 }
 
-/** Some pictures, such as drawings, are read by the page only. */
+/** Some formats, such as SVG, can't be compressed but can still be displayed. */
 async function isShown(address: string): Promise<boolean> {
   const image = new Image();
   image.src = address;

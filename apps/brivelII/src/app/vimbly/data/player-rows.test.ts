@@ -23,7 +23,7 @@ it.each(['fullNames', 'forenames', 'surnames'] as const)('names who has one name
   }
 });
 
-it('marks a captain, in light letters when the surname stands out', () => {
+it('marks the captain, in light letters if the surname is highlighted', () => {
   const settings = { nameFormat: 'surnames', highlightSurname: true } as const;
   expect(nameText({ ...noor, isCaptain: true }, settings, 'C').trim()).toBe(
     'Haddad [weight 300](C)[/weight]',

@@ -1,7 +1,7 @@
 import { initials } from '@app/shared/data/person';
 import type { VimblyFormat, VimblyPlayersData, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 
-/** Part of a template: a text, a picture, or a group of them. */
+/** A part of a template: a text, a picture, a video or a group of them. */
 export interface RenderElement {
   id: string;
   name: string;
@@ -17,20 +17,20 @@ type Settings = Pick<VimblyPlayersData, 'displayCol' | 'nameFormat' | 'highlight
 export interface RowStyle {
   settings: Settings;
   format: VimblyFormat;
-  /** What marks a captain. */
+  /** The letter that marks the captain. */
   captain: string;
-  /** A person's picture or film, and how it stands in its frame. */
+  /** The modifications for a person's picture or video, and its position in the frame. */
   photo: (person: VimblyTeamsheetPerson) => Record<string, unknown> | undefined;
 }
 
 const HIDDEN = '!hidden';
-/** How far the rows of players stand from each other, in percent. */
+/** The distance between two rows of players, in percent. */
 const ROW = 6.2;
 const white = 'rgba(255,255,255,1)';
 
 const light = (text: string, isLight?: boolean) => (text && isLight ? `[weight 300]${text}[/weight]` : text);
 
-/** "[weight 300]Noor[/weight] Haddad (C)" */
+/** For example "[weight 300]Noor[/weight] Haddad (C)" */
 export function nameText(
   person: Pick<VimblyTeamsheetPerson, 'firstName' | 'lastName' | 'isCaptain' | 'afters'>,
   { nameFormat, highlightSurname, showInitials }: Settings,
@@ -38,7 +38,7 @@ export function nameText(
 ): string {
   const { firstName, lastName, isCaptain, afters = '' } = person;
   const isForenames = nameFormat === 'forenames';
-  // Who is known by one name stands there with it.
+  // People with only one name are always shown with it.
   const isWhole = nameFormat === 'fullNames' || !firstName || !lastName;
   const short = (name: string) => (showInitials ? initials(name) : '');
   const first = isWhole || isForenames ? firstName : short(firstName);
@@ -59,7 +59,7 @@ export function numberText(
   return displayCol === 'shirtNo' ? shirtNumber || ' ' : role;
 }
 
-/** The players, one row each. */
+/** Creates a row for each player. */
 export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowStyle): RenderElement[] {
   const { settings, format, captain } = style;
   const isPost = format === 'Post';
@@ -108,7 +108,7 @@ export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowS
   }));
 }
 
-/** Substitutes and staff. */
+/** Creates a row for each substitute or member of staff. */
 export function staffRows(people: readonly VimblyTeamsheetPerson[], style: RowStyle): RenderElement[] {
   const { settings, format, captain } = style;
   const isPost = format === 'Post';

@@ -10,7 +10,7 @@ const member = (userAccountId: number, firstName: string, lastName = 'Ito') =>
     address: { position: { shirtNo: '7', position: 'RW' } },
   }) as Contact;
 
-it('searches the rest of the club only when few are found nearby', () => {
+it('searches the whole club only if the person’s own section has few matches', () => {
   const near = [1, 2, 3, 4].map((id) => member(id, 'Ada'));
   const far = [...near, member(9, 'Ada')];
   const ids = (list: Contact[]) => list.map(({ userAccountId }) => userAccountId);
@@ -22,7 +22,7 @@ it('searches the rest of the club only when few are found nearby', () => {
   ).toEqual([2]);
 });
 
-it('marks captains, and no vice-captains', () => {
+it('marks captains, but not vice-captains', () => {
   const contact = member(1, 'Ada');
   const invited = (roleInTeam: string) =>
     ({ contact, userAccountId: 1, roleInTeam, position: 'GK' }) as never;

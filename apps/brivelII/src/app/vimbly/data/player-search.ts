@@ -6,15 +6,15 @@ import type { EventUser } from '@common/wire/events';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
 
 export type Invited = EventUser & { contact: Contact };
-/** Somebody of a list: a member, or who is invited to the event. */
+/** A person in a list: a member, or somebody who is invited to the event. */
 export type Candidate = Contact | Invited;
 
 export const contactOf = (person: Candidate): Contact => ('contact' in person ? person.contact : person);
 
-/** With so few finds the rest of the club is searched, too. */
+/** If there are fewer results than this, the whole club is searched. */
 const FEW = 5;
 
-/** Who stands on the teamsheet, with number and position as the club knows them. */
+/** Converts a person into an entry of the team sheet, with the number and position that the club has stored. */
 export function entryOf(person: Candidate): VimblyTeamsheetPerson {
   const contact = contactOf(person);
   const invited = 'contact' in person ? person : undefined;
@@ -31,7 +31,7 @@ export function entryOf(person: Candidate): VimblyTeamsheetPerson {
   };
 }
 
-/** By name, team or id. Who plays in another section comes last. */
+/** Searches by name, team or id. People from other sections come last. */
 export function searchPlayers(
   term: string,
   near: readonly Contact[],
@@ -53,7 +53,10 @@ export function searchPlayers(
   ];
 }
 
-/** Is more than somebody's guardian, on one of the labels or anywhere. Who is on no team yet may get onto one. */
+/**
+ * Whether a member has a role other than guardian, on the given teams or on any. Members without a team are included,
+ * because they may still join one.
+ */
 export function playsItself({ addressLabels }: Contact, labels?: readonly ContactLabel[]): boolean {
   const ids =
     labels && new Set(labels.filter((l) => isLive(l) && isInCurrentSeason(l)).map((l) => l.contactLabelId));
@@ -65,7 +68,7 @@ export function playsItself({ addressLabels }: Contact, labels?: readonly Contac
 }
 
 export interface AddedPlayers {
-  /** One person as listed when only one was asked for. */
+  /** A single person if only one was requested, otherwise the entries of the team sheet. */
   selected: VimblyTeamsheetPerson[] | Candidate;
   roleName?: string;
 }

@@ -12,28 +12,28 @@ import { VimblyPostsService } from './vimbly-posts.service';
 
 export type PostChoice = 'open' | 'copy' | 'delete';
 
-/** The product's own people see what all clubs make. */
+/** Brivel's own club, whose staff can see the posts of all clubs. */
 const PRODUCT_CLUB = 'brivel';
-/** Milliseconds. */
+/** In milliseconds. */
 const BETWEEN_REPAIRS = 3000;
 const PATIENCE = 20_000;
 
-/** "Generated" as soon as something was made of it, also while more is being made. */
+/** The status of a post. It stays "Generated" while a new version is being created. */
 export function statusOf({ status, generatedClubMediaId }: VimblyPost): VimblyPost['status'] {
   return status === 'Generating' && generatedClubMediaId > 0 ? 'Generated' : status;
 }
 
-/** The key of the word for it. What was changed since it was made is neither a new draft nor done. */
+/** The translation key of the status. A post that was edited after it was generated is shown as changed. */
 export function statusKey(post: VimblyPost): string {
   const status = statusOf(post);
   return `Vimbly.home.status.${status === 'Draft' && post.generatedClubMediaId > 0 ? 'Changed' : status}`;
 }
 
-/** Nothing was made of any of them yet. */
+/** True if nothing has been generated from any of the posts. */
 export const areDrafts = (posts: readonly VimblyPost[]): boolean =>
   posts.every(({ generatedClubMediaId }) => generatedClubMediaId < 0);
 
-/** The posts that a person sees in a club, and what can be done with each where they are listed. */
+/** The list of posts that the person can see, and the actions for each post. */
 @Injectable({ providedIn: 'root' })
 export class PostListService {
   private readonly account = inject(UserAccountService);
@@ -44,26 +44,29 @@ export class PostListService {
 
   private lastRepair = -Infinity;
 
-  /** Of the club that is open, asked for anew; undefined while they load. */
+  /** The posts of the current club, loaded again. Undefined while they load. */
   watch(): Observable<VimblyPost[] | undefined> {
     return this.account.clubService.currentClubChanges.pipe(
       switchMap(() => this.posts.allSocialPostsSub(...this.whose(), true)),
     );
   }
 
-  /** After a list that didn't come. */
+  /** Tries to load the posts again after a failure. */
   lookAgain(): Promise<boolean> {
     return this.posts.findVimblyPosts(...this.whose());
   }
 
-  /** What was made of it, or else the builder. */
+  /** Opens the generated image or video, or else the builder. */
   async open(post: VimblyPost): Promise<void> {
     if (statusOf(post) === 'Generated') return this.builder.openPreview(post);
     if (this.isOthers(post)) return this.toasts.presentToast('Vimbly.home.notYours');
     await this.builder.openBuilder(post);
   }
 
-  /** Beside what was tapped. What was made of a template alone has no parts that a copy could change. */
+  /**
+   * Opens the menu of a post, beside the tapped element. Posts without sections can't be copied, because there would be
+   * nothing to edit.
+   */
   choose(
     event: Event,
     { sections }: VimblyPost,
@@ -74,7 +77,7 @@ export class PostListService {
     return this.modals.open(postOptions, { choices }, { at: event });
   }
 
-  /** The same as a draft, of which nothing was made yet. */
+  /** Creates a draft with the same content. */
   async copy(post: VimblyPost): Promise<void> {
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     const copy: VimblyPost = {
@@ -87,7 +90,7 @@ export class PostListService {
       dravoVoucherId,
       directory: null,
       thumbnailFileName: null,
-      // Nobody has said yet that other clubs may see what it will show.
+      // The person hasn't agreed yet that other clubs can see the copy.
       joinGallery: false,
       modified: -1,
       created: Date.now(),
@@ -107,7 +110,7 @@ export class PostListService {
     await this.posts.deleteVimblyPost(post);
   }
 
-  /** Has a picture that can't be shown made anew. */
+  /** Creates the thumbnail again if it can't be loaded. */
   async repair(post: VimblyPost): Promise<void> {
     if (Date.now() - this.lastRepair < BETWEEN_REPAIRS || this.isOthers(post)) return;
     this.lastRepair = Date.now();

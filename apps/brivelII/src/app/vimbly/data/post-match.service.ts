@@ -9,15 +9,15 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import { map, type Observable, of } from 'rxjs';
 import { sectionOf } from './sections';
 
-/** Milliseconds that a post waits for a match which the device doesn't know. */
+/** How long to wait for a match that isn't on the device, in milliseconds. */
 const PATIENCE = 5000;
 
-/** The match of the calendar that a post tells about. */
+/** Finds the match in the calendar that a post is about. */
 @Injectable({ providedIn: 'root' })
 export class PostMatchService {
   private readonly events = inject(EventFixtureService);
 
-  /** A post that was saved only knows its id. */
+  /** Returns the match. Saved posts only contain its id. */
   async match(post: Pick<VimblyPost, 'sections'>): Promise<EventFixture | undefined> {
     const { eventFixture, eventFixtureId = -1 } = sectionOf(post, 'EventInfo')?.data ?? {};
     return eventFixture ?? this.find(eventFixtureId);
@@ -30,20 +30,20 @@ export class PostMatchService {
     );
   }
 
-  /** Nobody should be sent to a match that doesn't take place. */
+  /** Whether the match has been cancelled. Posts shouldn't invite people to it then. */
   isCalledOff(eventFixtureId = -1): Observable<boolean> {
     if (eventFixtureId < 1) return of(false);
     return this.events.getEvent(eventFixtureId).pipe(map((match) => !!match && isCancelled(match)));
   }
 
-  /** The address of its public page, which is brought online. Nothing while its managers still plan it. */
+  /** Publishes the match's page and returns its address. Returns undefined while the match is still a draft. */
   async page(event: EventFixture, club: string): Promise<string | undefined> {
     const { eventFixtureId, publishOptions, startDate } = event;
     const isPlanned = publishOptions?.draftEvent && startDate > Date.now();
     if (eventFixtureId < 1 || isPlanned) return undefined;
 
     const answer = await this.events.publishFixture(eventFixtureId, { ...event, publishAttempted: 1 });
-    // Nobody is sent to a page that isn't there.
+    // The page couldn't be published, so there is no address.
     if (!answer) return undefined;
 
     const page = typeof answer === 'object' ? answer.htmlUrl : undefined;

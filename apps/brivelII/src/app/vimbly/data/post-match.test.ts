@@ -4,7 +4,7 @@ import type { EventFixture } from '@common/wire/events';
 import { expect, it, vi } from 'vitest';
 import { PostMatchService } from './post-match.service';
 
-it('leads from a post to the page of its match, and nowhere when that has none', async () => {
+it('finds the public page of a post’s match, or none if it could not be published', async () => {
   const htmlUrl = 'https://sites.example/falcons/events/event/7';
   const publishFixture = vi.fn().mockResolvedValueOnce({ htmlUrl }).mockResolvedValueOnce(false);
   TestBed.configureTestingModule({

@@ -13,7 +13,7 @@ import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 
 const look = { cssClass: 'mediaModal', backdropDismiss: false };
 
-/** What a person does with the picture or film of a post. All answer with nothing when the person turns back. */
+/** Dialogs to choose and edit the picture or video of a post. They return undefined if the person cancels. */
 @Injectable({ providedIn: 'root' })
 export class PostMediaService {
   private readonly modals = inject(ModalService);
@@ -21,12 +21,12 @@ export class PostMediaService {
   private readonly editing = inject(EditMediaService);
   private readonly player = inject(VimblyPlayerVisService);
 
-  /** Beside what was tapped. */
+  /** Opens a menu beside the tapped element. */
   changeMedia(event: Event): Promise<'edit' | 'remove' | 'upload' | 'mediaLibrary' | undefined> {
     return this.modals.open(changeMediaMenu, { showEdit: false }, { at: event });
   }
 
-  /** Begins with what shows a member, if one is given. */
+  /** Opens the media library. If a member is given, it first shows the items with that member. */
   pickMedia(shown?: Pick<PickedTag, 'userAccountId' | 'firstName' | 'lastName'>) {
     const resourceTags = shown?.userAccountId ? getTagArray([shown]) : undefined;
     return this.player.whileHidden(() =>
@@ -34,7 +34,7 @@ export class PostMediaService {
     );
   }
 
-  /** Brings a file into the library, or changes an item of it. */
+  /** Uploads a file to the library, or edits one of its items. */
   async addMedia(what: {
     file?: File;
     media?: ClubMedia;
@@ -46,7 +46,7 @@ export class PostMediaService {
     return result && 'clubMediaId' in result ? result : undefined;
   }
 
-  /** The address of a picture of what is painted over, or "delete". */
+  /** Opens the editor for a mask. Returns the address of the new mask, or "delete". */
   editMask(
     item: ClubMedia,
     mask: string | undefined,
@@ -58,7 +58,7 @@ export class PostMediaService {
     return this.player.whileHidden(() => this.modals.open(editMask, inputs, look));
   }
 
-  /** In the frame that the post has for a player, unless its section knows another one. */
+  /** Opens the editor for the position. The frame is the one for a player's picture, unless another one is given. */
   alignMedia(
     item: ClubMedia,
     settings: VimblyMediaSettings,

@@ -20,7 +20,7 @@ const draft = {
   ],
 } as unknown as VimblyPost;
 
-/** A server with one post, which answers when it is told to. */
+/** A fake server with one post. It replies when the test calls `answer()`. */
 function open() {
   const answers: ((error?: RequestError) => void)[] = [];
   const updater = new PostUpdater(draft);
@@ -52,7 +52,7 @@ beforeEach(() => {
   vi.useFakeTimers();
 });
 
-it('keeps what is typed while a save is on its way, under one id', async () => {
+it('keeps text that is typed during a save, and creates the post only once', async () => {
   const { updater, saver, saveVimblyPost, answer, layout } = open();
   updater.change('Layout', { headline: 'Final' });
   await vi.advanceTimersByTimeAsync(1000);
@@ -69,7 +69,7 @@ it('keeps what is typed while a save is on its way, under one id', async () => {
   expect(saveVimblyPost.mock.lastCall?.[0]).toMatchObject({ vimblyPostId: 41 });
 });
 
-it('saves later what could not be saved, and keeps it on the device until then', async () => {
+it('retries a failed save later, and keeps the changes on the device until then', async () => {
   const { updater, saver, answer, backUp } = open();
   updater.change('Layout', { headline: 'Final' });
   const first = saver.saveAll();
@@ -83,7 +83,7 @@ it('saves later what could not be saved, and keeps it on the device until then',
   expect(backUp.mock.lastCall?.[0]).toBeUndefined();
 });
 
-it('doesn’t go on trying behind the back of who has closed the post', async () => {
+it('does not retry after the post is closed', async () => {
   const { updater, saver, saveVimblyPost, answer } = open();
   updater.change('Layout', { headline: 'Final' });
   const last = saver.doSave();
@@ -94,7 +94,7 @@ it('doesn’t go on trying behind the back of who has closed the post', async ()
   expect(saveVimblyPost).toHaveBeenCalledTimes(1);
 });
 
-it('goes on saving while a thumbnail never comes', async () => {
+it('continues to save if a thumbnail never arrives', async () => {
   const { updater, saver, thumbnail, answer } = open();
   thumbnail.mockReturnValue(new Promise(() => {}));
   for (const headline of ['One', 'Two']) {
@@ -105,7 +105,7 @@ it('goes on saving while a thumbnail never comes', async () => {
   }
 });
 
-it('has the small picture made anew for what is made of a post, when that changed since', async () => {
+it('updates the thumbnail of a post that was changed before it is generated', async () => {
   const { updater, saver, thumbnail, answer, elsewhere } = open();
   thumbnail.mockImplementation(async () => ({ ...updater.value, thumbnailFileName: 'a.png' }));
   for (const headline of ['One', 'Two']) {
@@ -121,7 +121,7 @@ it('has the small picture made anew for what is made of a post, when that change
   expect(thumbnail).toHaveBeenCalledTimes(2);
 });
 
-it('takes over what somebody else changed in another part', async () => {
+it('takes over changes that somebody else made in another section', async () => {
   const { updater, saver, answer, layout, elsewhere } = open();
   updater.change('Layout', { headline: 'Final' });
   const first = saver.saveAll();
@@ -142,7 +142,7 @@ it('takes over what somebody else changed in another part', async () => {
   expect(updater.value.format).toBe('Reel');
 });
 
-it('makes of a post what it is by now, also when only somebody else changed it', async () => {
+it('generates the latest version of a post, even if only somebody else has changed it', async () => {
   const { updater, saver, answer, layout, elsewhere } = open();
   updater.change('Layout', { headline: 'Final' });
   const saved = saver.saveAll();
@@ -156,7 +156,7 @@ it('makes of a post what it is by now, also when only somebody else changed it',
   expect(layout()).toMatchObject({ headline: 'Final' });
 });
 
-it('saves what this device had kept, beside what was changed elsewhere since', async () => {
+it('saves changes that were stored on the device, and keeps changes that were made elsewhere', async () => {
   const base = { ...draft, vimblyPostId: 40 };
   const updater = new PostUpdater({ ...base, format: 'Reel' });
   updater.base = base;

@@ -5,33 +5,36 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import type { PostUpdater } from './sections';
 import type { VimblyPostsService } from './vimbly-posts.service';
 
-/** A new post gets its id soon; later changes wait until the person pauses. */
+/** How long to wait before saving, in milliseconds. A new post is saved soon to get its id. */
 const SOON = 1000;
 const PAUSE = 30_000;
-/** After so many saves the thumbnail is old. */
+/** The thumbnail is updated after more saves than this. */
 const FRESH = 2;
 
 interface Helpers {
   posts: Pick<VimblyPostsService, 'saveVimblyPost'>;
-  /** Has the thumbnail of a saved post made, and answers with its new name. */
+  /** Creates the thumbnail of a saved post, and returns the post with its new file name. */
   thumbnail: (post: VimblyPost) => Promise<VimblyPost | undefined>;
-  /** Keeps what isn't saved yet on the device, with the post as the server has it; nothing when all is saved. */
+  /**
+   * Stores unsaved changes on the device, together with the server's version of the post. Without arguments, it deletes
+   * them.
+   */
   backUp: (post?: VimblyPost, base?: VimblyPost) => void;
 }
 
 /**
- * Saves the post that is open in the builder. What is typed while a save is on its way stays, and so does what somebody
- * else changed. One save runs at a time.
+ * Saves the post that is open in the builder, one request at a time. It keeps what the person types during a save, and
+ * what other people have changed.
  */
 export class PostSaver {
-  /** Why the last save failed. */
+  /** The reason why the last save failed. */
   readonly problem = signal('');
-  /** The server won't take it later, either: somebody may have deleted the post. */
+  /** True if the server refused the post for good, for example because it was deleted. */
   isRefused = false;
   hasChange = false;
 
   private savesSinceThumb = 0;
-  /** The post as the server has it. */
+  /** The server's version of the post. */
   private base: VimblyPost;
   private running?: Promise<boolean>;
   private timer?: ReturnType<typeof setTimeout>;
@@ -46,7 +49,7 @@ export class PostSaver {
     this.hasChange = !!updater.base;
   }
 
-  /** Call it at each publication of the post. While something is made of it, the server has to know soon. */
+  /** Has to be called after each change. The change is saved sooner if the post is being generated. */
   debounceChange(isMade = false): void {
     if (this.isAdopting) return;
 
@@ -59,7 +62,7 @@ export class PostSaver {
     this.timer = setTimeout(() => void this.doSave(), isNew || isMade ? SOON : PAUSE);
   }
 
-  /** Answers false when the server could not be told. */
+  /** Saves the post. Returns false if the server couldn't be reached. */
   doSave(forceThumbnail = false): Promise<boolean> {
     this.running ??= this.save(forceThumbnail).finally(() => (this.running = undefined));
     return this.running;
@@ -69,7 +72,9 @@ export class PostSaver {
     return !this.hasChange && !this.running;
   }
 
-  /** Saves until nothing is left. What is made of a post needs its id, and shows also what was changed elsewhere. */
+  /**
+   * Repeats until everything is saved. Before a post is generated, this also gets its id and other people's changes.
+   */
   async saveAll(isMade = false): Promise<boolean> {
     await this.running;
     for (let isAsked = isMade; this.hasChange || isAsked; isAsked = false) {
@@ -81,14 +86,17 @@ export class PostSaver {
     return true;
   }
 
-  /** Who had something made finds it again by how it looks now. */
+  /** Updates the thumbnail, so that the person recognises the post in the list. */
   refreshThumbnail(): void {
     if (this.savesSinceThumb) {
       void this.renderThumbnail();
     }
   }
 
-  /** What is on its way still arrives. What fails then waits on the device until the post is opened again. */
+  /**
+   * Stops saving. A request that is already running continues; if it fails, the changes stay on the device until the
+   * post is opened again.
+   */
   stop(): void {
     this.isStopped = true;
     clearTimeout(this.timer);
@@ -136,16 +144,16 @@ export class PostSaver {
     this.publish({ ...this.updater.value, thumbnailFileName, directory });
   }
 
-  /** Takes over the id, and what others changed. */
+  /** Takes over the post's id and other people's changes. */
   private adopt(sent: VimblyPost, saved: VimblyPost): void {
     this.base = saved;
     const open = this.updater.value;
     const merged = mergePosts(sent, open, saved);
-    // Set anew while the save was on its way, it stands for the next one.
+    // If this was set during the save, it is meant for the next one.
     this.publish({ ...merged, updateThumb: open.updateThumb && this.hasChange });
   }
 
-  /** Shows what the server says about the post. It is no change that the person made. */
+  /** Shows the server's version of the post, without treating it as a change by the person. */
   publish(post: VimblyPost): void {
     this.isAdopting = true;
     this.updater.next(post);

@@ -7,7 +7,7 @@ it.each([
   ['Up 2.1 at half-time.jpg', 'Up 2-1 at half-time.jpg', true],
   ['Kick-off', 'Kick-off.jpg', true],
   ['IMG_2231.JPG', 'IMG_2232.jpg', false],
-])('knows the picked %s as %s of the library: %s', (picked, originalFileName, isSame) => {
+])('compares the picked file %s with %s in the library: %s', (picked, originalFileName, isSame) => {
   const file = new File(['photo'], picked, { type: 'image/jpeg' });
   const stored = { originalFileName, originalSize: file.size, mimeType: file.type } as ClubMedia;
   expect(isFileOf(itemOf(file), stored)).toBe(isSame);

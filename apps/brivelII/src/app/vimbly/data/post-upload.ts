@@ -2,31 +2,31 @@ import type { ClubMedia } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { PickedTag } from './resource-tags';
 
-/** Photos and videos that become one post of the newsfeed. */
+/** A collection of photos and videos for a post in the newsfeed. */
 export interface PostUpload {
   uuid: string;
-  /** The club in which it was begun. */
+  /** The club that the post is for. */
   club: string;
   data: PostData;
-  /** The person has said "Publish": it appears once everything is there. */
+  /** True once the person has tapped "Publish". The post appears when all files are uploaded. */
   publishing?: boolean;
-  /** What the server has of it so far. Nobody sees it there yet. */
+  /** The unpublished post on the server. */
   newsfeedPost?: NewsfeedPost;
 }
 
 export interface PostData {
   caption: string;
-  /** Of the whole collection. */
+  /** The tags of the whole collection. */
   displayTags: readonly PickedTag[];
   /** In the order in which they were picked. */
   tempPostItems: readonly TempPostItem[];
-  /** In percent; -1 before anything was picked. */
+  /** In percent, or -1 if nothing has been picked. */
   progress: number;
 }
 
-/** A picked file, and once it is known to the server the item of the library as well. */
+/** A picked file. Once the server knows it, this also contains the data of the library's item. */
 export interface TempPostItem extends Partial<Omit<ClubMedia, 'caption'>> {
-  /** Of its own, so that what arrives finds it wherever it stands by then. */
+  /** Identifies the item on the device, even if it moves in the list. */
   key: string;
   name: string;
   type: string;
@@ -36,17 +36,17 @@ export interface TempPostItem extends Partial<Omit<ClubMedia, 'caption'>> {
   displayTags: readonly PickedTag[];
   /** In percent. */
   progress: number;
-  /** Why it didn't arrive, in words for the person. */
+  /** The reason why the upload failed, as text for the person. */
   error?: string;
-  /** The app was closed before the device had the file: somebody has to pick it again. */
+  /** The app was closed before the file was stored on the device, so it has to be picked again. */
   missing?: boolean;
-  /** A small picture of the file. Its address holds as long as the page. */
+  /** The address of a preview, which is only valid until the page is closed. */
   imageSrc?: string;
 }
 
 export const emptyData: PostData = { caption: '', displayTags: [], tempPostItems: [], progress: -1 };
 
-/** The library has the file. */
+/** True if the file is in the library. */
 export const hasArrived = ({ mediaDirectory }: TempPostItem): boolean => !!mediaDirectory;
 
 export const isVideo = ({ type }: Pick<TempPostItem, 'type'>): boolean => type.includes('video');
@@ -62,11 +62,11 @@ export const itemOf = ({ name, type, size, lastModified }: File): TempPostItem =
   progress: 0,
 });
 
-/** The file that a person picks again: the same photo keeps its caption and its tags. */
+/** Recognises a file that the person picks again, so that it keeps its caption and tags. */
 export const isSameFile = (item: TempPostItem, file: File): boolean =>
   item.name === file.name && item.size === file.size;
 
-/** The library writes some names in another way. */
+/** Compares a picked file with an item of the library, which may store the name in a slightly different form. */
 export const isFileOf = (item: TempPostItem, stored: ClubMedia): boolean => {
   const [name = '', storedName = ''] = [item.name, stored.originalFileName].map((one) =>
     one.replace(/\W/g, '').toLowerCase(),
@@ -74,14 +74,14 @@ export const isFileOf = (item: TempPostItem, stored: ClubMedia): boolean => {
   return stored.originalSize === item.size && stored.mimeType === item.type && storedName.startsWith(name);
 };
 
-/** Whole percents of all items together. */
+/** The progress of all items together, in percent. */
 export function progressOf(items: readonly TempPostItem[]): number {
   if (!items.length) return -1;
   const sum = items.reduce((total, item) => total + (hasArrived(item) ? 100 : item.progress), 0);
   return Math.floor(sum / items.length);
 }
 
-/** What lasts longer than the page. */
+/** Removes everything that is only valid until the page is closed. */
 export function withoutAddresses(batch: PostUpload): PostUpload {
   const tempPostItems = batch.data.tempPostItems.map((item) => ({
     ...item,

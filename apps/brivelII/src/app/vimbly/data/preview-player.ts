@@ -8,19 +8,19 @@ import {
 } from '@common/posts/templates';
 import { showDrawing } from './show-drawing';
 
-/** Shows a template with its modifications in the page, as the render service will draw it. */
+/** Shows a preview of a template with its modifications, which looks like the generated result. */
 export interface PreviewPlayer {
-  /** Ready when the template stands. */
+  /** Resolves when the template is loaded. */
   loadTemplate(templateId: string): Promise<void>;
   setModifications(modifications: Modifications): void;
   play(): void;
   pause(): void;
-  /** Seconds. */
+  /** In seconds. */
   setTime(time: number): void;
   dispose(): void;
 }
 
-/** The render service's own player when its token is set, else one that draws the app's templates. */
+/** Uses the render service's own player if its token is set. Otherwise, the app draws its own templates. */
 export async function createPlayer(host: HTMLElement): Promise<PreviewPlayer> {
   const { publicToken } = Environment.renderService;
   if (!publicToken) return new DrawnPlayer(host);
@@ -81,7 +81,7 @@ class DrawnPlayer implements PreviewPlayer {
     const passed = now - this.lastFrame;
     if (passed >= FRAME - 2 && this.template) {
       this.lastFrame = now;
-      // After a pause in the background it goes on where it was.
+      // After a pause in the background, the video continues from the same time.
       this.time =
         (this.time + Math.min(passed, 200) / 1000) % templateDuration(this.template, this.modifications);
       this.draw();

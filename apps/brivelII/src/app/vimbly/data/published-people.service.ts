@@ -10,14 +10,14 @@ import type { Contact } from '@common/wire/contacts';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { sectionOf } from './sections';
 
-/** Milliseconds that somebody waits for the club's members. */
+/** How long to wait for the club's members, in milliseconds. */
 const PATIENCE = 10_000;
 
-/** Who doesn't want to be shown in public. Who said nothing may be. */
+/** Whether a member doesn't want to be published. Members who haven't answered can be published. */
 export const refuses = (contact?: Pick<Contact, 'address'>): boolean =>
   contact?.address.publicationConsent === false;
 
-/** The members whose names or faces a post shows. */
+/** The ids of all members whose names or faces are on a post. */
 export function peopleOn(post: Pick<VimblyPost, 'sections'>): number[] {
   const goals = sectionOf(post, 'EventInfo')?.data.modifications?.statistics?.filter(isGoal) ?? [];
   const named = [...playersOn(post), ...goals].map(({ userAccountId }) => userAccountId);
@@ -25,7 +25,7 @@ export function peopleOn(post: Pick<VimblyPost, 'sections'>): number[] {
   return distinct([profile?.baseUserAccountId, ...named, ...photographedOn(post)]);
 }
 
-/** Those of them whom its photos and films show. */
+/** The ids of the members who are on the post's photos and videos. */
 export function photographedOn(post: Pick<VimblyPost, 'sections'>): number[] {
   const profile = sectionOf(post, 'Profile')?.data.modifications;
   const media = sectionOf(post, 'Media')?.data;
@@ -50,7 +50,7 @@ const distinct = (ids: readonly (number | false | undefined)[]) => [
   ...new Set(ids.flatMap((id) => id || [])),
 ];
 
-/** Sees to it that nobody gets onto a picture or film who doesn't want to be published. */
+/** Checks that a post doesn't show anybody who doesn't want to be published. */
 @Injectable({ providedIn: 'root' })
 export class PublishedPeopleService {
   private readonly alerts = inject(AlertsService);
@@ -58,12 +58,13 @@ export class PublishedPeopleService {
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService);
 
-  /** By post, until the app is closed. */
+  /** The members whose publication was confirmed, by post, until the app is closed. */
   private readonly agreed = new Map<number, Set<number>>();
 
   /**
-   * Who runs a team, the club or its website may have asked the family: they decide, once for each post. Others choose
-   * somebody else. Who only doesn't want to be in photos may be named.
+   * Warns if a post shows people who don't want to be published. Managers, administrators and editors of the website
+   * may have asked the family, so they can confirm it once for each post. Others have to choose somebody else. People
+   * who only refuse photos can still be named.
    */
   async mayShow(
     ids: readonly number[],
@@ -111,7 +112,7 @@ export class PublishedPeopleService {
       text('goOn'),
       isMade ? 'Cancel' : text('change'),
     );
-    // Of all others nothing was asked: they may still change their mind.
+    // Remember only the people who were mentioned in the question, because others may still withdraw their consent.
     const asked = [...refused, ...unseen, ...gone].map(({ userAccountId }) => userAccountId);
     if (isFine && vimblyPostId > 0) {
       this.agreed.set(vimblyPostId, new Set([...agreed, ...asked]));

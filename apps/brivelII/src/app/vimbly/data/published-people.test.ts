@@ -8,7 +8,7 @@ import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { PublishedPeopleService, refuses } from './published-people.service';
 
-it('asks once for each post about who doesn’t want to be published or has left the club', async () => {
+it('asks once for each post about people who do not want to be published or have left the club', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
   const book = TestBed.inject(AddressBookService);
@@ -30,13 +30,13 @@ it('asks once for each post about who doesn’t want to be published or has left
     expect.stringMatching(/header$/),
     expect.stringMatching(/gone\..*ask$/),
   ]);
-  // It was made with their word; sharing it is no new question, another post is.
+  // Sharing a generated post doesn't ask again, but another post does.
   await people.mayShow(ids, { vimblyPostId: 7, isMade: true });
   expect(confirm).toHaveBeenCalledTimes(1);
   await people.mayShow(ids, { vimblyPostId: 8 });
   expect(confirm).toHaveBeenCalledTimes(2);
 
-  // Somebody else on it withdraws their consent after that.
+  // Another person on the post withdraws their consent later.
   const known = book.getContactSync.bind(book);
   vi.spyOn(book, 'getContactSync').mockImplementation((id) => {
     const contact = known(id);
@@ -47,7 +47,7 @@ it('asks once for each post about who doesn’t want to be published or has left
   expect(confirm).toHaveBeenCalledTimes(3);
 });
 
-it('asks about who said no to photos only where one shows them', async () => {
+it('asks about people who refuse photos only if a photo shows them', async () => {
   const said = { photoPermission: false } as { photoPermission: boolean; publicationConsent?: boolean };
   const confirm = vi.fn(async () => false);
   const contact = { userAccountId: 3, firstName: 'Ana', lastName: 'Li', deleted: -1, address: said };

@@ -26,7 +26,7 @@ import { sectionOf, sponsorPlacementOf } from './sections';
 
 type Changes = Record<string, unknown>;
 
-/** Tells the render service what a post changes in its template. */
+/** Converts a post into the modifications of its template, for the render service. */
 @Injectable({ providedIn: 'root' })
 export class RenderModificationsService {
   private readonly clubMedia = inject(ClubMediaService);
@@ -34,7 +34,7 @@ export class RenderModificationsService {
   private readonly language = inject(LanguageService);
   private readonly dates = inject(DateTimeService);
 
-  /** For the preview with lighter files than for what is made in the end. */
+  /** The preview uses smaller files than the final result. */
   build(post: VimblyPost, club: ClubRecord, forPreview: boolean): Changes {
     const data = <T extends Parameters<typeof sectionOf>[1]>(type: T) => sectionOf(post, type)?.data;
     const players = data('Players');
@@ -43,7 +43,7 @@ export class RenderModificationsService {
     return {
       output_format: post.playMode === 'play' ? 'mp4' : 'png',
       'clubName.text': club.title,
-      // Until a match or a team is chosen.
+      // Used until a match or a team is chosen.
       'teamName.text': club.title,
       'clubCrest.source': club.branding.logo ? this.absolute(club.branding.logo) : '',
       ...branding(post, data('Branding')),
@@ -77,12 +77,12 @@ export class RenderModificationsService {
       'homeFixture.text': match.homeFixture,
       'homeScore.text': scoreText(match.homeScore),
       'awayScore.text': scoreText(match.awayScore),
-      // "Won by 3 wickets (DLS)", where the figures alone would tell something else.
+      // Some results need a sentence such as "Won by 3 wickets (DLS)", because the numbers alone would be misleading.
       'scorers.text': parseCricketScore(match.homeScore)?.override?.sentence || this.scorers(match, info),
     };
   }
 
-  /** "Haddad 12, 40 · Okafor 77" */
+  /** For example "Haddad 12, 40 · Okafor 77" */
   private scorers({ statistics = [] }: EventInfoModifications, style: VimblyEventInfoData): string {
     const goals = new Map<string, string[]>();
     for (const goal of statistics.filter(isGoal)) {
@@ -93,7 +93,7 @@ export class RenderModificationsService {
     }
     return (
       [...goals]
-        // No line ends between somebody and their minutes.
+        // Non-breaking spaces keep a name and its minutes on one line.
         .map(([name, minutes]) =>
           [name, minutes.filter(Boolean).join(',\u00a0')].filter(Boolean).join('\u00a0'),
         )
@@ -179,7 +179,7 @@ export class RenderModificationsService {
     if (!player) return {};
     const { clubMedia, mediaSettings, firstName, lastName } = player;
     return {
-      // Who is known by one name has that in the large letters.
+      // If the person has only one name, it is shown in the large font.
       'firstName.text': lastName && firstName,
       'lastName.text': lastName || firstName,
       'shirtNumber.text': player.shirtNumber ?? '',
@@ -187,7 +187,7 @@ export class RenderModificationsService {
       ...(clubMedia && {
         'Media.visible': 'true',
         ...this.medium('Media', clubMedia, mediaSettings, forPreview),
-        // The film, not the whole graphic.
+        // The duration of the video within the graphic, not of the whole graphic.
         ...(mediaSettings?.duration && { 'Media.duration': `${mediaSettings.duration} s` }),
       }),
     };
@@ -267,7 +267,7 @@ export class RenderModificationsService {
     return { 'Media.visible': 'false' };
   }
 
-  /** Several, each for its time. */
+  /** Several pictures and videos, which are shown one after another. */
   private mediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Changes {
     const rows = mediaList.flatMap(({ clubMedia, mediaSettings, caption }, index) => {
       if (!clubMedia) return [];
@@ -280,7 +280,7 @@ export class RenderModificationsService {
     return { 'Photos.elements': rows };
   }
 
-  /** A medium in a layer, as the person placed it there. */
+  /** The modifications for a picture or video in a layer, with the person's settings. */
   private medium(
     layer: string,
     item: ClubMedia,
@@ -305,17 +305,17 @@ export class RenderModificationsService {
   }
 }
 
-/** Without a layer for an element of a list, which has its properties itself. */
+/** The elements of a list have no layer, because they contain the property directly. */
 const keyOf = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);
 
-/** Where a medium stands in its layer, and how a film plays there. */
+/** The position of a picture or video in its layer, and the settings for playing a video. */
 function placed(layer: string, isVideo: boolean, settings: Partial<VimblyMediaSettings> = {}): Changes {
   const key = (property: string) => keyOf(layer, property);
   const { positionX, positionY, mediaScale, brightness, volume, videoStart } = settings;
   const isBehind = layer === 'BackgroundImage';
   return {
     ...(brightness && { [key('color_filter')]: 'brighten', [key('color_filter_value')]: `${brightness}%` }),
-    // Zero is a place like all others: without it the template's own would hold.
+    // Zero has to be sent, too. Otherwise the template would use its own position.
     ...(mediaScale !== undefined && {
       [key('x_scale')]: `${mediaScale}%`,
       [key('y_scale')]: `${mediaScale}%`,
@@ -342,7 +342,7 @@ function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Changes 
   };
 }
 
-/** One after another. */
+/** Creates captions that appear one after another. */
 function captionRows(captions: readonly { caption: string; duration: number; height: number }[]) {
   let time = 0;
   return captions.flatMap(({ caption, duration, height }, index) => {

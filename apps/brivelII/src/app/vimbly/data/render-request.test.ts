@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { RenderRequest } from './render-request';
 
-it('writes itself as an address that answers with the picture', () => {
+it('creates an address that returns the picture', () => {
   const modifications = { 'Media.visible': 'false', 'Media.source': '', rows: [{ text: 'a&b' }] };
   const request = new RenderRequest({
     template_id: 'T',
@@ -20,6 +20,6 @@ it('writes itself as an address that answers with the picture', () => {
     ['Media.source', expect.stringMatching('/bweb/21/img/blank.png$')],
     ['rows', '[{"text":"a&b"}]'],
   ]);
-  // The caller makes a video of the same texts next.
+  // The modifications stay unchanged, because the caller uses them again for a video.
   expect(modifications).not.toHaveProperty('snapshot_time');
 });

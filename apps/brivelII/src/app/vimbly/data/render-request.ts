@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
 import type { RenderFields } from '@common/wire/vimbly';
 
-/** One order to the service that draws pictures and videos from templates. */
+/** A request to the service that creates pictures and videos from templates. */
 export class RenderRequest implements RenderFields {
   readonly API_URL = `${Environment.renderService.host}/v1/direct?`;
   readonly modifications: Record<string, unknown>;
@@ -31,7 +31,7 @@ export class RenderRequest implements RenderFields {
     this.snapshot_time = snapshot_time;
   }
 
-  /** The modifications as part of an address. */
+  /** The modifications as parameters of an address. */
   buildModifications(): string {
     return Object.entries(this.modifications)
       .filter(([key]) => key !== 'snapshot_time')
@@ -39,7 +39,7 @@ export class RenderRequest implements RenderFields {
       .join('&');
   }
 
-  /** An address that answers with the picture. */
+  /** The address that returns the generated picture. */
   getDirectUrlParams(): string {
     const given = Object.entries(this).filter(
       ([key, value]) => value !== undefined && key !== 'API_URL' && key !== 'modifications',

@@ -11,17 +11,17 @@ import { RenderRequest } from './render-request';
 import { VimblyPostsService } from './vimbly-posts.service';
 import { VimblyProgressService } from './vimbly-progress.service';
 
-/** The server only says that it has begun. */
+/** How long to wait for the server to confirm that it has started, in milliseconds. */
 const PATIENCE = 30_000;
 const BETWEEN_LOOKS = 20_000;
-/** No film takes so long: what the server still makes then was lost. */
+/** If a video takes longer than this, the server has lost it. */
 const LONGEST = 15 * MINUTE_MS;
 
-/** The template in which a post is drawn now. */
+/** The template for the post's current format. */
 export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
   format === 'Reel' && reelTemplateId ? reelTemplateId : postTemplateId;
 
-/** Has the server make the pictures and videos of posts. */
+/** Has the server generate the pictures and videos of posts. */
 @Injectable({ providedIn: 'root' })
 export class RenderingService {
   private readonly clubs = inject(ClubService);
@@ -31,9 +31,9 @@ export class RenderingService {
   private readonly progress = inject(VimblyProgressService);
   private readonly renderer = inject(RenderModificationsService);
 
-  /** By post. */
+  /** The timers that check the progress, by the ids of the posts. */
   private readonly looking = new Map<number, ReturnType<typeof setInterval>>();
-  /** When it was told last that something was made of a post. */
+  /** When the server last reported a finished post, by the posts' ids. */
   private readonly told = new Map<number, number>();
 
   constructor() {
@@ -42,7 +42,7 @@ export class RenderingService {
       .subscribe(({ vimblyPost }) => vimblyPost && this.told.set(vimblyPost.vimblyPostId, Date.now()));
   }
 
-  /** Answers with the post and its new thumbnail. */
+  /** Creates a new thumbnail and returns the post with it. */
   thumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
     const fields = { ...this.fields(post, club), output_format: 'png' as const };
     const request = new RenderRequest({ ...fields, snapshot_time: `${time} s`, max_width: 160 });
@@ -50,7 +50,7 @@ export class RenderingService {
     return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId, ofPost);
   }
 
-  /** Answers when the server has begun. The push "vimblyGenerate" brings what it made. */
+  /** Starts generating and returns when the server has confirmed it. The push "vimblyGenerate" reports the result. */
   async generate(
     post: VimblyPost,
     club: ClubRecord,
@@ -80,16 +80,19 @@ export class RenderingService {
     return vimblyPost;
   }
 
-  /** Counts what the server makes until it is there. The word of that may get lost with the connection. */
+  /**
+   * Tracks a post until it is generated. The push with the result may get lost, so the list of posts is checked
+   * regularly.
+   */
   follow(post: VimblyPost, asked = Date.now()): void {
     const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = post;
-    // The answer got lost on its way and came again, after the word that it is made.
+    // The confirmation was delayed, and the post is already finished.
     if ((this.told.get(vimblyPostId) ?? 0) > asked) return;
 
     this.posts.keep(post);
     this.progress.incrementProgress(vimblyPostId);
     const begun = Date.now();
-    // What was made of it before says nothing about this time.
+    // Stop tracking the previous version of the post.
     clearInterval(this.looking.get(vimblyPostId));
     const looking = setInterval(async () => {
       if (!this.progress.isMaking(vimblyPostId)) return clearInterval(looking);
@@ -98,7 +101,7 @@ export class RenderingService {
 
       const list = await firstDefinedValue(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
       const vimblyPost = list.find((post) => post.vimblyPostId === vimblyPostId);
-      // It was deleted meanwhile.
+      // The post was deleted in the meantime.
       if (!vimblyPost) {
         this.progress.decreaseProgress(vimblyPostId);
       }

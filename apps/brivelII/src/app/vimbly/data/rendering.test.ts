@@ -11,7 +11,7 @@ import { RenderingService } from './rendering.service';
 import { VimblyPostsService } from './vimbly-posts.service';
 import { VimblyProgressService } from './vimbly-progress.service';
 
-/** A picture that can be made, with the list that shows it. */
+/** Creates a post and the list that shows it. */
 async function start() {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   device.enter('saltmarsh');
@@ -32,7 +32,7 @@ async function start() {
 
 afterEach(() => vi.useRealTimers());
 
-it('shows in the list that a picture is made anew, and then that it is there', async () => {
+it('shows in the list that a post is being generated, and then that it is finished', async () => {
   const { club, vimblyPost, list } = await start();
   const status = async () =>
     (await firstDefinedValue(list)).find((post) => post.vimblyPostId === vimblyPost.vimblyPostId)?.status;
@@ -40,14 +40,14 @@ it('shows in the list that a picture is made anew, and then that it is there', a
   const answer = await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
   expect(await status()).toBe('Generating');
   await expect.poll(status, { timeout: 45_000 }).toBe('Generated');
-  // An answer that got lost comes again, and nobody waits once more.
+  // A confirmation that arrives late doesn't change the status back.
   TestBed.inject(RenderingService).follow(answer, asked);
   expect(await status()).toBe('Generated');
 });
 
-it('tells of a picture that was made while there was no connection', async () => {
+it('reports a picture that was finished while there was no connection', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
-  // The list that the device has is from before.
+  // The list on the device is outdated.
   const { device, club, vimblyPost } = await start();
   const progress = TestBed.inject(VimblyProgressService);
   const told = firstValueFrom(progress.missed);
@@ -65,7 +65,7 @@ it('tells of a picture that was made while there was no connection', async () =>
   expect(await told).toMatchObject({ error: undefined, vimblyPost: { status: 'Generated' } });
   expect(await firstValueFrom(progress.vimblyProgress)).toBe(0);
 
-  // A server that lost it would say for ever that it is at work.
+  // If the server has lost the post, its status would stay "Generating" forever.
   const stuck = { ...postsOf(device.world).get(vimblyPost.vimblyPostId)!, status: 'Generating' as const };
   postsOf(device.world).set(stuck.vimblyPostId, stuck);
   const lost = firstValueFrom(progress.missed);

@@ -29,13 +29,13 @@ it.each([
   expect([tag?.resourceId, tag?.resourceType, tag?.targetId, tag?.targetType]).toEqual(expected);
 });
 
-it('tells a team from the member with the same number', () => {
+it('distinguishes a team from a member with the same id', () => {
   const saved = { resourceTagId: 1, targetId: 100, targetType: 'CONTACT_LABEL' };
   expect(isSameTarget(saved, { contactLabelId: 100 })).toBe(true);
   expect(isSameTarget(saved, { userAccountId: 100 })).toBe(false);
 });
 
-it('takes a photo of a collection to show what all of it shows, but nobody else where people are named', () => {
+it('applies the tags of a collection to each photo, except for people if the photo has its own', () => {
   const [team, sami, noor] = [{ contactLabelId: 4 }, { userAccountId: 3 }, { userAccountId: 5 }];
   expect(tagsOfOne([], [team, sami])).toEqual([team, sami]);
   expect(tagsOfOne([noor], [team, sami])).toEqual([noor, team]);

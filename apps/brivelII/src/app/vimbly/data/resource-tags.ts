@@ -3,16 +3,16 @@ import type { EventFixture } from '@common/wire/events';
 import type { ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
-/** A member, a team, an event or a kind of the media filter that somebody picked, or a tag that was saved before. */
+/** A member, team, event or kind of media that the person has picked, or a tag that is already saved. */
 export interface PickedTag extends Partial<ResourceTag> {
   contactLabelId?: number;
   name?: string;
   displayTeam?: boolean;
   eventFixtureId?: number;
   title?: string;
-  /** The item of the library that it belongs to. */
+  /** The item of the library that the tag belongs to. */
   clubMediaId?: number;
-  /** It is for that item itself, not for its place in a post. */
+  /** True if the tag belongs to the library's item, and not to its place in a post. */
   fromVimbly?: boolean;
 }
 
@@ -35,7 +35,10 @@ export const pickedEvent = ({ eventFixtureId, title }: EventFixture): PickedTag 
   title,
 });
 
-/** Whom or what a tag shows. Ids of members, teams and events overlap, so both belong together. */
+/**
+ * The id and type of what a tag shows. The id alone isn't unique, because members, teams and events can have the same
+ * one.
+ */
 export function targetOf(item: PickedTag): Pick<ResourceTag, 'targetId' | 'targetType'> {
   const { contactLabelId, userAccountId, eventFixtureId } = item;
   const implied = contactLabelId ? 'CONTACT_LABEL' : userAccountId ? 'USER_ACCOUNT' : 'EVENT_FIXTURE';
@@ -52,7 +55,10 @@ export function isSameTarget(one: PickedTag, other: PickedTag): boolean {
 
 const isPerson = (tag: PickedTag): boolean => targetOf(tag).targetType === 'USER_ACCOUNT';
 
-/** What one photo of a collection shows. Where people are named on it, nobody else of the collection is on it. */
+/**
+ * The tags of one photo in a collection. If people are tagged on the photo itself, the people of the collection are
+ * left out.
+ */
 export function tagsOfOne(own: readonly PickedTag[], ofAll: readonly PickedTag[]): PickedTag[] {
   const isNamed = own.some(isPerson);
   const others = ofAll.filter(
@@ -61,7 +67,10 @@ export function tagsOfOne(own: readonly PickedTag[], ofAll: readonly PickedTag[]
   return [...own, ...others];
 }
 
-/** Tags as the server saves them: of an item of the library, of its place in the post, or of the whole post. */
+/**
+ * Converts tags into the format of the server. A tag can belong to an item of the library, to its place in a post, or
+ * to the whole post.
+ */
 export function getTagArray(items: readonly PickedTag[], post?: Post): ResourceTag[] {
   return items.flatMap((item) => {
     const { targetId, targetType } = targetOf(item);
@@ -70,7 +79,7 @@ export function getTagArray(items: readonly PickedTag[], post?: Post): ResourceT
   });
 }
 
-/** By which a list can show it before anybody looks it up. */
+/** The names, so that a list can show the tag without loading the member. */
 function shownOf({ userAccountId, firstName, lastName, label }: PickedTag): Partial<ResourceTag> {
   return {
     ...(userAccountId && { userAccountId }),

@@ -5,7 +5,7 @@ import type { VimblyPost, VimblySection, VimblySectionData, VimblySectionType } 
 import { BehaviorSubject } from 'rxjs';
 import type { VimblyBuilderService } from './vimbly-builder.service';
 
-/** A post's section of a type, if it has one. */
+/** Returns the post's section of this type, if there is one. */
 export function sectionOf<Type extends VimblySectionType>(
   { sections }: Pick<VimblyPost, 'sections'>,
   type: Type,
@@ -13,13 +13,13 @@ export function sectionOf<Type extends VimblySectionType>(
   return sections.find((section) => section.type === type) as VimblySection<Type> | undefined;
 }
 
-/** Sponsors can come one after another in a film, but for a reel. */
+/** Whether the sponsors can be shown one after another. This only works in videos, but not in reels. */
 export const mayRoll = ({ format, playMode }: VimblyPost) => format !== 'Reel' && playMode !== 'imagePause';
 
 export const sponsorPlacementOf = (post: VimblyPost): 'Static' | 'Roller' =>
   (mayRoll(post) && sectionOf(post, 'Sponsors')?.data.sponsorPlacement) || 'Static';
 
-/** The part without which a post shows nothing, as long as nothing is chosen there. */
+/** The section that still needs to be filled in before the post can be generated, if there is one. */
 export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySection | undefined {
   const isFilled: { [Type in VimblySectionType]?: (data: VimblySectionData<Type>) => boolean } = {
     Profile: ({ modifications }) => !!modifications?.baseUserAccountId,
@@ -37,7 +37,7 @@ export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySe
   });
 }
 
-/** The post with other data in its section of a type. */
+/** Returns a copy of the post with changes in one section. */
 export function withSection<Type extends VimblySectionType>(
   post: VimblyPost,
   type: Type,
@@ -49,15 +49,15 @@ export function withSection<Type extends VimblySectionType>(
   return { ...post, sections };
 }
 
-/** The post that is open in the builder. Whoever changes it publishes a new one. */
+/** The post that is open in the builder. Changes are published as a new object. */
 export class PostUpdater extends BehaviorSubject<VimblyPost> {
   private readonly latest = signal(this.value);
   readonly post: Signal<VimblyPost> = this.latest.asReadonly();
-  /** Of what this device kept, and no server has: the post as it was before. */
+  /** The server's version of a post whose changes were stored on the device. */
   base?: VimblyPost;
-  /** By which this device knows what it keeps of the post until it is saved. */
+  /** The key of the post's backup on the device, until it is saved. */
   key: string | undefined = crypto.randomUUID();
-  /** What the person works at in a film that tells one thing after another, such as "Photo2". */
+  /** The element of a video that the person is editing, such as "Photo2". The preview jumps to it. */
   readonly looksAt = signal<{ element: string } | undefined>(undefined);
 
   override next(post: VimblyPost): void {
@@ -65,21 +65,21 @@ export class PostUpdater extends BehaviorSubject<VimblyPost> {
     super.next(post);
   }
 
-  /** Changes fields of a section, as it is now. */
+  /** Changes some fields of a section. */
   change<Type extends VimblySectionType>(type: Type, change: Partial<VimblySectionData<Type>>): void {
     this.next(withSection(this.value, type, change));
   }
 }
 
 /**
- * A screen on which people change one section of a post. It reads `data()`, and says with `update({ … })` what is
- * different, which the preview shows at once.
+ * The base class for components that edit one section of a post. They read `data()` and call `update({ … })`, and the
+ * preview shows the change at once.
  */
 @Directive()
 export abstract class VimblySectionScreen<Type extends VimblySectionType> {
   readonly sectionIndex = input.required<number>();
   readonly postUpdater = input.required<PostUpdater>();
-  /** The type of the open section; an empty text closes it. */
+  /** The type of the open section. An empty text closes it. */
   readonly desktopSection = input.required<BehaviorSubject<string>>();
   readonly vimblyBuilderService = input.required<VimblyBuilderService>();
   readonly currentUser = input.required<CurrentUser>();
@@ -92,12 +92,12 @@ export abstract class VimblySectionScreen<Type extends VimblySectionType> {
   protected readonly data = computed(() => this.section().data as VimblySectionData<Type>);
   protected readonly sectionsLength = computed(() => this.post().sections.length);
 
-  /** Takes the preview of a film to an element. */
+  /** Moves the preview of a video to this element. */
   protected show(element: string): void {
     this.postUpdater().looksAt.set({ element });
   }
 
-  /** Also of the post itself, such as its `playMode`. */
+  /** Changes the section, and optionally fields of the post itself, such as `playMode`. */
   protected update(change: Partial<VimblySectionData<Type>>, post: Partial<VimblyPost> = {}): void {
     const { value } = this.postUpdater();
     const type = this.section().type as Type;

@@ -2,7 +2,7 @@ import type { Modifications } from '@common/posts/templates';
 import { Preview } from '@creatomate/preview';
 import type { PreviewPlayer } from './preview-player';
 
-/** The render service's player. What it is told while it starts holds once it is there. */
+/** Uses the render service's player. Changes that are made while it loads are applied later. */
 export class ServicePlayer implements PreviewPlayer {
   private readonly preview: Preview;
   private readonly ready: Promise<void>;
@@ -28,7 +28,7 @@ export class ServicePlayer implements PreviewPlayer {
     return this.loaded;
   }
 
-  /** Of several changes in a row only the last is sent. */
+  /** If there are several changes in a row, only the last one is sent. */
   setModifications(modifications: Modifications): void {
     this.modifications = modifications;
     if (this.waiting) return;

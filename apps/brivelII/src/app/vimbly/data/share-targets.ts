@@ -2,12 +2,12 @@ import type { VimblyPost } from '@common/wire/vimbly';
 
 export interface ShareTarget {
   label: string;
-  /** Key or text. */
+  /** A translation key or a text. */
   name: string;
   icon: string;
 }
 
-/** Where clubs show what they make. */
+/** Where clubs can share their posts. */
 export const socialOptions: readonly ShareTarget[] = [
   { label: 'facebook', name: 'Facebook', icon: 'logo-facebook' },
   { label: 'twitter', name: 'Twitter', icon: 'logo-twitter' },
@@ -17,14 +17,14 @@ export const socialOptions: readonly ShareTarget[] = [
   { label: 'website', name: 'Vimbly.first.website', icon: 'globe-outline' },
 ];
 
-/** The accounts that were named for a place so far, each once, the latest first. */
+/** The accounts that were entered before for a network, without duplicates and with the latest first. */
 export function findRecentSocial(posts: readonly VimblyPost[], label: string): string[] {
   const latest = [...posts].sort((one, other) => other.modified - one.modified);
   const accounts = latest.flatMap(({ socialHandles }) => socialHandles?.[label]?.detail.trim() || []);
   return [...new Set(accounts)];
 }
 
-/** A post knows all places as soon as it knows one. */
+/** Returns the post's accounts, or a default for each network if none are set. */
 export function handlesOf({ socialHandles }: VimblyPost): VimblyPost['socialHandles'] {
   if (socialHandles?.['facebook']) return socialHandles;
   return Object.fromEntries(socialOptions.map(({ label }) => [label, { onOff: false, detail: '' }]));

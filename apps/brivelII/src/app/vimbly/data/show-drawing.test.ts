@@ -5,7 +5,7 @@ import { showDrawing } from './show-drawing';
 const template = templates.find(({ kind, theme }) => kind === 'result' && theme === 'shirt')!;
 const texts = (opponent: string) => ({ 'opponent.text': opponent, 'clubCrest.source': 'crest.svg' });
 
-it('shows what people typed as text, and changes only what differs', () => {
+it('shows typed markup as text, and changes only the elements that differ', () => {
   const host = document.createElement('div');
   showDrawing(host, drawTemplate(template, texts('<img src=x onerror=alert(1)> & Co')));
   expect(host.querySelector('img')).toBeNull();

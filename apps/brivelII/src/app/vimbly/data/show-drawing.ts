@@ -2,12 +2,12 @@ const SVG = 'http://www.w3.org/2000/svg';
 const names: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
 const plain = (text: string) => text.replace(/&([\w#]+);/g, (all, name: string) => names[name] ?? all);
 
-/** A film in a drawing is an image whose address ends in the second that it shows. */
+/** In a drawing, a video is an image whose address ends with a time in seconds. */
 const film = /^(.+)#t=([\d.]+)$/;
 
 /**
- * Shows a drawing of the app's own templates. It changes only what differs from the one before, so that pictures stay
- * and a film of thirty drawings a second runs on a phone. Nothing in it is read as a page's markup.
+ * Displays a drawing of the app's own templates. Only the differences to the previous drawing are changed, so that
+ * pictures don't reload and thirty frames a second are possible on a phone. Text is never parsed as HTML.
  */
 export function showDrawing(host: Element, svg: string, isPlaying = false): void {
   const places: { parent: Element; next: Node | null }[] = [{ parent: host, next: host.firstChild }];
@@ -41,7 +41,7 @@ export function showDrawing(host: Element, svg: string, isPlaying = false): void
   trim(places[0]?.next ?? null);
 }
 
-/** Removes a node and all that follow it. */
+/** Removes a node and all nodes that follow it. */
 function trim(node: Node | null): void {
   for (let next = node; next;) {
     const gone = next;
@@ -50,7 +50,7 @@ function trim(node: Node | null): void {
   }
 }
 
-/** The element at this place: the one that is there, if it is of the same kind. */
+/** Returns the element for this position. An existing element of the same kind is reused. */
 function take(
   place: { parent: Element; next: Node | null },
   tag: string,
@@ -65,7 +65,7 @@ function take(
   let element = place.next as Element | null;
   if (element?.nodeType !== Node.ELEMENT_NODE || element.localName !== wanted) {
     const made = document.createElementNS(SVG, wanted);
-    // What follows may be the element that was here a moment ago.
+    // Insert the new element and keep the old one, which may match the next tag.
     place.parent.insertBefore(made, element);
     element = made;
   }

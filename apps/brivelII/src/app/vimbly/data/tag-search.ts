@@ -10,13 +10,16 @@ export type Row = Found | { heading: TagKind };
 
 interface Taggable {
   people: readonly Contact[];
-  /** The names of a person's teams. */
+  /** Returns the names of a person's teams. */
   teamsOf: (person: Contact) => string;
   teams: readonly ContactLabel[];
   events: readonly EventFixture[];
 }
 
-/** What can be tagged, by name. The kind of which there are fewer comes first, events last. */
+/**
+ * Searches for members, teams and events to tag. Members or teams come first, whichever has fewer results. Events come
+ * last.
+ */
 export function searchTags(term: string, { people, teamsOf, teams, events }: Taggable): Row[] {
   const wanted = normaliseForSearch(term.trim());
   if (!wanted) return [];
@@ -41,7 +44,7 @@ export function searchTags(term: string, { people, teamsOf, teams, events }: Tag
   );
 }
 
-/** Photos are of what was just played, or is about to be. */
+/** Sorts the events by their distance from now, because photos usually show a recent match. */
 function nearestFirst(events: readonly EventFixture[]): EventFixture[] {
   const away = (event: EventFixture) => Math.abs(eventStart(event) - Date.now());
   return events.filter(isExistingEvent).sort((one, other) => away(one) - away(other));

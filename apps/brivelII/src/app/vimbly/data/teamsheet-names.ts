@@ -4,7 +4,10 @@ import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
 export const fullNameOf = ({ fullName, firstName, lastName }: VimblyTeamsheetPerson): string =>
   fullName?.trim() || [firstName, lastName].filter(Boolean).join(' ');
 
-/** The last word is the surname. Only a name that was written as one text is taken apart: "van der Berg" stays. */
+/**
+ * Changes a person's name. The last word becomes the surname, unless the name is unchanged, so that "van der Berg"
+ * stays intact.
+ */
 export function withName(person: VimblyTeamsheetPerson, text: string): VimblyTeamsheetPerson {
   const fullName = text.trim().replace(/\s+/g, ' ');
   if (fullName === fullNameOf(person)) return { ...person, fullName };
@@ -13,7 +16,7 @@ export function withName(person: VimblyTeamsheetPerson, text: string): VimblyTea
   return { ...person, fullName, firstName: words.join(' '), lastName };
 }
 
-/** Somebody on a design, or in the squad of the club's website. */
+/** A person on a design, or in the squad on the club's website. */
 export type DesignPerson = Partial<VimblyTeamsheetPerson> & {
   useProfileImage?: boolean;
   canMessage?: boolean;

@@ -4,12 +4,12 @@ import type { VimblyPostType } from '@common/wire/vimbly';
 export interface VimblyTemplateType {
   type: VimblyPostType;
   iconSVG: string;
-  /** By the club's sport, in place of the other. */
+  /** Icons that replace the default one for certain sports. */
   sportSpecificIconSVG?: Partial<Record<number, string>>;
-  /** It can be chosen. */
+  /** True if this type is available. */
   live: boolean;
   new?: boolean;
-  /** Offered for an event, for a team, for the club's calendar, and for a walk-on film. */
+  /** Where this type is offered: for an event, for a team, in the club's calendar, and for a walk-on video. */
   event?: boolean;
   team?: boolean;
   calendar?: boolean;
@@ -19,7 +19,7 @@ export interface VimblyTemplateType {
 
 const icon = (name: string) => `/assets/vimbly/templateIcons/${name}.svg`;
 
-/** What people can make, in the order in which it is offered. */
+/** The types of posts that people can create, in the order in which they are shown. */
 export const VimblyTemplateTypes: readonly VimblyTemplateType[] = [
   { type: 'teamsheet', iconSVG: icon('teamsheet'), event: true, walkOn: false, live: true },
   {
@@ -37,22 +37,22 @@ export const VimblyTemplateTypes: readonly VimblyTemplateType[] = [
   { type: 'squad', iconSVG: icon('SquadWalkOn_Icon'), event: true, team: true, new: true, live: true },
 ];
 
-/** The icon of a kind for a club of this sport. */
+/** The icon of a type for the club's sport. */
 export const templateIcon = ({ iconSVG, sportSpecificIconSVG }: VimblyTemplateType, sportCodeId: number) =>
   sportSpecificIconSVG?.[sportCodeId] ?? iconSVG;
 
-/** A result after a match, a team sheet before it, and matches to come in between. */
+/** Suggests a type for the day of the week: results at the weekend, team sheets before it, and fixtures otherwise. */
 export function typeOfTheDay(date: Date): VimblyPostType {
   const day = date.getDay();
   return day === 6 || day === 0 ? 'result' : day > 3 ? 'teamsheet' : 'fixtures';
 }
 
-/** What is offered to who starts from an event, from a team, from the club's calendar, or from a medium alone. */
+/** The types that fit the starting point: an event, a team, the club's calendar, or only a picture or video. */
 export function offeredTemplates(from: {
   event?: unknown;
   team?: unknown;
   fromBrivel: boolean;
-  /** The chosen medium shows a player walking on. */
+  /** True if the chosen video shows a player walking on. */
   isWalkOn: boolean;
   isWide: boolean;
 }): VimblyTemplateType[] {

@@ -7,7 +7,7 @@ const matting = new Matting(folder, `${folder}model/model.json`);
 addEventListener('message', ({ data }: MessageEvent<MattingRequest>) => {
   matting.answer(data).then(
     (reply) => postMessage(reply),
-    // Whoever waits gives up by itself.
+    // Don't send a reply. The caller has a timeout.
     (error: unknown) => console.error('The picture was not cut out', error),
   );
 });

@@ -3,7 +3,7 @@ import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
-/** What a drill of the library says about its film. */
+/** The data of a drill that is needed to find its video. */
 export interface Drill {
   oldPracticeCode?: string;
   customPracticeId?: number;
@@ -16,11 +16,11 @@ export interface Drill {
   fileType?: string;
 }
 
-/** Below that a file is no film but the word that there is none. */
+/** A smaller file isn't a video, but an error message. */
 const SMALLEST_FILM = 1000;
 const withPicture = ['ADUP', 'VMP4', 'CHLK', 'ANIM'];
 
-/** Small rules that the sections of the builder share. */
+/** Helpers that several sections of the builder use. */
 @Injectable({ providedIn: 'root' })
 export class VimblyBuilderUtilsService {
   private readonly http = inject(HttpService);
@@ -29,7 +29,7 @@ export class VimblyBuilderUtilsService {
     return roleInTeam.includes('Captain') && !roleInTeam.includes('Vice');
   }
 
-  /** "Haddad (GK)" with the part in brackets in light letters. */
+  /** Puts the part in brackets in light letters, as in "Haddad (GK)". */
   styleSplitIfExtras(text: string): string {
     const at = text.indexOf('(');
     return at < 0 ? text : `${text.slice(0, at)}[weight 300]${text.slice(at)}[/weight]`;
@@ -39,7 +39,7 @@ export class VimblyBuilderUtilsService {
     return drill ? this.getFile(drill, isLow) : '';
   }
 
-  /** The address of a drill's film, or of its picture where there is no film. */
+  /** The address of a drill's video, or of its picture if there is no video. */
   async getFile(drill: Drill, isLow = false): Promise<string> {
     const { baseDir = '', fileName = '', fileType = '' } = drill;
     const embedded = await this.embedded(drill, isLow);
@@ -71,7 +71,7 @@ export class VimblyBuilderUtilsService {
     return answer?.expiringUrl && (isLow ? answer.mp4LowExpiringUrl : answer.expiringUrl);
   }
 
-  /** Its first part is enough to know. */
+  /** Loads only the first bytes, which are enough to check the size. */
   private async isFilm(address: string): Promise<boolean> {
     try {
       const answer = await fetch(address, { headers: { range: `bytes=0-${SMALLEST_FILM}` } });

@@ -19,16 +19,16 @@ it.each([
   ['Vice-Captain', false],
   ['captain', false],
   [undefined, false],
-])('takes %s for a captain: %s', (roleInTeam, answer) => {
+])('recognises %s as captain: %s', (roleInTeam, answer) => {
   expect(utils.isCaptain({ roleInTeam })).toBe(answer);
 });
 
-it('writes all from the first bracket on in light letters', () => {
+it('puts everything from the first bracket on in light letters', () => {
   expect(utils.styleSplitIfExtras('Haddad (GK) (C)')).toBe('Haddad [weight 300](GK) (C)[/weight]');
   expect(utils.styleSplitIfExtras('Haddad')).toBe('Haddad');
 });
 
-it('finds the film of a drill that the library has no address for', async () => {
+it('finds the video of a drill that has no address in the library', async () => {
   const sizes: Record<string, number> = { '/mp4/master/': 900, '/mp4/': 5000 };
   vi.stubGlobal('fetch', async (address: string) => {
     const [path = ''] = /\/mp4\/(master\/)?/.exec(address) ?? [];

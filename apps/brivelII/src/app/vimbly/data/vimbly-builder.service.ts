@@ -24,21 +24,21 @@ import { RenderingService } from './rendering.service';
 import { PostUpdater, sectionOf, withSection, type VimblySectionScreen } from './sections';
 import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 
-/** The builder that is open, as its sections see it. */
+/** The state of an open builder that its sections share. */
 export interface OpenBuilder {
   postUpdater: PostUpdater;
-  /** The index of the open section, and its type; undefined and empty for none. */
+  /** The index and the type of the open section. Undefined and empty if none is open. */
   lastSection: BehaviorSubject<number | undefined>;
   desktopSection: BehaviorSubject<VimblySectionType | ''>;
 }
 
-/** What the device keeps of a club's builder. */
+/** The unsaved posts of a club on this device. */
 export interface BuilderBackup {
   socialPost?: VimblyPost;
-  /** The same as the server had it: others may have changed it since. */
+  /** The server's version of the post, to detect what others have changed since. */
   base?: VimblyPost;
   key?: string;
-  /** Posts that were begun before it, and never saved either. */
+  /** Older posts that were never saved. */
   others?: readonly BuilderBackup[];
 }
 
@@ -46,7 +46,7 @@ type KeptPost = BuilderBackup & { socialPost: VimblyPost };
 
 const BACKUPS = draftStorageKeys.post;
 
-/** Starts the builder of posts, and leads through its sections. */
+/** Opens the builder for posts, and moves between its sections. */
 @Injectable({ providedIn: 'root' })
 export class VimblyBuilderService {
   private readonly account = inject(UserAccountService);
@@ -59,20 +59,20 @@ export class VimblyBuilderService {
   private readonly player = inject(VimblyPlayerVisService);
   private readonly rendering = inject(RenderingService);
 
-  /** Counts how often something was put aside on the device, or done with. */
+  /** Increases whenever a backup is stored or deleted, so that lists can update. */
   readonly backedUp = signal(0);
-  /** What is open in a builder now. */
+  /** The posts that are open in a builder. */
   private readonly openPosts = new Set<PostUpdater>();
   get isBuilderOpen(): boolean {
     return this.openPosts.size > 0;
   }
 
-  /** The builder whose section was opened last. */
+  /** The builder whose section was opened most recently. */
   private lastModParams?: OpenBuilder;
 
   /**
-   * Makes a post and opens it. With `restore` that is what the person had begun on this device when it was not saved,
-   * if there is any. Answers with the post as it was saved, or with nothing.
+   * Creates a post and opens it. If `restore` is true, an unsaved post on this device is opened instead, if there is
+   * one. Returns the saved post, or undefined.
    */
   async startTemplate(
     type?: VimblyPostType,
@@ -85,7 +85,7 @@ export class VimblyBuilderService {
     return post && this.openBuilder(inClubColours(post, club), club, false, kept);
   }
 
-  /** What the person began last on this device, if no server has any of it. */
+  /** The person's latest post on this device that was never saved. */
   async neverSaved(dravoVoucherId: number): Promise<KeptPost | undefined> {
     const posts = await this.ownBackups(dravoVoucherId);
     return posts.find(({ socialPost }) => !(socialPost.vimblyPostId > 0));
@@ -99,15 +99,15 @@ export class VimblyBuilderService {
     );
   }
 
-  /** A post as the builder would begin it. */
+  /** Creates a post without opening the builder. */
   async newPost(type: VimblyPostType, start?: StartData): Promise<VimblyPost> {
     const club = await this.club();
     return inClubColours(await this.newPosts.make(type, club, this.account.getCurrentUser(), start), club);
   }
 
   /**
-   * Answers with the post as it was saved, or with nothing. With `thumbnailOnly` nobody sees anything: the post's
-   * picture is made anew. What only this device has comes as it was `kept`.
+   * Opens the builder and returns the saved post, or undefined. If `thumbnailOnly` is true, only the post's thumbnail
+   * is updated, without showing anything. `kept` is a backup from this device.
    */
   async openBuilder(
     post: VimblyPost,
@@ -118,7 +118,7 @@ export class VimblyBuilderService {
     const currentClub = club ?? (await this.club());
     if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
 
-    // A phone may have dropped the page before the last changes were saved.
+    // A phone may have closed the page before the last changes were saved.
     const unsaved = kept ?? (await this.unsavedChanges(post, currentClub));
     const inputs = { socialPostUpdater: new PostUpdater(unsaved?.socialPost ?? post), currentClub };
     if (unsaved) {
@@ -139,7 +139,7 @@ export class VimblyBuilderService {
   ): Promise<KeptPost | undefined> {
     if (!(vimblyPostId > 0)) return undefined;
     const posts = await this.ownBackups(dravoVoucherId);
-    // Who went on with it on another device keeps what they did there.
+    // If the person has changed the post on another device since, the backup is outdated.
     return posts.find(
       ({ socialPost }) => socialPost.vimblyPostId === vimblyPostId && socialPost.modified === modified,
     );
@@ -154,7 +154,7 @@ export class VimblyBuilderService {
     }
   }
 
-  /** Does nothing for a section that has no screen. */
+  /** Opens a section in the builder. Sections without a screen are ignored. */
   openSection(section: VimblySection, open: OpenBuilder): void {
     if (!sectionScreens[section.type]) return;
     this.lastModParams = open;
@@ -171,7 +171,7 @@ export class VimblyBuilderService {
     this.step(-1);
   }
 
-  /** The section before or after the one at an index that people can open. */
+  /** The next or previous section that people can open. */
   neighbour(
     { sections }: Pick<VimblyPost, 'sections'>,
     index: number,
@@ -185,7 +185,7 @@ export class VimblyBuilderService {
     return (await sectionScreens[type]?.()) as Type<VimblySectionScreen<never>> | undefined;
   }
 
-  /** Shows what was made of a post, and opens the builder again when the person wants to change it. */
+  /** Shows the generated image or video. If the person wants to change it, the builder opens. */
   async openPreview(post: VimblyPost): Promise<void> {
     const look = { cssClass: 'modal-fullscreen' };
     const answer = await this.player.whileHidden(() =>
@@ -197,15 +197,15 @@ export class VimblyBuilderService {
     }
   }
 
-  /** Shows the library with an item of it, and answers with the one that the person chose. */
+  /** Opens the media library with an item. Returns the item that the person chooses. */
   openMedia(selectedMedia?: ClubMedia): Promise<ClubMedia | undefined> {
     const look = { cssClass: 'mediaModal', backdropDismiss: false };
     return this.modals.open(clubMediaPicker, { editMode: true, selectedMedia }, look);
   }
 
   /**
-   * Films a player walking on, in the app on an iPhone, and takes the background away. Answers with the film as it is
-   * after that, or with nothing.
+   * Films a player walking on, and removes the background. This only works in the iPhone app. Returns the finished
+   * video, if there is one.
    */
   async walkOn(): Promise<{ clubMedia?: ClubMedia }> {
     if (this.platform.name === 'ios' || location.hostname === Environment.developmentHostName) {
@@ -219,7 +219,7 @@ export class VimblyBuilderService {
     return {};
   }
 
-  /** Keeps a post on the device, or without fields no longer. Others that were never saved stay. */
+  /** Stores a backup of a post on the device, or deletes it if `fields` is missing. Backups of other posts are kept. */
   async backUpPost(
     key: string | undefined,
     dravoVoucherId: number,
@@ -237,7 +237,7 @@ export class VimblyBuilderService {
     this.backedUp.update((count) => count + 1);
   }
 
-  /** Nothing when this club has none. */
+  /** Undefined if the club has no backups. */
   async getBackedUpFields(dravoVoucherId: number): Promise<BuilderBackup | undefined> {
     const all = await this.backups();
     return all ? all[dravoVoucherId] : {};
@@ -263,7 +263,7 @@ export class VimblyBuilderService {
   }
 }
 
-/** New posts wear what the club wears. */
+/** Gives a new post the club's colours. */
 function inClubColours(post: VimblyPost, { branding }: ClubRecord): VimblyPost {
   const section = sectionOf(post, 'Branding');
   if (!section || section.data.colours) return post;

@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** Who covers the builder with another screen hides its preview meanwhile. */
+/** Hides the builder's preview while another page covers it. */
 @Injectable({ providedIn: 'root' })
 export class VimblyPlayerVisService {
   readonly playerSubject = new BehaviorSubject<'' | 'shouldHide' | 'shouldShow'>('');

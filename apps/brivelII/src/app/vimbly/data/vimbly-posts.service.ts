@@ -21,15 +21,15 @@ import { BehaviorSubject, defer, type Observable } from 'rxjs';
 import { sectionOf } from './sections';
 import { VimblyProgressService } from './vimbly-progress.service';
 
-/** Two screens that ask for the same list within this time share its answer. */
+/** If two pages request the same list within this time, they share the reply. In milliseconds. */
 const BETWEEN_LISTS = 3000;
-/** Without a connection what is known has to do. */
+/** How long to wait for the latest version of a post, in milliseconds. After that, the known version is used. */
 const PATIENCE = 3000;
-/** Nobody waits longer for a thumbnail. */
+/** How long to wait for a thumbnail, in milliseconds. */
 const THUMBNAIL_LIMIT = 90_000;
 const DELETED = 'Successfully deleted VimblyPost';
 
-/** What people make for the club's social media. */
+/** Loads, saves and deletes the posts that people create for social media. */
 @Injectable({ providedIn: 'root' })
 export class VimblyPostsService {
   private readonly account = inject(UserAccountService);
@@ -42,9 +42,9 @@ export class VimblyPostsService {
   private readonly toasts = inject(ToastService);
   private readonly progress = inject(VimblyProgressService);
 
-  /** By author and club; undefined until they are known. */
+  /** The lists of posts by author and club. A list is undefined until it is loaded. */
   private readonly lists = new Map<string, BehaviorSubject<VimblyPost[] | undefined>>();
-  /** How often a post was changed since the app started. */
+  /** The number of changes since the app started. It shows whether a reply is outdated. */
   private changes = 0;
 
   constructor() {
@@ -54,7 +54,7 @@ export class VimblyPostsService {
       }
     });
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
-    // What showed it has changed with that.
+    // Deleting media also changes the posts that use it.
     inject(ClubMediaService).deleted.subscribe(() => this.refresh());
   }
 
@@ -67,7 +67,7 @@ export class VimblyPostsService {
     }
   }
 
-  /** The posts of an author in a club, -1 and -1 for all. With `refresh` they are asked for at once. */
+  /** The posts of an author in a club, or all posts if both are -1. If `refresh` is true, the list is loaded again. */
   allSocialPostsSub(
     authorId: number,
     dravoVoucherId: number,
@@ -82,7 +82,7 @@ export class VimblyPostsService {
     });
   }
 
-  /** The person's own in this club, of which something was made. */
+  /** The person's own posts in this club that have been generated. */
   async generatedPosts(): Promise<(VimblyPost & { directory: string; thumbnailFileName: string })[]> {
     const { userAccountId } = this.account.getCurrentUser();
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
@@ -95,10 +95,10 @@ export class VimblyPostsService {
     });
   }
 
-  /** The last list that was asked for didn't come, and none was known. */
+  /** True if the last list failed to load and there is no earlier one. */
   readonly hasFailed = signal(false);
 
-  /** False when the list didn't come. An answer that isn't older than `window` may be shared. */
+  /** Loads a list. Returns false if this failed. A reply that is younger than `window` is reused. */
   async findVimblyPosts(authorId: number, dravoVoucherId: number, window = BETWEEN_LISTS): Promise<boolean> {
     const list = this.list(authorId, dravoVoucherId);
     const asked = {
@@ -110,7 +110,7 @@ export class VimblyPostsService {
     try {
       const { changes } = this;
       const { vimblyPosts } = await this.cache.request('findVimblyPosts', asked, key, window);
-      // The answer may be older than what was changed while it was on its way.
+      // A post was changed while the list was loading, so the list may be outdated.
       if (changes !== this.changes) return await this.findVimblyPosts(authorId, dravoVoucherId, window);
       list.next(vimblyPosts);
       this.hasFailed.set(false);
@@ -119,7 +119,7 @@ export class VimblyPostsService {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'club' || list.value) return false;
       this.hasFailed.set(true);
-      // Who waits for the list goes on without it.
+      // Publish an empty list, so that nobody waits forever.
       list.next([]);
       if (isWorthReporting(error)) {
         void this.toasts.presentToast(error.message);
@@ -128,7 +128,10 @@ export class VimblyPostsService {
     }
   }
 
-  /** A post as it is now. A notification has it as it was made: somebody may have been named on its photo since. */
+  /**
+   * The latest version of a post. The one in a notification may be outdated, for example because somebody was tagged on
+   * its photo since.
+   */
   async latest(post: VimblyPost): Promise<VimblyPost> {
     const { userAccountId, dravoVoucherId, vimblyPostId } = post;
     await withTimeout(this.findVimblyPosts(userAccountId, dravoVoucherId), PATIENCE);
@@ -137,8 +140,8 @@ export class VimblyPostsService {
   }
 
   /**
-   * Stores a post, in the club that it belongs to. What somebody else changed meanwhile stays when `base` tells how the
-   * post was before: see `mergePosts`.
+   * Saves a post in the club that it belongs to. If `base` is the version before the changes, other people's changes
+   * are kept: see `mergePosts`.
    */
   async saveVimblyPost(post: VimblyPost, base?: VimblyPost): Promise<{ vimblyPost: VimblyPost }> {
     let [sent, before] = [postToSend(post), base];
@@ -159,7 +162,7 @@ export class VimblyPostsService {
     }
   }
 
-  /** Asks first. Answers with the id of what is gone. */
+  /** Deletes a post after a confirmation. Returns its id if it was deleted. */
   async deleteVimblyPost(post: VimblyPost): Promise<{ without?: number }> {
     const texts = 'Vimbly.builder.components.editMedia';
     const words = this.language.text(`${texts}.deletePostAlertMessage`);
@@ -179,7 +182,7 @@ export class VimblyPostsService {
     return isDeleted ? { without: post.vimblyPostId } : {};
   }
 
-  /** False when the server refused, which the person was told. */
+  /** Returns false if the post wasn't deleted; the person has seen an error then. */
   async deleteVimblyPostSS(vimblyPostId: number, club?: string): Promise<boolean> {
     try {
       const { responseMessage } = await this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
@@ -189,7 +192,7 @@ export class VimblyPostsService {
       if (isWorthReporting(error)) {
         void this.toasts.presentToast(error.message);
       }
-      // It may have been deleted elsewhere before.
+      // The post may already have been deleted on another device.
       this.refresh();
       return false;
     }
@@ -201,7 +204,7 @@ export class VimblyPostsService {
     return true;
   }
 
-  /** Answers with the post and its new thumbnail, and fails in the words of the render service. */
+  /** Creates a thumbnail and returns the post with it. On failure, the error contains the render service's message. */
   async makeVimblyPostThumbnail(
     renderRequest: RenderFields,
     mimeType: string,
@@ -215,7 +218,10 @@ export class VimblyPostsService {
     return vimblyPost;
   }
 
-  /** "Women’s 2nds vs Bramble Hill", or whom it shows. In bold it is markup, with all names escaped. */
+  /**
+   * The title of a post, such as "Women’s 2nds vs Bramble Hill" or a player's name. With `isBold`, the result is HTML
+   * with escaped names.
+   */
   buildTitle(post: VimblyPost, isBold: boolean): string {
     const escape = isBold ? escapeMarkup : (text: string) => text;
     let title = '';
@@ -235,26 +241,26 @@ export class VimblyPostsService {
     return title;
   }
 
-  /** Tells a post without such a title from others of its kind: its days, its title or its team. */
+  /** A short text that distinguishes posts of the same type: the dates, the title or the team. */
   aboutOf(post: VimblyPost): string {
     const days = sectionOf(post, 'Events')?.data.subHeading;
     return days || sectionOf(post, 'VideoTitle')?.data.title || sectionOf(post, 'Layout')?.data.title || '';
   }
 
-  /** For who can't see it. */
+  /** The name of a post for screen readers. */
   nameOf(post: VimblyPost): string {
     const kind = this.language.text(`Vimbly.builder.title.${post.type}`);
     return this.buildTitle(post, false).trim() || `${kind} ${this.aboutOf(post)}`.trim();
   }
 
-  /** Where a post's picture lies; nothing while it has none. */
+  /** The address of a post's thumbnail, or an empty text if it has none. */
   thumbnail({ directory, thumbnailFileName }: VimblyPost): string {
     return directory && thumbnailFileName
       ? `${Environment.mediaStorage}/${directory}/${thumbnailFileName}`
       : '';
   }
 
-  /** Whether a picture can be shown. */
+  /** Whether an image can be loaded within the time limit. */
   async testImage(address: string, timeLimit: number): Promise<boolean> {
     const image = new Image();
     return new Promise((resolve) => {
@@ -269,7 +275,7 @@ export class VimblyPostsService {
     });
   }
 
-  /** The club that a post belongs to, whatever club the person has turned to. */
+  /** The code of the club that a post belongs to, which may not be the current one. */
   clubOf({ dravoVoucherId }: Pick<VimblyPost, 'dravoVoucherId'>): string | undefined {
     const clubs = this.account.clubService.getClubs();
     return clubs.find((club) => club.dravoVoucherId === dravoVoucherId)?.club;
@@ -282,11 +288,11 @@ export class VimblyPostsService {
     return list;
   }
 
-  /** The lists show what the server said of a post without being asked for again. */
+  /** Updates a post in all lists, without loading them again. */
   keep(post: VimblyPost): void {
     const { vimblyPostId, userAccountId, dravoVoucherId } = post;
     this.forgetAnswers();
-    // It would stand there as if there were no others.
+    // After a failure, the list would contain only this post, as if there were no others.
     if (this.hasFailed()) return;
     for (const [key, list] of this.lists) {
       const isKnown = list.value?.some((other) => other.vimblyPostId === vimblyPostId);
@@ -298,7 +304,7 @@ export class VimblyPostsService {
     }
   }
 
-  /** Who asks for a list from now on isn't told how it was before. */
+  /** Makes sure that lists which are requested from now on aren't answered with an outdated reply. */
   private forgetAnswers(): void {
     this.changes++;
     for (const key of this.lists.keys()) {

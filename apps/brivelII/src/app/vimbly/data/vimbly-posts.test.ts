@@ -23,7 +23,7 @@ async function open() {
   return { device, posts, make, asked, listed };
 }
 
-it('takes a new post for no whole list when the others didn’t come', async () => {
+it('does not show a new post as the whole list after the other posts failed to load', async () => {
   const { device, posts, make, asked, listed } = await open();
   const known = await make();
   device.trouble('findVimblyPosts', { refuse: 'Not now' });
@@ -35,7 +35,7 @@ it('takes a new post for no whole list when the others didn’t come', async () 
   expect(await listed()).toEqual([added, known]);
 });
 
-it('lists posts as they are by now, also when the same list was asked for a moment ago', async () => {
+it('lists the latest posts, even if the same list was requested a moment ago', async () => {
   const { device, posts, make, asked, listed } = await open();
   const first = await make();
   await posts.findVimblyPosts(...asked);
@@ -43,7 +43,7 @@ it('lists posts as they are by now, also when the same list was asked for a mome
   await posts.findVimblyPosts(...asked);
   expect(await listed()).toEqual(expect.arrayContaining([first, second]));
 
-  // A list that was on its way knows nothing of what was deleted meanwhile.
+  // A list that is already loading doesn't know about the deletion.
   device.trouble('findVimblyPosts', { delay: 300 });
   const late = posts.findVimblyPosts(...asked, 0);
   await posts.deleteVimblyPostSS(first);
@@ -52,7 +52,7 @@ it('lists posts as they are by now, also when the same list was asked for a mome
   expect(await listed()).toContain(second);
 });
 
-it('lists a post no longer that was deleted on another device', async () => {
+it('removes a post from the list that was deleted on another device', async () => {
   const { device, posts, make, asked, listed } = await open();
   const [gone, stays] = [await make(), await make()];
   await posts.findVimblyPosts(...asked);
@@ -61,7 +61,7 @@ it('lists a post no longer that was deleted on another device', async () => {
   await expect.poll(listed).toEqual([stays]);
 });
 
-it('has a post as it is by now, or as it was told while nobody can be asked', async () => {
+it('returns the latest version of a post, or the given one without a connection', async () => {
   const { device, posts, make, asked } = await open();
   const id = await make();
   const told = (await firstDefinedValue(posts.allSocialPostsSub(...asked))).find(

@@ -2,14 +2,14 @@ import { Injectable } from '@angular/core';
 import type { Push } from '@common/wire/wire';
 import { BehaviorSubject, map, type Observable, Subject } from 'rxjs';
 
-/** How many graphics and videos the server is making for the person. */
+/** Tracks which posts the server is currently generating for the person. */
 @Injectable({ providedIn: 'root' })
 export class VimblyProgressService {
-  /** Posts that are open where they are made, which is told there when they fail. */
+  /** Posts that are open in the builder. If they fail, the error is shown there. */
   readonly watched = new Set<number>();
   private readonly making = new BehaviorSubject<readonly number[]>([]);
   readonly vimblyProgress: Observable<number> = this.making.pipe(map(({ length }) => length));
-  /** What the server made while there was no connection, which would have brought the word of it. */
+  /** Emits results whose push was lost, because there was no connection. */
   readonly missed = new Subject<Push<'vimblyGenerate'>>();
 
   incrementProgress(vimblyPostId: number): void {
@@ -18,7 +18,7 @@ export class VimblyProgressService {
     }
   }
 
-  /** One that was started elsewhere may end here. */
+  /** Removes a post that is finished. It may have been started on another device. */
   decreaseProgress(vimblyPostId?: number): void {
     this.making.next(this.making.value.filter((id) => id !== vimblyPostId));
   }

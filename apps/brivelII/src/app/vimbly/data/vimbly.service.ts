@@ -27,17 +27,17 @@ import { sectionOf } from './sections';
 import { type VimblyTemplateType, VimblyTemplateTypes } from './template-types';
 import { VimblyBuilderService } from './vimbly-builder.service';
 
-/** Nothing stands for the club's calendar. */
+/** What the graphic is about. If both are missing, it is about the club's calendar. */
 export interface GraphicFor {
   event?: EventFixture;
   team?: ContactLabel;
 }
 
-/** Goes with what is made when it is shared. */
+/** Texts that are added when an image or video is shared. */
 export interface SharingInfo {
   title: string;
   description: string;
-  /** The page to which it leads. */
+  /** The page that the post links to. */
   eventUrl?: string;
 }
 
@@ -50,19 +50,22 @@ type RenderOrder = [
   mimeType: 'image/png' | 'video/mp4',
 ];
 
-/** What the first templates call what they make. */
+/** The types of posts, by the names that the first templates use. */
 const kinds: Partial<Record<string, VimblyPostType>> = {
   'Team Selection': 'teamsheet',
   Result: 'result',
   Fixtures: 'fixtures',
   Results: 'results',
 };
-/** Its own key: the builder keeps something else. */
+/** The builder stores its own data under another key. */
 const BACKUPS = draftStorageKeys.firstTemplates;
-/** A slow phone needs some seconds to read its calendar. Without the match the person would look for longer. */
+/**
+ * How long to wait for the person's match or team, in milliseconds. A slow phone needs some seconds to load its
+ * calendar.
+ */
 const PATIENCE = 12_000;
 
-/** What the screens for posts share. */
+/** Starts new posts, with the builder or with the first templates. */
 @Injectable({ providedIn: 'root' })
 export class VimblyService {
   private readonly account = inject(UserAccountService);
@@ -78,13 +81,13 @@ export class VimblyService {
   private readonly slots = inject(AREA_SLOTS);
   private readonly injector = inject(Injector);
 
-  /** Asks what to make for an event or a team, or else of the club's calendar, and goes on with that. */
+  /** Lets the person choose what to create for an event, a team or the club's calendar, and opens it. */
   makeGraphic(about: GraphicFor = {}): Promise<void> {
     return this.choose({ ...about, fromBrivel: true });
   }
 
   /**
-   * Begins a post with what the person most likely means: their last match for a result, the next for a line-up, their
+   * Creates a post with a suggestion: the person's last match for a result, the next match for a team sheet, or their
    * team for a squad.
    */
   async startGraphic(type: VimblyPostType, clubMedia?: ClubMedia): Promise<void> {
@@ -94,12 +97,12 @@ export class VimblyService {
     await this.builder.startTemplate(type, false, { event, team, clubMedia });
   }
 
-  /** Plays one of the sample videos. True when the person wants to make their own. */
+  /** Plays a sample video. Returns true if the person wants to create their own. */
   async showPreview(sampleIndex = 0): Promise<boolean> {
     return (await this.modals.open(sampleVideo, { sampleIndex }, { cssClass: 'modal-fullscreen' })) === 'go';
   }
 
-  /** Has a picture made of a template alone. The push "vimblyGenerate" brings it. */
+  /** Generates an image from a template without a post. The push "vimblyGenerate" reports the result. */
   generateImage(...order: RenderOrder): Promise<void> {
     return this.generate(...order);
   }
@@ -108,7 +111,7 @@ export class VimblyService {
     return this.generate(...order);
   }
 
-  /** What the first templates keep on the device for a club. */
+  /** The texts and choices that the first templates have stored on the device for a club. */
   async getBackedUpFields(dravoVoucherId: number): Promise<Record<string, unknown> | undefined> {
     return (await this.allBackUps())[dravoVoucherId];
   }
@@ -116,11 +119,11 @@ export class VimblyService {
   async backUpLocalFields(fields: Record<string, unknown>, dravoVoucherId: number): Promise<void> {
     if (this.account.getCurrentUser().rememberUser === false) return;
     const all = { ...(await this.allBackUps()), [dravoVoucherId]: fields };
-    // A full device keeps none.
+    // If the storage is full, nothing is saved.
     await this.storage.set(BACKUPS, JSON.stringify(all)).catch(() => undefined);
   }
 
-  /** Makes a graphic of a medium: of the kind that is given, or else of the one that the person chooses. */
+  /** Creates a graphic with a picture or video. If no template is given, the person chooses one. */
   async doChooseTemplate(template: VimblyTemplateType | undefined, clubMedia: ClubMedia): Promise<void> {
     if (template) {
       await this.builder.startTemplate(template.type, false, { clubMedia });
@@ -129,7 +132,7 @@ export class VimblyService {
     }
   }
 
-  /** Beside what was tapped. */
+  /** Opens a small window beside the tapped element. */
   async feedback(event: Event): Promise<void> {
     const answer = await this.modals.open(vimblyFeedback, {}, { at: event });
     if (answer === 'contact') {
@@ -158,7 +161,7 @@ export class VimblyService {
     await this.toasts.presentToast('Vimbly.first.making');
   }
 
-  /** The first version of all this: one template, filled in and sent off. */
+  /** Opens the first version of Vimbly, in which people fill in a single template. */
   private async useOld(event?: EventFixture): Promise<void> {
     const currentClub = this.account.clubService.getCurrentClub();
     const webColours = currentClub.sitesData?.siteColours;
@@ -201,12 +204,12 @@ export class VimblyService {
     }
   }
 
-  /** Goes on with that. */
+  /** Opens the unsaved post again. */
   async restore(): Promise<void> {
     await this.builder.startTemplate(undefined, true);
   }
 
-  /** The kind of what the person began on this device and never saved. */
+  /** The type of the post that the person started on this device but never saved, if there is one. */
   async backups(dravoVoucherId: number): Promise<VimblyTemplateType[]> {
     const kept = await this.builder.neverSaved(dravoVoucherId);
     return kept ? VimblyTemplateTypes.filter(({ type }) => type === kept.socialPost.type) : [];

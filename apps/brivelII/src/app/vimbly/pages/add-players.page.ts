@@ -55,10 +55,10 @@ import {
 import { refuses } from '../data/published-people.service';
 import { chooseRole, createPlayer, importPlayers, teamList } from '../vimbly.screens';
 
-/** More than that nobody ticks at once by mistake. */
+/** "Select all" is hidden for longer lists, so that nobody selects too many people by mistake. */
 const AT_ONCE = 20;
 
-/** Picks people of the club, by team or by name. */
+/** Chooses members of the club, by team or by name. */
 @Component({
   selector: 'app-add-players-to-event',
   imports: [
@@ -86,17 +86,17 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 
   readonly currentUser = input.required<CurrentUser>();
   readonly eventFixture = input<EventFixture>();
-  /** Shown first. */
+  /** People who are invited to the event. They are shown first. */
   readonly eventUsers = input<readonly Invited[]>([]);
   readonly selected = input<readonly VimblyTeamsheetPerson[]>([]);
   readonly excludedContacts = input<readonly number[]>([]);
-  /** The first tap closes it. */
+  /** Closes the page as soon as one person is chosen. */
   readonly single = input(false);
   readonly fromTeamsheet = input(true);
   readonly addingToTeam = input<ContactLabel>();
   readonly startWithSearch = input(false);
   readonly showTeams = input(false);
-  /** What is made of this is not shown in public. */
+  /** True if the result isn't public, so that nobody has to agree to being published. */
   readonly ignorePublication = input(false);
 
   private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
@@ -106,7 +106,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly labels = toSignal(this.labelService.allContactLabels);
 
-  /** Undefined while they load. */
+  /** Undefined while the members are loading. */
   private readonly everybody = signal<{ all: Contact[]; near: Contact[] } | undefined>(undefined);
   protected readonly failed = signal(false);
   protected readonly isLoading = computed(() => !this.everybody() && !this.failed());
@@ -148,7 +148,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     );
     return this.withoutGuardians(onTeam, [team]);
   });
-  /** Explains the mark. */
+  /** The first person in the list who doesn't want to be published. An explanation of the mark names them. */
   protected readonly refused = computed(() =>
     this.ignorePublication() ? undefined : this.list().map(contactOf).find(refuses),
   );
@@ -190,7 +190,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     this.chosen.update((chosen) => [...chosen, ...others.map(entryOf)]);
   }
 
-  /** Who manages no team has no other list to go back to. */
+  /** Whether there is another list to return to after the search. People who don't manage a team may have none. */
   protected readonly endsSearch = computed(
     () => !!(this.term() || this.team() || this.eventUsers().length || this.teamsList().length),
   );
@@ -200,7 +200,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     if (!this.team() && !this.eventUsers().length) {
       this.team.set(this.teamsList()[0]);
     }
-    // Who manages no other team has the whole club before them.
+    // Without another list, keep searching the whole club.
     this.isSearch.set(!this.team() && !this.eventUsers().length);
   }
 
@@ -242,7 +242,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     await this.close({ selected: this.chosen(), roleName: this.currentRole()?.name ?? '' });
   }
 
-  /** The team on which somebody new is put, and the others to choose from. */
+  /** The team that a new person is added to, and the other teams to choose from. */
   private placesFor(shown?: ContactLabel) {
     const filled = this.addingToTeam();
     const ofEvent = labelsById(this.labels() ?? []).get(this.eventFixture()?.contactLabelIds[0] ?? -1);
@@ -259,7 +259,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     }
   }
 
-  /** A search typed meanwhile finds them as soon as they are there. */
+  /** Loads the members. If the person has already typed a name, the results appear afterwards. */
   protected async load(): Promise<void> {
     this.failed.set(false);
     const labels = await firstDefinedValue(this.labelService.allContactLabels);

@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { NudgeComponent } from '../components/nudge.component';
 import { isVideoItem, storedAt } from '../data/media-item';
 
-/** Each of them pulls the picture larger when it is drawn away from the middle. */
+/** The directions in which each handle enlarges the picture. */
 const handles = {
   'top-left': [-1, -1],
   left: [-1, 0],
@@ -18,17 +18,17 @@ const handles = {
 } as const;
 type Handle = keyof typeof handles;
 
-/** The largest volume that the button reaches: more of it takes the slider. */
+/** The highest volume that the button can set. The slider goes further. */
 const LOUD = 10;
 
 interface Touch {
-  /** The middle between the fingers, in percent of the frame. */
+  /** The point in the middle between the fingers, in percent of the frame. */
   x: number;
   y: number;
   apart: number;
 }
 
-/** Moves and scales a picture or film in the frame of a post. */
+/** Moves and scales a picture or video in the frame of a post. */
 @Component({
   selector: 'app-align-media',
   imports: [ionic, ModalHeadComponent, NudgeComponent, TranslatePipe],
@@ -43,11 +43,11 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   readonly base = input<VimblyMediaBase>();
 
   private readonly frame = viewChild.required<ElementRef<HTMLElement>>('frame');
-  /** A copy: who turns back has changed nothing. */
+  /** A copy, so that cancelling changes nothing. */
   protected readonly settings = linkedSignal(() => ({ contrast: 0, ...this.mediaSettings() }));
-  /** On the picture, by their ids. */
+  /** The fingers on the picture, by the ids of their pointers. */
   private readonly fingers = new Map<number, { x: number; y: number }>();
-  /** How it was when the last finger came or went. */
+  /** The fingers and settings when a finger was last added or lifted. */
   private touched?: Touch & { settings: VimblyMediaSettings };
   protected readonly handles = Object.keys(handles) as Handle[];
   protected readonly loud = LOUD;
@@ -73,7 +73,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     };
   });
 
-  /** The picture follows the finger, also back to where it was. Two fingers scale it, too. */
+  /** Moves the picture with one finger, and also scales it with two. */
   protected move(start: PointerEvent): void {
     const { fingers } = this;
     const place = ({ clientX, clientY, pointerId }: PointerEvent, x = 0, y = 0) =>
@@ -96,7 +96,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     );
   }
 
-  /** What is under the fingers stays there. */
+  /** Calculates the position and the scale, so that the picture stays under the fingers. */
   private turn(): void {
     if (!this.touched) return;
     const { settings, x, y, apart } = this.touched;
@@ -131,7 +131,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     );
   }
 
-  /** The arrows move it, for who has no pointer. */
+  /** Moves the picture with the arrow keys. */
   protected step(event: KeyboardEvent): void {
     const steps: Record<string, [number, number]> = {
       ArrowLeft: [-1, 0],

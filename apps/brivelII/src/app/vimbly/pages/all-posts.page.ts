@@ -16,7 +16,7 @@ import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
 
-/** All that somebody has begun and made. */
+/** A list of all posts that the person has created. */
 @Component({
   selector: 'app-all-posts',
   imports: [
@@ -45,7 +45,8 @@ import { VimblyService } from '../data/vimbly.service';
           [style.--row.px]="row"
           [style.--rows.px]="posts()!.length * row"
         >
-          <!-- A deleted post's row must not come back as another one: the closed question gives it the focus. -->
+          <!-- Rows must not be reused: after a post is deleted, the focus returns to its row, which would belong to
+               another post. -->
           <div *cdkVirtualFor="let post of posts(); trackBy: byId; templateCacheSize: 0" class="row">
             <button type="button" class="open" (click)="list.open(post)">
               @if (service.thumbnail(post); as source) {

@@ -24,7 +24,7 @@ interface Words {
   dateSuffix: boolean;
 }
 
-/** A picture or video of the club's matches between two dates. */
+/** Creates an image or video with the club's matches between two dates, from one of the first templates. */
 @Component({
   selector: 'app-vimbly-calendar-templates',
   imports: [
@@ -45,11 +45,11 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   private readonly fixturesService = inject(GraphicFixturesService);
 
   protected readonly templateType = signal<'results' | 'upcoming'>('upcoming');
-  /** 0 what, 1 when, 2 which matches, 3 how it looks. */
+  /** The steps: 0 for the type, 1 for the dates, 2 for the matches, and 3 for the design. */
   protected readonly step = signal(0);
   protected readonly startDate = signal('');
   protected readonly endDate = signal('');
-  /** Undefined while they load. */
+  /** Undefined while the matches are loading. */
   protected readonly fixtures = signal<readonly VimblyFixture[] | undefined>(undefined);
   protected readonly failed = signal(false);
   protected readonly sections = signal<readonly ContactLabel[]>([]);
@@ -131,7 +131,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     this.failed.set(false);
     this.step.set(2);
     const found = await this.fixturesService.between(from, to);
-    // The person went back and chose other days meanwhile.
+    // The person has chosen other dates in the meantime.
     if (from !== this.startDate() || to !== this.endDate()) return;
     if (!found) return this.failed.set(true);
 
@@ -145,7 +145,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     this.fixtures.update((fixtures) => fixtures && this.sorted(fixtures, by));
   }
 
-  /** A picture has no room for all results of a season, and the latest matter most. */
+  /** Sorts results from new to old, because a picture only has space for the latest ones. */
   private sorted(fixtures: readonly VimblyFixture[], by: 'date' | 'name'): VimblyFixture[] {
     const sorted = sortFixtures(fixtures, by);
     return this.isResults() && by === 'date' ? sorted.reverse() : sorted;

@@ -5,7 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 type Answer = 'edit' | 'remove' | 'upload' | 'mediaLibrary';
 
-/** What can be done with a medium that is chosen. */
+/** The menu of the picture or video on a post. */
 @Component({
   selector: 'app-change-media-menu',
   imports: [ionic, TranslatePipe],

@@ -11,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
 import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
 
-/** Lets a person choose an item of the media library, or look after all of them. */
+/** The media library in a modal, to choose an item or to manage all of them. */
 @Component({
   selector: 'app-club-media-picker',
   imports: [ionic, ModalHeadComponent, MediaLibraryComponent, TranslatePipe],
@@ -77,16 +77,16 @@ export class ClubMediaPickerComponent extends ModalScreen<ClubMedia> {
   private readonly media = inject(ClubMediaService);
   private readonly playPause = inject(PlayPauseService);
 
-  /** Items can be changed and deleted here; else one is only chosen. */
+  /** True if items can be edited and deleted, false if one can only be chosen. */
   readonly editMode = input.required<boolean>();
-  /** Shown first. */
+  /** The item that is shown first. */
   readonly selectedMedia = input<ClubMedia>();
   readonly resourceTags = input<readonly ResourceTag[]>();
 
   protected readonly nameOf = mediaName;
   protected readonly preview = linkedSignal(() => this.selectedMedia());
   protected readonly filter = linkedSignal(() => this.resourceTags() ?? []);
-  /** The id of the film that plays; 0 for none. */
+  /** The id of the video that is playing, or 0. */
   protected readonly playing = signal(0);
   protected readonly picture = computed(() => pictureOf(this.preview() ?? {}));
   protected readonly isVideo = computed(() => isVideoItem(this.preview() ?? {}));

@@ -11,7 +11,7 @@ import { MediaLibraryComponent } from '../components/media-library.component';
 import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
 import { VimblyService } from '../data/vimbly.service';
 
-/** The media library as a page: a tap shows an item over the whole screen. */
+/** The media library as a page. A tap opens an item on the whole screen. */
 @Component({
   selector: 'app-club-media',
   imports: [ionic, MediaLibraryComponent, StandardHeaderComponent, TranslatePipe],
@@ -27,7 +27,7 @@ import { VimblyService } from '../data/vimbly.service';
       />
     </ion-content>
   `,
-  // The pictures go on below the edge.
+  // The list continues to the bottom edge of the screen.
   styles: 'ion-content { --padding-bottom: 0; }',
 })
 export class ClubMediaPage {
@@ -35,10 +35,10 @@ export class ClubMediaPage {
   private readonly modals = inject(ModalService);
   private readonly vimbly = inject(VimblyService);
 
-  /** What fills the screen. */
+  /** The item that fills the screen. */
   protected readonly preview = signal<ClubMedia | undefined>(undefined);
 
-  /** The library also tells of news about the item that is shown. */
+  /** Opens an item. The library also calls this when the open item changes, which must not open it again. */
   protected async look(item: ClubMedia | undefined): Promise<void> {
     const isOpen = !!this.preview();
     this.preview.set(item);

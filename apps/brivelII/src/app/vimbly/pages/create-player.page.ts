@@ -43,7 +43,7 @@ type InviteType = 'Player' | 'Guardian' | 'Manager';
 const HIDDEN = '!hidden';
 const BRITISH = ['England', 'Wales', 'Scotland'];
 
-/** Makes a new member of the club, or changes how somebody stands on a design. */
+/** Creates a new member of the club, or edits a person on a design. */
 @Component({
   selector: 'app-vimbly-create-player',
   imports: [
@@ -69,7 +69,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private readonly tools = inject(PostMediaService);
 
   readonly modify = input(false);
-  /** With `modify`: somebody who isn't on the design yet. */
+  /** In combination with `modify`: adds a person who isn't on the design yet. */
   readonly new = input(false);
   readonly forProfile = input(false);
   readonly newMember = input(false);
@@ -179,7 +179,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     });
   }
 
-  /** Phone numbers are read as those of the club's country, so it has to have one. */
+  /** Sets the club's country if it is missing, because phone numbers are read in that country's format. */
   private async nameCountry(): Promise<void> {
     const { countryName = '' } = this.account.getCurrentUser();
     const { club, countryCode } = this.account.clubService.getCurrentClub();
@@ -203,7 +203,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     void this.close({ deleted: true });
   }
 
-  /** From the library it stands in the middle again. */
+  /** Chooses a picture or video from the library, which starts in the default position. */
   protected async pickMedia(): Promise<void> {
     const { userAccountId, firstName, lastName } = this.person() ?? {};
     const item = await this.tools.pickMedia({ userAccountId, firstName, lastName });
@@ -250,7 +250,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     }
   }
 
-  /** Each player has settings of their own. */
+  /** The settings of this player's picture or video, or the defaults. */
   private ownSettings() {
     return this.settings() ?? { ...mediaSettings(), ...this.sectionData()?.mediaDefaults };
   }
@@ -264,7 +264,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     this.hasNewMedia = true;
   }
 
-  /** The file is there by then, so it stays also when the rest of the form is given up. */
+  /** The new picture or video is already uploaded, so it is kept even if the person cancels the form. */
   protected override resultOnDismiss(): PlayerResult | undefined {
     const updated = { ...this.person(), clubMedia: this.media(), mediaSettings: this.settings() };
     return this.hasNewMedia ? { updated } : undefined;
@@ -284,7 +284,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     };
   }
 
-  /** Who is entered twice is asked twice for everything. */
+  /** Whether the parent already has a child with this name. A duplicate would get every invitation twice. */
   private hasChild({ dependants }: Contact, name: string): boolean {
     const { addressBookId } = this.account.clubService.getCurrentClub();
     return relativeIds(dependants, addressBookId).some((id) => {
@@ -297,7 +297,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     });
   }
 
-  /** Only an administrator links the two. Brothers and sisters share an address, and don't answer for each other. */
+  /**
+   * Asks how to add a child who shares an email address with another member. Only administrators can link the child to
+   * a parent. Siblings can share an address, but aren't each other's guardians.
+   */
   private wayToAdd(child: string, owner: Contact): Promise<'alone' | 'linked' | undefined> {
     const names = { child, parent: fullName(owner) };
     const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
@@ -313,7 +316,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private async createMember(): Promise<void> {
     const { playerName, shirtNo, position, email, mobile } = this.form.getRawValue();
     const written = withName({ firstName: '', lastName: '' }, playerName);
-    // Who is known by one name has that for a first name, as members need one.
+    // Members need a first name, so it is used if there is only one name.
     const [firstName, lastName] = written.firstName
       ? [written.firstName, written.lastName]
       : [written.lastName, ''];
@@ -327,10 +330,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const reached = { email: email.trim(), ...(mobile && { mobileNumber: mobile.e164Number }) };
     const name = fullName({ firstName, lastName });
     const owner = this.addressBook.ownerOf(reached);
-    // Children have their parents' address, and a club knows each person by their own.
+    // Children often use their parents' address, so the address may already belong to somebody else.
     const isOther = owner && fullName(owner) !== name;
     if (isOther && type === 'Guardian' && owner.address.contactAccount) {
-      // A parent's address stands for the child until the parent opens the invitation, and gives their own name.
+      // The parent's address is stored for the child until the parent opens the invitation and enters their own name.
       const names = { child: fullName(owner), parent: name };
       const text = (key: string) => this.language.text(`contacts.parent.${key}`, names);
       return this.alerts.tell(text('header'), text('message'));
@@ -352,7 +355,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
         lastName,
         ...(!parent && reached),
         ...(this.newMember() && !this.sendInviteImmediately() && { delayInvite: true }),
-        // Who turned to a guardian or manager may have typed a number before.
+        // A number may have been typed before the role was changed to one without numbers.
         address: this.showNumber() ? { position: { shirtNo, position } } : {},
       },
       first?.contactLabelId ?? -1,

@@ -23,13 +23,13 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { drawBackground, drawMask, type Stroke } from '../data/mask-painting';
 import { storedAt } from '../data/media-item';
 
-/** The painted part at a glance, as a share of the whole. */
+/** The size of the small preview of the mask, relative to the picture. */
 const SMALL = 0.2;
-/** How many pictures of a film stand in its strip. */
+/** The number of frames in the overview of a video. */
 const STRIP = 10;
 const STRIP_HEIGHT = 40;
 
-/** Paints over the parts of a picture or film that are not to be seen. Closes with the address of what was painted. */
+/** Hides parts of a picture or video by painting over them. Returns the address of the mask. */
 @Component({
   selector: 'app-club-media-edit-mask',
   imports: [ionic, ModalHeadComponent, NotLoadedComponent, TranslatePipe],
@@ -41,9 +41,9 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   private readonly media = inject(ClubMediaService);
   private readonly toasts = inject(ToastService);
 
-  /** Path of the file within the media storage. */
+  /** The path of the file in the media storage. */
   readonly clubMediaUrl = input.required<string>();
-  /** Address of what was painted before. */
+  /** The address of the previous mask. */
   readonly mask = input<string>();
   readonly mimeType = input.required<string>();
   readonly socialPost = input.required<VimblyPost>();
@@ -56,14 +56,14 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   protected readonly sizes = [15, 30, 45, 90];
   protected readonly penSize = signal(30);
   protected readonly isGreen = signal(true);
-  /** The paint itself lies on the picture. */
+  /** True if the painted area is shown in colour on the picture. */
   protected readonly showBlend = signal(false);
   protected readonly strokes = signal<readonly Stroke[]>([]);
   protected readonly isReady = signal(false);
   protected readonly failed = signal(false);
   protected readonly hasChanges = computed(() => this.strokes().length > 0);
   protected readonly isVideo = computed(() => this.mimeType().includes('video'));
-  /** Of a film, in seconds. */
+  /** The duration of the video in seconds. */
   protected readonly rangeMax = signal(1);
   protected readonly time = signal(0);
 
@@ -88,7 +88,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   }
 
   protected start(event: PointerEvent): void {
-    // A second finger, or the hand that holds the phone, paints nothing.
+    // Ignore other fingers and the hand that holds the phone.
     if (!this.isReady() || !event.isPrimary) return;
 
     const canvas = this.canvas().nativeElement;
@@ -162,7 +162,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
       this.mask()?.split('/').at(-1) ?? '',
     );
     const { fullUrl } = (typeof answer === 'string' ? JSON.parse(answer) : answer) as { fullUrl: string };
-    // It is there only once it can be read.
+    // The file exists once it can be loaded.
     await loadPicture(toMediaUrl(fullUrl));
     return fullUrl;
   }
@@ -171,7 +171,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     const address = storedAt(this.clubMediaUrl());
     this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(toProxyUrl(address));
     const mask = this.mask();
-    // Without it, what was painted before would be lost.
+    // Load the previous mask. Without it, saving would delete what was painted before.
     if (mask) {
       this.earlier = await loadPicture(toMediaUrl(mask));
     }
@@ -192,7 +192,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     this.draw();
   }
 
-  /** The film at a glance, to find the picture to paint on. */
+  /** Draws an overview of the video, which helps to find the right frame. */
   private async drawStrip(video: HTMLVideoElement): Promise<void> {
     this.rangeMax.set(video.duration);
     const canvas = this.strip()?.nativeElement;
@@ -234,7 +234,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     thumb?.drawImage(this.painted, 0, 0, small.width, small.height);
   }
 
-  /** Pixels of the picture to one of the screen. */
+  /** The number of the picture's pixels per pixel on the screen. */
   private scale(): number {
     const { width, clientWidth } = this.canvas().nativeElement;
     return width / clientWidth;

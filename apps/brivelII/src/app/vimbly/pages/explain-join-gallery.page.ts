@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What the gallery of all clubs is. Closes with "yes" when the person wants to be in it. */
+/** Explains the gallery that all clubs share. Returns "yes" if the person wants to join it. */
 @Component({
   selector: 'app-explain-join-gallery',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

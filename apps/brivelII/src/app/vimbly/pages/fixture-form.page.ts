@@ -44,7 +44,7 @@ const blank: EventFixture = {
   editedDate: -1,
 };
 
-/** Changes what a graphic says about a match, or makes a new match. */
+/** Changes a match only on a graphic, or creates a new match in the calendar. */
 @Component({
   selector: 'app-vimbly-add-edit-event',
   imports: [
@@ -70,11 +70,11 @@ export class VimblyAddEditEventComponent
   readonly eventFixture = input.required<ShownFixture>();
   readonly currentUser = input.required<CurrentUser>();
   readonly contactLabel = input<ContactLabel>();
-  /** Nothing is stored: the graphic gets the answer. */
+  /** True if the match is only changed on the graphic. The calendar stays the same. */
   readonly modify = input(false);
   readonly currentClub = input.required<ClubRecord>();
 
-  /** The form's own copy: who closes it has changed nothing. */
+  /** A copy, so that cancelling changes nothing. */
   protected readonly match = linkedSignal((): EventFixture => ({ ...blank, ...this.eventFixture() }));
   protected readonly team = linkedSignal(() => this.contactLabel());
   protected readonly isNew = computed(() => this.match().eventFixtureId < 1 && !this.modify());
@@ -102,12 +102,12 @@ export class VimblyAddEditEventComponent
       competitionLabels?.some(({ contactLabelId }) => contactLabelId === this.team()?.contactLabelId),
     ),
   );
-  /** Whose name stands over the score. */
+  /** The team's name above the score. */
   protected readonly sideNames = computed(() => {
     const name = this.values()?.teamName || this.form.value.teamName;
     return [{ ...this.team(), name } as ContactLabel];
   });
-  /** With the opponent as it is typed. */
+  /** The match with the opponent that is currently typed. */
   protected readonly shownMatch = computed(() => ({
     ...this.match(),
     opponent: this.values()?.opposition ?? this.match().opponent,
@@ -118,7 +118,7 @@ export class VimblyAddEditEventComponent
     const hasBegun = startDate > 0 && startDate < Date.now() && matchTime < Date.now();
     return hasBegun && this.match().eventType === 'Fixture';
   });
-  /** A score belongs to a side. */
+  /** True if the match is at home or away. Without this, the scores can't be assigned to the teams. */
   protected readonly hasSide = computed(() => this.match().homeFixture !== 'Unknown');
 
   protected readonly create = new Task(async () => {
@@ -151,7 +151,7 @@ export class VimblyAddEditEventComponent
 
   constructor() {
     super();
-    // The club's competitions may come after the form.
+    // The competitions may load after the form has opened.
     effect(() => {
       const title = this.titleOf(this.eventFixture().competitionId);
       const { competition } = this.form.controls;
@@ -186,7 +186,7 @@ export class VimblyAddEditEventComponent
     if (!this.isNew()) return;
 
     this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
-    // Another team plays in other leagues.
+    // Clear the competition if the new team doesn't take part in it.
     const plays = this.ofTeam().some(({ competitionId }) => competitionId === this.match().competitionId);
     if (plays) return;
 
@@ -206,7 +206,7 @@ export class VimblyAddEditEventComponent
     return this.all()?.find((one) => one.competitionId === competitionId)?.title ?? '';
   }
 
-  /** A second tap takes it back. */
+  /** Selects home or away. A second tap clears the selection. */
   protected toggleHomeAway(side: HomeFixture): void {
     this.form.markAsDirty();
     this.match.update((match) => ({
@@ -250,7 +250,7 @@ export class VimblyAddEditEventComponent
     );
   }
 
-  /** On the day when clocks change, too, kick-off is when the form says. */
+  /** The time of the match. It is set on the day itself, so that it is also right when the clocks change. */
   private when(): { startDate: number; matchTime: number } {
     const { date, time } = this.form.getRawValue();
     if (!date) return { startDate: -1, matchTime: -1 };

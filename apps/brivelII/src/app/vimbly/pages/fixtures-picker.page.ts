@@ -25,7 +25,7 @@ import {
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { sortByMenu } from '../vimbly.screens';
 
-/** Which matches of some days a post lists, and in which order. */
+/** Selects and sorts the matches for a post. */
 @Component({
   selector: 'app-vimbly-fixtures-picker',
   imports: [
@@ -54,9 +54,9 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
 
   protected readonly from = signal('');
   protected readonly to = signal('');
-  /** Undefined while they load. */
+  /** Undefined while the matches are loading. */
   protected readonly rows = signal<readonly ListRow[] | undefined>(undefined);
-  /** They didn't come; what was chosen stays. */
+  /** True if the matches couldn't be loaded. The previous selection is kept. */
   protected readonly failed = signal(false);
   protected readonly fixturesNot = signal<readonly VimblyFixture[]>([]);
   protected readonly sections = signal<readonly ContactLabel[]>([]);
@@ -69,7 +69,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     lastInPicture(this.rows() ?? [], this.format(), (row) => this.isHidden(row)),
   );
 
-  /** What was chosen, also of days that aren't loaded now: they may come back. */
+  /** All selected matches, including those of days that aren't shown at the moment. */
   private remembered: VimblyEventEntry[] = [];
   private loaded: VimblyFixture[] = [];
   private loads = 0;
@@ -82,7 +82,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     void this.load();
   }
 
-  /** The latest dates win. */
+  /** Loads the matches of other days. */
   protected setDates({ from, to }: DayRange): void {
     if (!from) return;
     this.from.set(from);
@@ -165,7 +165,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.rows.set(rows);
   }
 
-  /** Brings back what was left out; the words between the matches go to the top. */
+  /** Sorts all matches and restores the removed ones. Subtitles move to the top. */
   protected async sortByMenu(event: Event): Promise<void> {
     event.stopPropagation();
     const by = await this.modals.open(sortByMenu, {}, { at: event });

@@ -25,7 +25,7 @@ interface Person {
   error: string;
 }
 
-/** Brings people of the phone's address book into the club as players. */
+/** Adds people from the phone's contacts to the club as players. */
 @Component({
   selector: 'app-import-players',
   imports: [
@@ -51,7 +51,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
 
   protected readonly row = rowHeight(24, 44);
   protected readonly initials = initials;
-  /** Undefined until the device has told them. */
+  /** Undefined until the contacts are loaded. */
   protected readonly people = signal<readonly Person[] | undefined>(undefined);
   protected readonly term = signal('');
   protected readonly shown = computed(() => {
@@ -69,7 +69,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   protected readonly importingPercentage = signal(0);
   protected readonly imported = signal<readonly Contact[]>([]);
 
-  /** One after another, so that each can say how it went. */
+  /** Imports one person after another, to show the result for each. */
   protected readonly import = new Task(async () => {
     const role = await this.roles.playerRole();
     this.importing.set(true);
@@ -143,7 +143,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
     void this.close(this.resultOnDismiss());
   }
 
-  /** Who is in the club by now is taken, however the person leaves. */
+  /** Returns everybody who was imported, no matter how the page is closed. */
   protected override resultOnDismiss(): { imported: Contact[] } | undefined {
     const imported = [...this.imported()];
     return imported.length ? { imported } : undefined;

@@ -17,10 +17,10 @@ import { MediaTagPickerComponent } from './media-tag-picker.page';
 import { MediaUploadPage } from './media-upload.page';
 import { pushToUploads } from './upload-stack';
 
-/** Shown of a collection; the rest is a tap away. */
+/** The number of items that are shown before the button for all items. */
 const SHOWN = 4;
 
-/** A person's collection of photos and videos, as the post that it becomes: its caption and its tags. */
+/** The caption, tags and first items of a collection that will become one post. */
 @Component({
   selector: 'app-media-collection',
   imports: [
@@ -46,7 +46,7 @@ export class MediaCollectionComponent extends ModalScreen<void> {
   protected readonly shown = computed(() => this.items().slice(0, SHOWN));
   protected readonly there = computed(() => this.items().filter(hasArrived).length);
 
-  /** All of it is kept, and goes on arriving. */
+  /** Leaving needs no confirmation, because the collection is stored and its uploads continue. */
   protected override canLeave(): boolean {
     return true;
   }
@@ -65,7 +65,7 @@ export class MediaCollectionComponent extends ModalScreen<void> {
     this.media.theCaption(caption);
   }
 
-  /** Beside the collection they are all in sight already. */
+  /** Opens the page with all items. On a wide screen they are already visible, so it only scrolls to the item. */
   protected async openAll(key?: string): Promise<void> {
     if (!this.isLarge()) return pushToUploads(MediaUploadPage);
     document.getElementById(`media-${key}`)?.scrollIntoView({ behavior: 'smooth', block: 'center' });

@@ -12,7 +12,7 @@ import { emptyData } from '../data/post-upload';
 import { MediaCollectionComponent } from './media-collection.page';
 import { MediaUploadPage } from './media-upload.page';
 
-/** Makes one post of many photos and videos: pages on a stack, and below them the button that publishes. */
+/** Creates one post from many photos and videos. It contains a stack of pages and the button to publish. */
 @Component({
   selector: 'app-media-publish-footer',
   imports: [ionic, MediaCollectionComponent, TranslatePipe],
@@ -56,7 +56,7 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
   private readonly page = toSignal(this.media.whichPage, { requireSync: true });
-  /** The picker of tags has a button of its own there. */
+  /** The page for tags has its own button, which replaces this one. */
   protected readonly inTags = computed(() => this.page() === 'media-tags');
   private readonly newsfeedPost = computed(() => this.post()?.data ?? emptyData);
   protected readonly progress = computed(() => Math.max(0, this.newsfeedPost().progress));
@@ -74,7 +74,7 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       !!this.post()?.publishing,
   );
 
-  /** It shows what is on its way, so the sign in the corner doesn't. */
+  /** This page shows the progress itself, so the indicator in the corner is hidden. */
   protected ionViewDidEnter(): void {
     document.documentElement.classList.add('pendingOpen');
   }

@@ -52,10 +52,10 @@ import { popFromUploads } from './upload-stack';
 
 const isTeam = ({ displayTeam }: ContactLabel) => displayTeam;
 
-/** The address book changes many times while it loads. */
+/** The address book changes often while it loads, so updates are limited. In milliseconds. */
 const atMostEvery = 1000;
 
-/** Picks the members, teams and events that a photo, a collection or a search in the library is about. */
+/** Selects the members, teams and events to tag on a photo or collection, or to filter the library by. */
 @Component({
   selector: 'app-media-tag-picker',
   imports: [
@@ -88,12 +88,12 @@ export class MediaTagPickerComponent
   private readonly contactUtils = inject(ContactUtilsService);
 
   readonly checkedList = input<readonly PickedTag[]>([]);
-  /** The key of the photo that is tagged; none for the whole collection. */
+  /** The key of the photo to tag. Without it, the tags are for the whole collection. */
   readonly newsfeedItem = input<string>();
-  /** Over another screen, not among the pages of an upload. */
+  /** True if the page is opened as a modal, and not within the upload. */
   readonly fromVimbly = input(false);
   readonly isMediaFilter = input<boolean>();
-  /** One person, and nothing else. */
+  /** Allows only a single person. */
   readonly isWalkon = input<boolean>();
 
   private readonly addressBook = inject(AddressBookService);
@@ -114,10 +114,13 @@ export class MediaTagPickerComponent
   protected readonly searchTerm = signal('');
   protected readonly picked = linkedSignal(() => [...this.checkedList()]);
   protected readonly isReady = computed(() => !!this.isWhole() && !!this.book() && !!this.labels());
-  /** Taking the last tag away is a change like any other. */
+  /** The button is also active if all previous tags were removed. */
   protected readonly canFinish = computed(() => this.picked().length > 0 || this.checkedList().length > 0);
 
-  /** A filter finds all that the library shows, also whom and what the person couldn't tag. */
+  /**
+   * The ids of everybody and everything tagged in the library. A filter also offers those that the person can't tag
+   * themselves.
+   */
   private readonly shown = computed(() => {
     const items = (this.isMediaFilter() && this.library()) || [];
     const tags = items.flatMap(({ resourceTags }) => resourceTags);
@@ -143,13 +146,13 @@ export class MediaTagPickerComponent
     const known = new Set(near);
     const own = book.filter((contact) => {
       const { userAccountId: id } = contact;
-      // Nobody is tagged before the club has let them in.
+      // People in the waiting room can't be tagged before the club accepts them.
       const isOwn = family.has(id) && !isWaiting(contact) && !isDeletedMember(contact);
       return (isOwn || shown.has(id)) && !known.has(contact);
     });
     return this.contactUtils.sortContacts([...own, ...near]);
   });
-  /** Those that the person manages, and those on which the family plays. */
+  /** The teams that the person manages, and those of their family. */
   private readonly managed = resource({
     params: () => (this.labels() ? this.user() : undefined),
     loader: ({ params }) => this.teamChooser.chooseTeam(params, 'broadcast'),
@@ -168,7 +171,7 @@ export class MediaTagPickerComponent
       .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
     const shown = [...this.shown()('CONTACT_LABEL')].flatMap((id) => byId.get(id) ?? []);
     const near = [...(this.managedTeams() ?? []), ...own, ...shown];
-    // Without a team of their own, a member could tag nobody but themselves.
+    // Members without a team can choose from all teams. Otherwise they could only tag themselves.
     const all = near.length || !this.managedTeams() ? near : [...byId.values()].filter(isTeam);
     return [...new Map(all.map((team) => [team.contactLabelId, team])).values()];
   });

@@ -39,12 +39,12 @@ import { PickedMediaService } from '../data/picked-media.service';
 import { getTagArray, isSameTarget, type PickedTag } from '../data/resource-tags';
 import { mediaMenu, tagPicker } from '../vimbly.screens';
 
-/** Edits are saved so long after the last change, in milliseconds. */
+/** The delay between the last change and saving, in milliseconds. */
 const SAVES_AFTER = 2000;
-/** A longer film has controls, in seconds. */
+/** Videos that are longer than this, in seconds, get player controls. */
 const CLIP = 12;
 
-/** One picture or video: uploads it, says whom it shows, cuts it out, steadies it, or takes it away. */
+/** The tools for one picture or video: upload it, tag people, remove the background, stabilise or delete it. */
 @Component({
   selector: 'app-media-tools',
   imports: [ionic, ModalHeadComponent, ResourceTagComponent, TranslatePipe],
@@ -61,10 +61,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private readonly clubMedia = inject(ClubMediaService);
   protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
 
-  /** A picked file that is still to be uploaded. */
+  /** A file that was picked and has to be uploaded. */
   readonly file = input<File>();
   readonly media = input<ClubMedia>();
-  /** Opened where an item was chosen for a post: it goes back there. */
+  /** True if the item was chosen for a post, and should be returned to it. */
   readonly fromMediaPanel = input<boolean>();
   readonly removeBg = input<boolean>();
   readonly fromWalkOn = input<boolean>();
@@ -72,13 +72,13 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected readonly item = signal<Partial<ClubMedia>>({});
   protected readonly displayTags = signal<readonly ResourceTag[]>([]);
   protected readonly localPicture = signal('');
-  /** Of the upload, in percent. */
+  /** The progress of the upload in percent. */
   protected readonly progress = signal(100);
   protected readonly failed = signal('');
-  /** It goes on by itself when the connection is back. */
+  /** The current upload. After a lost connection, it continues by itself. */
   private readonly sent = signal<ClubMediaUpload | undefined>(undefined);
   private readonly notSent = signal('');
-  /** Why the file isn't there. It can be tried again. */
+  /** The reason why the upload failed. It can be repeated. */
   protected readonly broken = computed(() => {
     const upload = this.sent();
     return this.notSent() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
@@ -104,7 +104,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected readonly canStab = computed(() => !this.item().metadata?.includes('serverStabilized'));
 
   private unsaved?: { timer: ReturnType<typeof setTimeout>; save: () => Promise<void> };
-  /** What the person changed here. All else may have been changed by others since. */
+  /** The fields that the person has changed. Only these are saved, because others may have been changed elsewhere. */
   private readonly own = new Set<'originalFileName' | 'tags'>();
 
   protected readonly removing = new Task(async () => {
@@ -113,13 +113,13 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const tags = this.displayTags();
     const ask = this.isVideo() ? this.clubMedia.removeVidBackground : this.clubMedia.removeImgBackground;
     const { destClubMedia } = await ask.call(this.clubMedia, before.clubMediaId);
-    // Until the copy has pictures of its own, it shows those of the original.
+    // Show the thumbnail of the original until the copy has its own.
     const { thumbsDirectory } = this.isVideo() ? before : destClubMedia;
     this.item.set({ ...destClubMedia, thumbsDirectory, thumbnailStatus: 'processing' });
     this.forgetLocal();
     this.displayTags.set([]);
     const { clubMediaId } = destClubMedia;
-    // The copy is there, also when it can't be tagged.
+    // The copy exists even if its tags can't be saved.
     await Promise.all([
       this.clubMedia.copyMediaTags(tags, clubMediaId).then((copies) => this.setTags(copies)),
       this.clubMedia.removedBackgroundSub(clubMediaId).then((done) => this.merge(done)),
@@ -150,7 +150,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.saveTags(this.displayTags().filter((other) => !isSameTarget(other, tag))),
   );
 
-  /** A walk-on shows one person: whom it names first. */
+  /** A walk-on video shows only one person, so keep only the first person's tag. */
   private readonly narrowing = new Task(async () => {
     const tags = this.displayTags();
     const person = tags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
@@ -197,7 +197,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   }
 
-  /** What was changed is saved by itself. */
+  /** Leaving needs no confirmation, because changes are saved automatically. */
   protected override canLeave(): boolean {
     return true;
   }
@@ -212,7 +212,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   protected ionViewDidEnter(): void {
-    // It shows what is on its way, so the sign in the corner doesn't.
+    // This page shows the progress itself, so the indicator in the corner is hidden.
     document.documentElement.classList.add('pendingOpen');
   }
 
@@ -282,7 +282,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       await this.clubMedia.reTryUpload(upload);
       const { clubMediaId } = upload;
       if (clubMediaId === this.item().clubMediaId) return;
-      // It took another record, which knows nothing yet of what was said here.
+      // The repeated upload has created a new item, so the name and tags have to be saved again.
       const { originalFileName, tags } = this.item();
       this.item.set({ ...upload.getClubMedia(), originalFileName, tags });
       this.saveLater('originalFileName', 'tags');
@@ -295,7 +295,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private async upload(file: File): Promise<void> {
     this.notSent.set('');
     this.progress.set(0);
-    // What was typed stays, also before another try.
+    // Keep what the person has already typed, even for another attempt.
     this.item.update(({ originalFileName = file.name, tags }) => ({
       originalFileName,
       mimeType: file.type,
@@ -313,7 +313,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       if (!upload) return this.notSent.set('mediaLibrary.wrongType');
       const { originalFileName, tags } = this.item();
       this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
-      // Until now there was nothing to save it to.
+      // The name and tags couldn't be saved before the item existed.
       if (originalFileName !== file.name || tags) {
         this.saveLater('originalFileName', 'tags');
       }
@@ -343,7 +343,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.localPicture.set('');
   }
 
-  /** What was uploaded but never registered is taken in now. */
+  /** Completes an item whose file was uploaded, but never registered on the server. */
   private async prepare(media: ClubMedia): Promise<void> {
     if (!media.mediaDirectory && media.thumbnailStatus !== 'processing' && (await isStored(media))) {
       const fixed = await this.clubMedia.fixUploadSuccess(media).catch(() => undefined);
@@ -356,7 +356,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   }
 
-  /** News of the item; tags that it left out stay. */
+  /** Takes over changes from the server. If they contain no tags, the current ones are kept. */
   private merge(update: ClubMedia): void {
     const typed = this.unsaved ? this.changes() : {};
     const resourceTags = update.resourceTags.length ? update.resourceTags : this.displayTags();
@@ -365,7 +365,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.playing.set(false);
   }
 
-  /** Saves what is new, and takes away what is no longer picked. */
+  /** Saves new tags and deletes those that are no longer selected. */
   private async saveTags(wanted: readonly PickedTag[]): Promise<void> {
     const { clubMediaId } = this.whole();
     const shown = this.displayTags();
@@ -411,7 +411,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
         }
         this.failed.set('');
       } catch (error) {
-        // It is sent again with the next change, or when the person is done.
+        // Saving is tried again with the next change, or when the page is closed.
         this.unsaved ??= unsaved;
         throw error;
       }

@@ -13,7 +13,7 @@ import type { PickedTag } from '../data/resource-tags';
 import { MediaTagPickerComponent } from './media-tag-picker.page';
 import { popFromUploads, pushToUploads } from './upload-stack';
 
-/** Each photo and video of a collection, with a caption and tags of its own. */
+/** Lists each photo and video of a collection, with its own caption and tags. */
 @Component({
   selector: 'app-media-upload',
   imports: [ionic, DndDirective, MediaPreviewComponent, ResourceTagComponent, TranslatePipe],
@@ -39,7 +39,7 @@ export class MediaUploadPage {
     }
   }
 
-  /** Why it isn't on its way, and whether that can be tried again. */
+  /** The reason why an upload failed, or an empty text. */
   protected trouble({ key, error }: TempPostItem): string {
     const upload = this.media.uploadOf(key);
     return error ?? (upload?.status === 'FAILED' ? upload.error() || 'Failed' : '');

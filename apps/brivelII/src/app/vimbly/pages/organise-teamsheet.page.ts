@@ -36,12 +36,14 @@ type ListName = keyof Lists;
 
 const HIDDEN = '!hidden';
 
-/** Marks a person in these lists, whatever is changed of them: else their row is drawn anew beneath the next tap. */
+/**
+ * Identifies a row even if the person's data changes. Otherwise, the row would be created again and miss the next tap.
+ */
 const ROW = Symbol('row');
 let rows = 0;
 const inRow = (person: VimblyTeamsheetPerson) => ({ ...person, [ROW]: ++rows });
 
-/** The people of a post in their order, with numbers and positions. */
+/** Sorts the people on a post, and edits their numbers and positions. */
 @Component({
   selector: 'app-organise-teamsheet',
   imports: [
@@ -68,7 +70,7 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
   readonly sectionData = input<VimblyPlayersData>();
   readonly socialPost = input<VimblyPost>();
 
-  /** Copies: who closes this without "done" has changed nothing. */
+  /** Copies of the people, so that closing the page without "Done" changes nothing. */
   private readonly given = computed((): Lists => {
     const copies = (people: readonly VimblyTeamsheetPerson[]) =>
       people.map((person) => inRow({ ...person, fullName: fullNameOf(person) }));
@@ -87,7 +89,7 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
   );
   protected readonly hidden = HIDDEN;
   protected readonly rowOf = (person: VimblyTeamsheetPerson & { [ROW]?: number }) => person[ROW];
-  /** They move together, by the numbers of their rows. */
+  /** The selected rows, which are moved together. */
   private readonly chosen = signal<ReadonlySet<number | undefined>>(new Set());
   protected readonly isChosen = (person: VimblyTeamsheetPerson) => this.chosen().has(this.rowOf(person));
 
@@ -95,7 +97,7 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     return storedAt(`${thumbsDirectory}/d.png`);
   }
 
-  /** "Captain: Noor Haddad" */
+  /** For example "Captain: Noor Haddad" */
   protected label(what: string, { fullName = '' }: VimblyTeamsheetPerson): string {
     return this.language.text(`Vimbly.builder.components.organise.${what}`, { name: fullName });
   }
@@ -125,7 +127,7 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     );
   }
 
-  /** The same with the arrow keys, from one list into the other, too. */
+  /** Moves a person with the arrow keys, also from one list to the other. */
   protected move(event: Event, list: ListName, index: number, by: 1 | -1): void {
     event.preventDefault();
     const to = index + by;

@@ -14,7 +14,7 @@ import { UploadProgressPipe } from './upload-progress.pipe';
 
 const closesAfter = 2000;
 
-/** Pictures and videos on their way to the club's media library, with what went wrong. */
+/** Lists the current uploads to the club's media library, with their errors. */
 @Component({
   selector: 'app-pending-uploads',
   imports: [ionic, ModalHeadComponent, AsyncPipe, TranslatePipe, UploadProgressPipe],
@@ -29,11 +29,11 @@ export class PendingUploadsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    // When the last one has arrived there is nothing left to see.
+    // Close the page when all uploads are complete.
     this.media
       .getPendingUploads()
       .pipe(
-        // A small picture may have arrived before this opened, a large film is still made ready.
+        // If there are no uploads when the page opens, wait longer: a large video may still be in preparation.
         switchMap((uploads, at) => (uploads.length ? [] : timer(at ? closesAfter : 3 * closesAfter))),
         filter((done) => done === 0),
         takeUntilDestroyed(),
@@ -51,7 +51,7 @@ export class PendingUploadsComponent extends ModalScreen<void> {
 
   protected canRetry(upload: ClubMediaUpload): boolean {
     const { status, uploadUri, filePath, file, originalFileLocation } = upload;
-    // A full device keeps no copy; the file itself is there until the app is closed.
+    // If the storage was full, there is no copy on the device. The original file is available until the app is closed.
     const isThere = !!filePath || !!file;
     return (status === 'init' || status === 'FAILED') && !!uploadUri && isThere && !!originalFileLocation;
   }

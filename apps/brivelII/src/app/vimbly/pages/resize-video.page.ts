@@ -25,7 +25,7 @@ interface Trim {
   upper: number;
 }
 
-/** Tries out how a film is cut to a square and to a part of its time, on the device. No other page leads here. */
+/** A test page that crops and cuts a video on the device. Nothing links to it. */
 @Component({
   selector: 'app-resize-video',
   imports: [
@@ -53,7 +53,7 @@ export class ResizeVideoComponent implements OnDestroy {
   protected readonly trim = signal<Trim>({ lower: 0, upper: 1 });
   protected readonly trimStart = computed(() => this.trim().lower);
   protected readonly newDuration = computed(() => this.trim().upper - this.trim().lower);
-  /** Only the part that is kept is played. */
+  /** True while only the selected part of the video is played. */
   protected readonly testing = signal(false);
   protected readonly recording = signal(false);
   protected readonly working = signal(false);
@@ -65,14 +65,14 @@ export class ResizeVideoComponent implements OnDestroy {
   private readonly size = signal({ width: 0, height: 0 });
   private recorder?: FilmRecorder;
 
-  /** In pixels of the film. */
+  /** The selected area in pixels of the video. */
   protected readonly crop = computed(() => {
     const surface = this.surface();
     if (!surface?.isReady()) return { left: 0, top: 0, width: 0, height: 0 };
 
     const { left, top, width, height } = surface.region();
     const film = this.size();
-    // Films have an even number of pixels.
+    // The width and height of a video have to be even numbers.
     const even = (value: number) => Math.max(0, Math.floor(value / 2 + 0.01) * 2);
     return {
       left: even(left * film.width),
@@ -106,7 +106,7 @@ export class ResizeVideoComponent implements OnDestroy {
     });
   }
 
-  /** The page lists what is on its way itself. */
+  /** This page lists the uploads itself, so the indicator in the corner is hidden. */
   ionViewWillEnter(): void {
     document.documentElement.classList.add('pendingOpen');
   }
@@ -152,7 +152,7 @@ export class ResizeVideoComponent implements OnDestroy {
   }
 
   protected playVideo(): void {
-    // It may be paused before it has begun.
+    // `play()` fails if the video is paused before it starts.
     this.film()
       .nativeElement.play()
       .catch(() => undefined);
@@ -167,7 +167,7 @@ export class ResizeVideoComponent implements OnDestroy {
   }
 
   protected touchPause(): void {
-    // What is being recorded goes on.
+    // Don't pause during a recording.
     if (!this.recording()) {
       this.pauseVideo();
     }
@@ -193,7 +193,7 @@ export class ResizeVideoComponent implements OnDestroy {
       this.recording.set(false);
       this.pauseVideo();
       const film = await recorder.stop();
-      // A busy device may not have got to a single picture.
+      // On a busy device, the recording may contain no frames at all.
       this.failed.set(!film.size);
       if (film.size) {
         this.made.set(film);
@@ -209,7 +209,7 @@ export class ResizeVideoComponent implements OnDestroy {
     }
   }
 
-  /** Draws what is shown while the film plays. */
+  /** Draws the selected area while the video plays. */
   protected follow(): void {
     const film = this.film().nativeElement;
     if (film.paused) return;
@@ -227,7 +227,7 @@ export class ResizeVideoComponent implements OnDestroy {
     const film = this.film().nativeElement;
     const { left, top, width, height } = this.crop();
     const preview = this.canvasPreview().nativeElement;
-    // Also takes away what was there of the film before.
+    // Setting the width also clears the previous video's picture.
     if (!width) {
       this.cropPreview().nativeElement.width = 400;
     }

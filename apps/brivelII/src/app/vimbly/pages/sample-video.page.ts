@@ -6,7 +6,7 @@ import { sampleVideos } from '@common/posts/samples';
 import { TranslatePipe } from '@ngx-translate/core';
 import { storedAt } from '../data/media-item';
 
-/** What others have made. */
+/** Plays a video that was made with Vimbly. */
 @Component({
   selector: 'app-vimbly-sample-video',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -9,7 +9,7 @@ import type { VimblyFixture } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FixtureLineComponent } from '../components/fixture-line.component';
 
-/** One of the club's matches, for a post. */
+/** Lets the person choose one of the club's matches for a post. */
 @Component({
   selector: 'app-vimbly-select-event',
   imports: [ionic, ModalHeadComponent, FixtureLineComponent, TranslatePipe],
@@ -63,7 +63,7 @@ export class VimblySelectEventComponent extends ModalScreen<
   readonly clubEvents = input.required<readonly VimblyFixture[]>();
   readonly pastEvents = input(false);
 
-  /** The club's app has its calendar for that. */
+  /** The club's app has a calendar to create matches in. */
   protected readonly canCreate = inject(AppNameService).getAppName() !== 'brivel';
   protected readonly chosen = signal<VimblyFixture | undefined>(undefined);
 

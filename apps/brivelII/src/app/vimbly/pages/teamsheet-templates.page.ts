@@ -25,7 +25,9 @@ import { organiseTeamsheet } from '../vimbly.screens';
 
 interface LastEvent {
   eventFixtureId: number;
-  /** What was written in place of the event's own words, each beside those: they may have changed since. */
+  /**
+   * The person's own texts, each with the event's text that it replaced. If the event changes, the own text is dropped.
+   */
   written: Record<string, { text: string; instead: string }>;
   shareData?: Pick<SharingInfo, 'eventUrl'>;
 }
@@ -33,13 +35,13 @@ interface LastEvent {
 const fields = ['clubName', 'teamName', 'opposition', 'location', 'matchTime', 'sportName'] as const;
 type Field = (typeof fields)[number];
 const layerOf = (name: Field) => `${name === 'opposition' ? 'opponent' : name}.text`;
-/** A match that says all. */
+/** Sample data that fills in every field of a template. */
 const full = { 'headline.text': 'A', 'homeScore.text': '1', 'awayScore.text': '0' };
 type Words = Record<Field | 'headline' | 'headlineResult', string> & { dateSuffix: boolean };
 
 const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchTime: ' ', sportName: '' };
 
-/** A picture or video of one match: who plays, or how it ended. */
+/** Creates an image or video of one match, with its players or its result, from one of the first templates. */
 @Component({
   selector: 'app-vimbly-team-sheet-templates',
   imports: [
@@ -64,13 +66,13 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
 
   readonly event = input.required<VimblyFixture>();
   readonly selectedTeam = input<readonly VimblyTeamsheetPerson[]>([]);
-  /** What goes with it when it is shared. Without it that is worked out. */
+  /** The texts for sharing. If they are missing, they are created from the match. */
   readonly sharingInfo = input<SharingInfo>();
 
   private readonly latest = toSignal(
     toObservable(this.event).pipe(switchMap((event) => this.events.getEvent(event.eventFixtureId))),
   );
-  /** A score may be corrected while somebody looks for a theme. */
+  /** The latest version of the match, whose score may be corrected while this page is open. */
   private readonly match = computed(() => this.latest() || this.event());
 
   protected readonly types = ['Team Selection', 'Result'] as const;
@@ -80,7 +82,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   private readonly type = computed(() => (this.isResult() ? 'result' : 'teamsheet'));
   protected readonly templates = computed(() => themesOf(this.type(), this.formatType()));
 
-  /** What the chosen theme has a place for. */
+  /** The fields that the selected theme shows. */
   private readonly shown = computed(() => {
     const template = this.templates()[this.choice().currentTemplateIndex] ?? '';
     const isShown = (layer: string) => isChangeVisible(template, full, { [layer]: 'B' });
@@ -94,7 +96,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       text: this.words()[name],
     })),
   );
-  /** As the event has them. */
+  /** The event's own texts. */
   private readonly own = signal<Record<Field, string>>(none);
   protected readonly words = signal<Words>({
     ...none,
@@ -109,7 +111,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   protected readonly shirtNumbers = signal<'shirtNo' | 'position' | 'blank'>('shirtNo');
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
   private readonly subStaff = signal<readonly VimblyTeamsheetPerson[]>([]);
-  /** Undefined until they are known. */
+  /** The names of the teams. Undefined until they are loaded. */
   private readonly teams = signal<string | undefined>(undefined);
   private readonly eventUrl = signal<string | undefined>(undefined);
   protected readonly shared = computed((): SharingInfo | undefined => {
@@ -118,7 +120,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     return info && { eventUrl: this.eventUrl(), ...info };
   });
 
-  /** On a result stand the scorers, else who plays. */
+  /** The members on the design: the scorers of a result, or the players of the team. */
   protected readonly people = computed(() => {
     const players = this.isResult()
       ? (this.match().statistics ?? []).filter(isGoal)
@@ -208,7 +210,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     this.subStaff.set(answer.subStaff);
   }
 
-  /** What was written for this event comes back, as long as the event itself still says the same. */
+  /** Restores the person's texts for this event, unless the event has changed since. */
   private async checkBackUp(): Promise<void> {
     const kept = await this.restore();
     const last = kept['lastEvent'] as LastEvent | undefined;
@@ -248,7 +250,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       lastEvent,
       dateSuffix,
       formatType: this.formatType(),
-      // A club or team that is renamed later shows its new name.
+      // Save the names only if the person has changed them, so that a renamed club or team appears with its new name.
       ...(clubName !== own.clubName && { clubName }),
       ...(teamName !== own.teamName && { [this.teamKey()]: teamName }),
       headline,
@@ -257,7 +259,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     };
   }
 
-  /** A name that was written for a team is for that team alone. */
+  /** The person's own name for a team is stored for this team only. */
   private teamKey(): string {
     return `teamName${this.event().contactLabelIds[0] ?? '-noEvent'}`;
   }
@@ -272,7 +274,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     return { title: name, description: `${name}, ${when}` };
   }
 
-  /** The page to which the picture leads. */
+  /** Publishes the event's page, which the shared image links to. */
   private async publish(): Promise<void> {
     this.eventUrl.set(await this.pages.page(this.event(), this.currentClub().club));
     this.backUp();

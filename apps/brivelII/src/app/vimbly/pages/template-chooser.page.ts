@@ -37,7 +37,7 @@ import { offeredTemplates, type VimblyTemplateType } from '../data/template-type
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import type { TemplateChoice } from '../vimbly.screens';
 
-/** What to make: each kind as the finished poster that it will be, and what was begun already. */
+/** Lets the person choose what to create. Each type is shown as a finished poster, together with existing drafts. */
 @Component({
   selector: 'app-vimbly-template-chooser',
   imports: [
@@ -67,7 +67,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   readonly fromBrivel = input(false);
   readonly event = input<EventFixture>();
   readonly team = input<ContactLabel>();
-  /** What was begun on this device and never saved. */
+  /** The types of posts that were started on this device but never saved. */
   readonly backups = input<readonly VimblyTemplateType[]>();
   readonly clubMedia = input<ClubMedia>();
   readonly currentUser = input.required<CurrentUser>();
@@ -77,7 +77,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 
   protected readonly nameOf = mediaName;
-  /** With the result that is entered here. */
+  /** The match with the result that is entered on this page. */
   protected readonly match = linkedSignal(() => this.event());
   protected readonly media = linkedSignal(() => this.clubMedia());
   protected readonly isVideo = isVideoItem;
@@ -108,12 +108,12 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
       isWide: this.isWide,
     }),
   );
-  /** What fits the day stands first, larger. */
+  /** The type that suits the day. It is shown first and larger than the others. */
   protected readonly now = computed((): VimblyPostType | undefined => {
     const types = this.eventTemplates().map(({ type }) => type);
     return this.wanted().find((type) => types.includes(type)) ?? types[0];
   });
-  /** The kinds as they would begin. */
+  /** A preview post for each type. */
   protected readonly drafts = signal<Partial<Record<VimblyPostType, VimblyPost>>>({});
 
   private readonly allPosts = toSignal(this.list.watch());
@@ -157,7 +157,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     void this.content()?.scrollToTop(300);
   }
 
-  /** Its picture didn't come: somebody may have deleted it since the library was opened. */
+  /** Checks whether an item still exists if its picture can't be loaded. Somebody may have deleted it. */
   protected async lookAgain({ clubMediaId }: ClubMedia): Promise<void> {
     const known = await this.library.latest().catch(() => undefined);
     if (!known || known.some((item) => item.clubMediaId === clubMediaId)) return;
@@ -169,7 +169,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     void this.toasts.presentToast('mediaLibrary.gone');
   }
 
-  /** Whoever enters a result here wants it in the calendar, too, as far as they keep that. */
+  /** Uses the result for the post. If the person can edit the match, it is also saved in the calendar. */
   protected async saveResult(event: EventFixture): Promise<void> {
     const before = this.match() ?? event;
     this.match.set(event);

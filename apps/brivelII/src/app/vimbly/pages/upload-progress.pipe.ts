@@ -2,7 +2,7 @@ import { Pipe, type PipeTransform } from '@angular/core';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { map, type Observable } from 'rxjs';
 
-/** The share of a file that has arrived, as a whole percentage: `upload | uploadProgress | async` */
+/** The progress of an upload in percent: `upload | uploadProgress | async` */
 @Pipe({ name: 'uploadProgress' })
 export class UploadProgressPipe implements PipeTransform {
   transform(upload: ClubMediaUpload): Observable<number> {

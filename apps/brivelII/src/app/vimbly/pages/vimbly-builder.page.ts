@@ -68,7 +68,7 @@ const icons: Record<VimblySectionType, string> = {
   Captions: 'chatbox-ellipses-outline',
 };
 
-/** Where a post is made: its parts, and how it looks with each change. */
+/** The builder: it shows the sections of a post, and a live preview of every change. */
 @Component({
   selector: 'app-vimbly-builder',
   imports: [ionic, CreatoPlayerComponent, NgComponentOutlet, TranslatePipe],
@@ -96,26 +96,26 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly latest = inject(LatestMatchesService);
   private readonly matches = inject(PostMatchService);
 
-  /** The post that is open. */
+  /** The open post. */
   readonly socialPostUpdater = input.required<PostUpdater>();
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly post = computed(() => this.socialPostUpdater().post());
-  /** Names and faces come with the members. */
+  /** The preview is updated when the members' names and pictures are loaded. */
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   protected readonly modifications = computed(() => {
     this.members();
     return this.renderer.build(this.post(), this.currentClub(), true);
   });
   protected readonly template = computed(() => templateOf(this.post()));
-  /** Who changes a later part of a film sees that part. */
+  /** Jumps to the part of the video that the person is editing. */
   protected readonly from = computed(() => {
     const looksAt = this.socialPostUpdater().looksAt();
     const time =
       looksAt && untracked(() => sceneTime(this.template(), this.modifications(), looksAt.element));
     return time === undefined ? undefined : { time };
   });
-  /** What was made of it no longer shows it. */
+  /** True if the post was changed after it was generated. */
   protected readonly isChanged = computed(() => {
     const { status, generatedClubMediaId } = this.post();
     return status === 'Draft' && generatedClubMediaId > 0 && !this.processing();
@@ -126,7 +126,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   );
   protected readonly leftOut = leftOutMatches(this.post);
   private readonly formerSponsors = signal<readonly VimblySponsor[]>([]);
-  /** Nobody should go on thanking them unawares. */
+  /** The sponsors on the post that the club has removed, so that people notice it. */
   protected readonly partedFrom = computed(() => {
     const { showSponsors, sponsorsList = [] } = sectionOf(this.post(), 'Sponsors')?.data ?? {};
     const shown = this.formerSponsors().filter(({ uuid }) => sponsorsList.some((one) => one.uuid === uuid));
@@ -134,10 +134,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const list = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
     return { names: list.format(shown.map(({ sponsorName }) => sponsorName)), count: shown.length };
   });
-  /** Where a picture is taken, in seconds. */
+  /** The second of the video at which the image is taken. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
   private readonly editedImageTimeoffset = signal<number | undefined>(undefined);
-  /** What becomes of a drill. */
+  /** What is created from a drill. */
   protected readonly drillReelType = signal<'Reel' | 'Cover' | 'DrillEmail'>('Reel');
   protected readonly drillText = computed(() => {
     const media = sectionOf(this.post(), 'Media')?.data;
@@ -147,18 +147,18 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected readonly caption = computed(() => this.renderCaption());
   protected readonly scale = signal('');
 
-  /** The server makes something of the post, maybe since it was open before. */
+  /** True while the server is generating the post. This may have started before the builder was opened. */
   protected readonly processing = linkedSignal(() =>
     this.progress.isMaking(this.socialPostUpdater().value.vimblyPostId),
   );
-  /** Why that failed. */
+  /** The reason why generating failed. */
   protected readonly trouble = signal('');
 
   private readonly lastSection = new BehaviorSubject<number | undefined>(undefined);
   private readonly desktopSection = new BehaviorSubject<VimblySectionType | ''>('');
   protected readonly openType = toSignal(this.desktopSection, { requireSync: true });
   private readonly screen = toSignal(this.desktopSection.pipe(switchMap((type) => this.load(type))));
-  /** The screen of the open section, with its inputs. */
+  /** The component of the open section, with its inputs. */
   protected readonly open = computed(() => {
     const screen = this.screen();
     const type = this.openType();
@@ -177,7 +177,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     currentClub: this.currentClub(),
   }));
 
-  /** On the first visit, once the person had time to look. */
+  /** Shows a hint on the first visit, after a short time. */
   protected readonly showPrompt = signal(false);
 
   private readonly saver = computed(
@@ -192,7 +192,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   constructor() {
     super();
-    // It has to know the post as it was before the first change.
+    // Create the saver before the first change, because it needs the original post.
     toObservable(this.saver)
       .pipe(
         switchMap(() => this.socialPostUpdater().pipe(skip(1))),
@@ -231,7 +231,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     });
     const timer = setTimeout(() => {
       void this.prompt();
-      // They open at once, also where the network comes and goes.
+      // Load the sections in advance, so that they open quickly even with a poor connection.
       for (const { type } of this.visibleSections()) {
         this.builderService.sectionComponent(type).catch(() => undefined);
       }
@@ -239,7 +239,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     destroyed.onDestroy(() => clearTimeout(timer));
   }
 
-  /** Without a connection its file may be missing. The person is told, and can try it again. */
+  /** Loads the component of a section. If this fails, an error is shown and the person can try again. */
   private async load(type: VimblySectionType | '') {
     try {
       return type && { type, component: await this.builderService.sectionComponent(type) };
@@ -252,7 +252,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** Who works by keyboard, or hears the page, is taken into a part that opens, and back to its button. */
+  /**
+   * Moves the focus into a section when it opens, and back to its button when it closes. This helps people who use a
+   * keyboard or a screen reader.
+   */
   private keepFocus(): void {
     let before: VimblySectionType | '' = '';
     afterRenderEffect(() => {
@@ -282,7 +285,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     if (format === this.post().format) return;
     const { matches } = this.leftOut() ?? {};
     this.change({ format, updateThumb: true });
-    // One has room for more than the other.
+    // The formats have space for a different number of matches.
     if (matches) {
       const eventsList = entriesOf(matches.slice(0, roomIn(format)).map(fixtureRow));
       this.socialPostUpdater().change('Events', { eventsList });
@@ -295,7 +298,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** A cover is the first picture of the reel. */
+  /** A cover is the first frame of the reel. */
   protected setCoverReel(kind: 'Reel' | 'Cover' | 'DrillEmail'): void {
     this.drillReelType.set(kind);
     this.editedImageTimeoffset.set(kind === 'Cover' ? 0.01 : undefined);
@@ -321,12 +324,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return this.vimbly.feedback(event);
   }
 
-  /** Saves the post and has the server make a picture or a video of it. */
+  /** Saves the post and has the server generate an image or video. */
   protected async generate(): Promise<void> {
     if (this.processing()) return;
 
     const missing = missingIn(this.post());
-    // It asks for what is missing.
+    // Open the section that still has to be filled in.
     if (missing) return this.openSection(missing);
     if ((await this.offlineCheck.checkNow()).offline || this.processing()) return;
 
@@ -352,7 +355,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** The calendar says something else. Nobody has begun a post by that alone. */
+  /**
+   * Takes over changes from the calendar. For a post that isn't saved yet, they don't count as a change by the person.
+   */
   private follow(post: VimblyPost): void {
     if (post.vimblyPostId > 0) {
       this.socialPostUpdater().next({ ...post, updateThumb: true });
@@ -381,7 +386,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** The browser's way back first closes the open section. */
+  /** The browser's back button first closes the open section. */
   protected override async canLeave(): Promise<boolean> {
     if (this.openType()) {
       this.desktopSection.next('');
@@ -394,13 +399,13 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return this.post().vimblyPostId > 0 ? { vimblyPost: this.post() } : undefined;
   }
 
-  /** Saves what isn't saved yet. False when the person stays to try again. */
+  /** Saves all changes. Returns false if this fails and the person wants to stay and try again. */
   private async finish(): Promise<boolean> {
-    // A section may have something to add when it closes.
+    // Some sections make a last change when they close.
     this.desktopSection.next('');
     this.changes.detectChanges();
     const saver = this.saver();
-    // Where the posts are listed, it looks as it was left.
+    // Update the thumbnail for the list of posts.
     if (saver.isSaved) {
       saver.refreshThumbnail();
       return true;
@@ -439,7 +444,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       return await this.rendering.thumbnail(post, this.currentClub(), this.imageTime());
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // While the post itself is made, that says the same.
+      // While the post is being generated, the same error is already shown there.
       if (error.reason === 'refused' && !this.processing() && !this.told.has(error.message)) {
         this.told.add(error.message);
         void this.alerts.tell('Vimbly.builder.generatorError', error.message);
@@ -448,12 +453,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** Who isn't remembered leaves nothing on the device. */
+  /** Stores unsaved changes on the device, unless the person has chosen not to be remembered there. */
   private backUp(post?: VimblyPost, base?: VimblyPost): void {
     if (this.account.getCurrentUser().rememberUser === false) return;
     const fields = post && { socialPost: postToSend(post), base };
     const { key } = this.socialPostUpdater();
-    // A full device keeps none.
+    // If the storage is full, there is no backup.
     this.builderService.backUpPost(key, this.currentClub().dravoVoucherId, fields).catch(() => undefined);
   }
 
@@ -464,7 +469,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** What is shared with it. "Photo reel" or "Fixtures" alone would tell nobody anything. */
+  /**
+   * The text for sharing. It adds a title, dates or a team, because "Photo reel" or "Fixtures" alone would say too
+   * little.
+   */
   private words(): string {
     const post = this.post();
     const title = sectionOf(post, 'VideoTitle')?.data.title?.trim();
@@ -473,7 +481,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return title || [this.caption(), days || team].filter(Boolean).join(', ');
   }
 
-  /** "Result: Women’s 2nds vs Bramble Hill" */
+  /** For example "Result: Women’s 2nds vs Bramble Hill" */
   private renderCaption(): string {
     const { type } = this.post();
     const title = this.language.text(`Vimbly.builder.title.${type}`);

@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Says that ideas are welcome, and leads to who takes them. */
+/** Invites people to send ideas, with a button to contact support. */
 @Component({
   selector: 'app-vimbly-feedback',
   imports: [ionic, TranslatePipe],

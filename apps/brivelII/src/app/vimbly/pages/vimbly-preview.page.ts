@@ -46,20 +46,20 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { type SharingInfo, VimblyService } from '../data/vimbly.service';
 import { explainJoinGallery } from '../vimbly.screens';
 
-/** Milliseconds without a change until the post is saved. */
+/** The delay between the last change and saving, in milliseconds. */
 const PAUSE = 30_000;
 
 const sample = new File([], 'post.png', { type: 'image/png' });
 
 const isChrome = () => /chrome/i.test(navigator.userAgent);
 
-/** What was made: a last look, where it will be shown, and the way out into the world. */
+/** Shows the generated image or video, with options to choose where to share it. */
 @Component({
   selector: 'app-vimbly-preview',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   templateUrl: './vimbly-preview.page.html',
   styleUrls: ['../posts-parts.css', './vimbly-preview.page.css'],
-  // Who shares turns to another app, and the phone may drop this page.
+  // Save the changes when the person switches to another app, because the phone may close this page.
   host: { '(window:pagehide)': 'doSave()', '(document:visibilitychange)': 'doSave()' },
 })
 export class VimblyPreviewPage extends ModalScreen<'edit'> {
@@ -78,22 +78,22 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly vimbly = inject(VimblyService);
 
   readonly vimblyPost = input<VimblyPost>();
-  /** Of something that belongs to no post: its address, or the file itself. */
+  /** An image or video that belongs to no post, as an address or a file. */
   readonly videoData = input<string | Blob>();
   readonly imageData = input<string | Blob>();
   readonly clubMedia = input<ClubMedia>();
   readonly sharingInfo = input<SharingInfo>();
-  /** Begins the suggested text. */
+  /** The beginning of the suggested text. */
   readonly type = input<string>();
   readonly formatType = input<string>();
 
-  /** The post with what is changed here. */
+  /** The post with the changes that are made here. */
   protected readonly post = linkedSignal(() => {
     const post = this.vimblyPost();
     return post && { ...post, socialHandles: handlesOf(post) };
   });
   protected readonly media = computed(() => this.vimblyPost()?.generatedClubMedia ?? this.clubMedia());
-  /** A score was corrected, say, or the club parted from a sponsor. */
+  /** True if the data of the post has changed since, for example a score or a sponsor. */
   private readonly isCorrected = toSignal(
     toObservable(this.vimblyPost).pipe(
       switchMap((post) => {
@@ -106,12 +106,12 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       map(() => true),
     ),
   );
-  /** Why this no longer shows what it should. */
+  /** The reason why the image or video is outdated, or an empty text. */
   protected readonly isOld = computed(() => {
     const { status, generatedClubMedia, vimblyPostId } = this.vimblyPost() ?? {};
     if (status === 'Generating') return 'madeAnew';
     if (status === 'Draft' && generatedClubMedia) return 'changedSince';
-    // A photo on it was deleted from the library, say.
+    // Something else may have changed the post, for example if a photo on it was deleted from the library.
     const latest = this.recent()?.find((post) => post.vimblyPostId === vimblyPostId);
     return this.isCorrected() || latest?.status === 'Draft' ? 'corrected' : '';
   });
@@ -129,7 +129,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   protected readonly isReel = computed(() =>
     /^reel$/i.test(this.vimblyPost()?.format ?? this.formatType() ?? ''),
   );
-  /** Lighter files of a video. */
+  /** Smaller versions of a video. */
   protected readonly previews = computed(() =>
     (this.media()?.previewFileLocations ?? []).map(({ path, ext }) => ({
       source: storedAt(path),
@@ -140,17 +140,17 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const item = this.media();
     return item && this.previews().length ? storedAt(`${item.thumbsDirectory}/b.png`) : '';
   });
-  /** Where it lies; of a file an address that lasts as long as this screen. */
+  /** The address of the image or video. The address of a file is only valid while this page is open. */
   protected readonly source = computed(() => {
     const item = this.media();
     if (item) return storedAt(item.originalFileLocation);
     const data = this.videoData() ?? this.imageData();
     return data instanceof Blob ? URL.createObjectURL(data) : (data ?? '');
   });
-  /** A film plays once by itself, then the person takes over. */
+  /** True once the video has played to the end. It starts by itself, and then the person can control it. */
   protected readonly hasEnded = signal(false);
 
-  /** About what was made, with the page to which it leads. */
+  /** The texts for sharing, and the page to link to. */
   private readonly about = computed((): SharingInfo | undefined => {
     const post = this.vimblyPost();
     if (!post) return this.sharingInfo();
@@ -161,7 +161,10 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const page = `${Environment.webHost}/club/${club}`;
     return { title, description: title, eventUrl: id ? `${page}/event/${id}` : page };
   });
-  /** Of the match, once it is online. What was made of a template alone has it in its caption. */
+  /**
+   * The address of the match's page, once it is published. Images from the first templates already have it in their
+   * caption.
+   */
   private readonly link = signal('');
   protected readonly sharingText = computed(() => {
     const item = this.media();
@@ -171,12 +174,15 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
       ? `${this.type() ?? ''}: ${description} #brivel_chat\n${eventUrl}`.trim()
       : '';
   });
-  /** For who can't see it. */
+  /** The title for screen readers. */
   protected readonly title = computed(() => this.about()?.title || firstCaptionLine(this.sharingText()));
   protected readonly showText = computed(() => !!this.about()?.eventUrl && !!this.sharingText());
   protected readonly doCopyToClipboard = signal(true);
 
-  /** What was made without the builder can't be changed there, and one builder is enough. */
+  /**
+   * Whether the post can be edited. This isn't possible if it was made without the builder, or if a builder is already
+   * open.
+   */
   protected readonly showEdit = computed(() => !!this.vimblyPost()?.sections.length && !this.isOverBuilder);
   private readonly isOverBuilder = inject(VimblyBuilderService).isBuilderOpen;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -184,7 +190,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly recent = toSignal(inject(PostListService).watch());
 
   protected readonly socialOptions = socialOptions;
-  /** The place whose account is being named, and what is typed there. */
+  /** The network whose account is being edited, and the typed name. */
   protected readonly editDetailLabel = signal('');
   protected readonly typed = signal('');
   protected readonly editDetailOptions = computed(() => {
@@ -194,24 +200,24 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return known.filter((name) => name.toLowerCase().includes(typed) && name !== this.typed()).slice(0, 4);
   });
 
-  /** On a desktop it is downloaded; a phone hands it to other apps. */
+  /** On a computer, the file is downloaded. On a phone, it is shared with other apps. */
   protected readonly isDesktop = !this.platform.isNative && !inject(ResolutionService).isMobileResolution;
-  /** Then one message says that, and that the text was copied. */
+  /** True if the file is saved directly. A single message then reports the download and the copied text. */
   private readonly savesFiles =
     !this.platform.isNative && (this.isDesktop ? !isChrome() : !navigator.canShare?.({ files: [sample] }));
   private downloaded: 'downloaded' | 'downloadedCopied' = 'downloaded';
-  /** Fetched ahead: a browser only shares right after a tap. */
+  /** The file is loaded in advance, because browsers only allow sharing directly after a tap. */
   private file?: Promise<File | undefined>;
 
   private hasChange = false;
-  /** The post as it was sent last. */
+  /** The version of the post that was last sent to the server. */
   private sent?: VimblyPost;
   private timer?: ReturnType<typeof setTimeout>;
 
-  /** Copies the text, and hands on the picture or film. */
+  /** Copies the text, and shares the image or video. */
   protected readonly share = new Task(async () => {
     const opened = this.vimblyPost();
-    // Somebody may have left the club, changed their mind, or been named on a photo since it was made.
+    // Check again who is on the post. Somebody may have left the club, withdrawn their consent, or been tagged since.
     if (opened) {
       const post = await this.posts.latest(opened);
       const { vimblyPostId } = post;
@@ -223,7 +229,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     if (this.showText() && this.doCopyToClipboard()) {
       const said = this.savesFiles ? undefined : text;
       const copied = this.clipboard.write({ string: text }, said).then(() => 'downloadedCopied' as const);
-      // Who doesn't allow it shares without.
+      // Without permission to copy the text, only the file is shared.
       this.downloaded = await copied.catch(() => 'downloaded' as const);
     }
     if (this.isDesktop) return this.downloadPop(this.source());
@@ -271,7 +277,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return this.vimbly.feedback(event);
   }
 
-  /** The builder begins with what is saved. */
+  /** Saves the changes first, because the builder loads the saved post. */
   protected async edit(): Promise<void> {
     await this.doSave();
     await this.close('edit');
@@ -328,7 +334,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     this.timer = setTimeout(() => void this.doSave(), PAUSE);
   }
 
-  /** What somebody else changed of the post meanwhile stays. */
+  /** Saves the changes made here, and keeps other people's changes. */
   protected async doSave(): Promise<void> {
     clearTimeout(this.timer);
     const [post, before] = [this.post(), this.sent ?? this.vimblyPost()];
@@ -369,7 +375,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     );
   }
 
-  /** What stops downloads that begin by themselves lets a tap on a link pass. */
+  /** Downloads the file with a link, because some browsers block automatic downloads. */
   private async downloadPop(source: string): Promise<void> {
     const href = source.startsWith('blob:') ? source : toExternalUrl(source);
     if (!href || !/^(https?|blob):/.test(href)) return;

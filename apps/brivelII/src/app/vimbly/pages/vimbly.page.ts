@@ -19,7 +19,7 @@ import { VimblyLeftPanelComponent } from '../components/vimbly-left.component';
 
 const DESKTOP = 899;
 
-/** Where people begin a post, and find those that they have begun. */
+/** Vimbly's home page, where people create posts and find existing ones. */
 @Component({
   selector: 'app-vimbly',
   imports: [ionic, ProfileMenuButtonComponent, TranslatePipe, VimblyHomeComponent, VimblyLeftPanelComponent],
@@ -68,16 +68,16 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   private readonly navigation = inject(NavController);
   private readonly statusBar = inject(StatusBarService);
 
-  /** A link into a certain club, where the maker is an app of its own. */
+  /** The club to open, if a link leads to it. Only used if Vimbly runs as an app of its own. */
   readonly clubCode = input<string>();
 
   private readonly account = inject(UserAccountService);
-  /** Then there is nothing that it could lead back to. */
+  /** True if Vimbly runs as an app of its own. There is no back button then. */
   protected readonly isOwnApp = !inject(AppNameService).isBrivel();
   protected readonly otherClubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
-  /** On a wide window it has a head of its own, which leads back. */
+  /** On a wide screen, this page has its own header with a back button. */
   ionViewWillEnter(): void {
     document.documentElement.classList.toggle('noTopBar', innerWidth > DESKTOP && !this.isOwnApp);
   }

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** How a walk-on film turns out well. */
+/** Tips for filming a walk-on video. */
 @Component({
   selector: 'app-vimbly-walk-on-inst',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

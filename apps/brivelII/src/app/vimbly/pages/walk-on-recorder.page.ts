@@ -32,7 +32,7 @@ import { contactOf } from '../data/player-search';
 import { getTagArray, pickedMember } from '../data/resource-tags';
 import { addPlayers, walkOnInstructions } from '../vimbly.screens';
 
-/** Seconds of a clip, and what is called out while so many are left. */
+/** The length of a video in seconds, and the text that is shown for each remaining second. */
 const LENGTH = 10;
 const prompts = [
   'Awesome!',
@@ -47,14 +47,14 @@ const prompts = [
   'ACTION!',
   'ACTION!',
 ];
-/** Milliseconds after which somebody can leave, also while the device still asks or says nothing. */
+/** The time in milliseconds after which the page can be left, even if the camera hasn't started. */
 const STARTS_BY = 6000;
-/** From so much motion on the film will be blurred. */
+/** With more motion than this, the video would be blurred. */
 const SHAKY = 12;
-/** Of a picture that is cut out, in pixels. */
+/** The width in pixels of the picture for removing the background. */
 const SAMPLE_WIDTH = 320;
 
-/** Films a player walking on, says who it is, and hands the film back. */
+/** Films a player walking on, tags them, and returns the video. */
 @Component({
   selector: 'app-vimbly-camera-overlay',
   imports: [ionic, ResourceTagComponent, TranslatePipe],
@@ -77,7 +77,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected readonly loaded = signal(false);
   protected readonly camState = signal<CameraState>('on');
   protected readonly noCamera = computed(() => this.camState() !== 'on');
-  /** The device has a camera, but made no film of it. */
+  /** True if the camera worked, but the recording failed. */
   protected readonly noFilm = signal(false);
   protected readonly notReady = signal(true);
   protected readonly torchOn = signal(false);
@@ -89,30 +89,30 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected readonly progress = signal(0);
   private readonly upload = signal<ClubMediaUpload | undefined>(undefined);
   private readonly notSent = signal('');
-  /** Why the film isn't there. It can be tried again. */
+  /** The reason why the upload failed. It can be repeated. */
   protected readonly broken = computed(() => {
     const upload = this.upload();
     return this.notSent() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
   });
-  /** Known as soon as the film is on its way. */
+  /** The library's item. It exists as soon as the upload has started. */
   protected readonly currentClubMedia = signal<ClubMedia | undefined>(undefined);
   protected readonly isThere = computed(() => !!this.currentClubMedia()?.mediaDirectory);
   protected readonly currentResourceTag = signal<ResourceTag | undefined>(undefined);
-  /** Shows the person without what is behind them. */
+  /** True while the preview shows the person without the background. */
   protected readonly sampleRunning = signal(false);
   protected readonly noCutOut = signal(false);
 
   protected readonly motion = new Motion();
   protected readonly shaky = SHAKY;
 
-  /** The film is nowhere but here: it goes with this screen. */
+  /** True if the video exists only on this page and would be lost. */
   protected readonly isUnsaved = computed(() => !!this.notSent() && !this.upload());
   protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
 
   private film?: File;
   private isKept = false;
   private timer?: ReturnType<typeof setInterval>;
-  /** Each take has its own: what comes late from an earlier one is left alone. */
+  /** The number of the current recording. Results that belong to an earlier one are ignored. */
   private take = 0;
 
   protected readonly tagging = new Task(async () => {
@@ -133,7 +133,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     this.currentResourceTag.set(undefined);
   });
 
-  /** Takes the film out of the library again, and films anew. */
+  /** Deletes the video from the library and starts again. */
   protected readonly discarding = new Task(async () => {
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
     if (clubMediaId && this.isThere()) {
@@ -168,7 +168,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   protected ionViewDidEnter(): void {
-    // It shows how far the film is, so the sign in the corner doesn't.
+    // This page shows the progress itself, so the indicator in the corner is hidden.
     document.documentElement.classList.add('pendingOpen');
   }
 
@@ -229,7 +229,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
       await this.clubMedia.reTryUpload(upload);
       const { clubMediaId } = upload;
       if (take !== this.take || clubMediaId === this.currentClubMedia()?.clubMediaId) return;
-      // It took another record, which doesn't know yet whom it shows.
+      // The repeated upload has created a new item, so the tag has to be saved again.
       this.currentClubMedia.set(upload.getClubMedia());
       const tag = this.currentResourceTag();
       if (tag) {
@@ -242,7 +242,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     }
   }
 
-  /** The film that was made before stays in the library, or is on its way there. */
+  /** Films another video. The previous one stays in the library. */
   protected async another(): Promise<void> {
     if (await this.mayDiscard()) {
       await this.anew();
@@ -315,7 +315,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     return this.alerts.confirm('walkOn.unsaved', 'walkOn.unsavedMore', 'walkOn.lose');
   }
 
-  /** For who has it nowhere else. */
+  /** Saves the video on the device. */
   protected async keep(): Promise<void> {
     if (!this.film) return;
     await this.files.save(this.film.name, this.film);
@@ -330,7 +330,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     if (this.notReady()) {
       await this.explain();
     }
-    // Each start of the camera begins in the dark.
+    // The light is off whenever the camera starts.
     else {
       await this.light();
     }
@@ -350,7 +350,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     await this.toggleTorch();
   }
 
-  /** Another app took the camera, such as a call: what was filmed until then is kept. */
+  /** Another app has taken over the camera, for example for a call. The recording up to this point is kept. */
   private lost(): void {
     if (this.previewSrc()) return;
     this.camState.set('busy');
