@@ -45,7 +45,7 @@ export const confirmCurrency: ModalLoader<{ currentClub: ClubRecord }, ClubRecor
   import('./pages/confirm-currency.page').then((m) => m.ConfirmCurrencyComponent);
 
 /**
- * Sets up monthly payments for a club. Open it with the presentation `stack`. Closes with true when they are set up.
+ * Sets up monthly payments for a club. Open it with `stack: true`. Closes with true when they are set up.
  */
 export const autoPaySetUp: ModalLoader<{ currentClub: ClubRecord }, boolean> = () =>
   import('./pages/auto-pay-setup.page').then((m) => m.AutoPaySetupComponent);

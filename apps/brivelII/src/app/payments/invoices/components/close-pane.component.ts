@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Leads from the tools back to the table, where they cover it. */
+/** Closes the pane with the tools where it covers the table. */
 @Component({
   selector: 'app-close-pane',
   imports: [ionic, TranslatePipe],

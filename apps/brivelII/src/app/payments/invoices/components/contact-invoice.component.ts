@@ -49,7 +49,7 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 import { shownMember } from '../data/shown-member';
 import { invoiceDetail } from '../invoices.screens';
 
-/** Those that say more than what they are for. Who gives something, or fines somebody, names it. */
+/** The types of products whose invoices can have a description of their own, such as the reason for a fine. */
 const described: number[] = [
   ProductType.Membership,
   ProductType.MatchFee,
@@ -57,7 +57,7 @@ const described: number[] = [
   ProductType.Donation,
 ];
 
-/** One thing that a member has to pay or has paid, wherever those are listed. */
+/** An invoice as a card, for the lists of payments. */
 @Component({
   selector: 'app-contact-invoice',
   imports: [
@@ -93,23 +93,26 @@ export class ContactInvoiceComponent {
   readonly currentUser = input.required<CurrentUser>();
   readonly contactLabels = input<ContactLabel[]>([]);
   readonly clubSeasons = input<ClubSeason[]>([]);
-  /** Whose invoices are listed; without it one's own. */
+  /** The member whose invoices are listed. Without it, they are the user's own. */
   readonly targetUserAccountId = input<number>();
   readonly adminView = input(false, { transform: booleanAttribute });
   readonly selectable = input(false, { transform: booleanAttribute });
-  /** The id of the one that is chosen in the list. */
+  /** The id of the invoice that is selected in the list. */
   readonly selected = input(0);
-  /** It needs nobody now: paying waits in the menu. */
+  /** Moves the payment to the menu, because nobody has to pay this invoice now. */
   readonly showSmallPay = input(false, { transform: booleanAttribute });
-  /** Whether a month will take it. Where the list doesn't say so, its own marks do. */
+  /**
+   * Whether a future monthly payment will include the invoice. If the list doesn't say so, the invoice's own data
+   * decide.
+   */
   readonly futureAutoPay = input<boolean | undefined, unknown>(undefined, { transform: booleanAttribute });
   readonly inAutoPayHistory = input(false, { transform: booleanAttribute });
   readonly inUpcoming = input(false, { transform: booleanAttribute });
-  /** It stands at the head of the checkout. */
+  /** Whether the card is at the top of the checkout. */
   readonly forConfirmPayments = input(false, { transform: booleanAttribute });
   readonly showEdit = input(false, { transform: booleanAttribute });
 
-  // No field of the card fires the event of that name.
+  // No field in the card fires a native `select` event.
   // eslint-disable-next-line @angular-eslint/no-output-native
   readonly select = output<number>();
   readonly reload = output();
@@ -128,7 +131,7 @@ export class ContactInvoiceComponent {
       this.invoice().season ??
       this.clubSeasons().find(({ clubSeasonId }) => clubSeasonId === this.invoice().clubSeasonId),
   );
-  /** Last season's membership has the same name as this one's. */
+  /** Shows the season if it isn't the current one, because memberships often have the same name every year. */
   protected readonly isOfOtherSeason = computed(() => {
     const { startTimestamp = 0, endTimestamp = -1, archived = -1 } = this.season() ?? {};
     const now = Date.now();
@@ -139,7 +142,7 @@ export class ContactInvoiceComponent {
       ? 'd MMM'
       : 'd MMM yyyy',
   );
-  /** Until the list comes that says so, nobody is asked for it again. */
+  /** Hides the payment button until the list has been loaded again. */
   private readonly hasJustPaid = linkedSignal({ source: this.invoice, computation: () => false });
   protected readonly isWorking = computed(
     () =>
@@ -150,7 +153,7 @@ export class ContactInvoiceComponent {
   );
   protected readonly isPaid = computed(() => this.invoice().paidTimestamp > -1);
   protected readonly isRefunded = computed(() => this.invoice().refundedTimestamp > -1);
-  /** The monthly payment takes it on its own day, so nobody is late with it. */
+  /** Whether the invoice is part of a monthly statement. It is collected on a fixed day, so it can't be overdue. */
   protected readonly isOnStatement = computed(() => {
     const { autoPayStatementId = 0, goCardlessStatus } = this.invoice();
     return autoPayStatementId > 0 && !goCardlessStatus;
@@ -163,7 +166,7 @@ export class ContactInvoiceComponent {
   protected readonly planTotal = computed(() => {
     return sumAmounts(invoiceLines(this.invoice()).map(planTotal));
   });
-  /** Each costs this much, where the invoice is for several at one price. */
+  /** The quantity and the price of one item, if the invoice is for several at the same price. */
   protected readonly quantity = computed(() => {
     const { firstInstalmentInvoiceId, stripeInvoiceItems: items } = this.invoice();
     const { cost = 0, instalmentCost = cost } = items[0]?.stripeInvoiceProduct ?? {};
@@ -189,7 +192,7 @@ export class ContactInvoiceComponent {
     const isEvents = description === this.invoice().invoiceEvent?.title;
     return says && !isEvents && !this.product()?.title.includes(description) ? description : '';
   });
-  /** Then it says what it costs now, and who changed that. */
+  /** Whether the amount was changed. The card then shows who changed it. */
   protected readonly isAmended = computed(() => (this.invoice().amendedAmountTimestamp ?? -1) > 1);
   protected readonly hasCashPrice = computed(() => {
     const { amount, amountCash = amount } = this.invoice();
@@ -232,7 +235,7 @@ export class ContactInvoiceComponent {
     return creatorId === userAccountId ? undefined : this.find(creatorId);
   });
 
-  /** What was put off waits, until it couldn't be taken. Once a bank has asked about it, that can be finished. */
+  /** Whether the invoice still has to be paid. A deferred payment only counts if it couldn't be collected. */
   private readonly isToPay = computed(() => {
     const { goCardlessStatus, failNotes } = this.invoice();
     const isWaiting = goCardlessStatus === 'DEFERRED' && !failNotes && isPaymentExpected(this.invoice());
@@ -251,7 +254,7 @@ export class ContactInvoiceComponent {
   private readonly mayPay = computed(
     () => this.isForPayer() && isPayableInApp(this.invoice(), this.currentClub()),
   );
-  /** The club has no account to which the money could go. */
+  /** Whether the member has to pay the club directly, because it has no account for payments in the app. */
   protected readonly isPaidToClub = computed(() => this.isForPayer() && !this.mayPay());
   private readonly isOther = computed(() => {
     const target = this.targetUserAccountId() || 0;
@@ -262,7 +265,10 @@ export class ContactInvoiceComponent {
     const hasFailed = overdueScanned > 0 && goCardlessStatus === 'FAILED';
     return this.mayPay() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
   });
-  /** Another membership, or another price of this one, can take its place until somebody begins to pay. */
+  /**
+   * Whether the member can choose another membership, or another price, in place of this one. That's possible until a
+   * payment has begun.
+   */
   protected readonly canChooseAnother = computed(() => {
     const season = this.season();
     return (
@@ -270,7 +276,7 @@ export class ContactInvoiceComponent {
       !this.inUpcoming() &&
       this.kind() === ProductType.Membership &&
       !this.invoice().firstInstalmentInvoiceId &&
-      // A membership of the next season would be owed as well.
+      // If this season has ended, the member would owe a membership of the next season as well.
       !(season && isArchivedSeason(season))
     );
   });
@@ -283,7 +289,7 @@ export class ContactInvoiceComponent {
       !this.isOther() &&
       canWithdrawOrder(this.invoice(), this.currentUser().userAccountId),
   );
-  /** A tap on the card shows the invoice. */
+  /** Whether the card has a menu. Tapping the card itself shows the invoice. */
   protected readonly hasMenu = computed(
     () =>
       !this.adminView() &&
@@ -292,12 +298,14 @@ export class ContactInvoiceComponent {
       ((this.showSmallPay() && this.mayPay()) || this.canDelete()),
   );
 
-  /** What was marked by mistake is found again among what is paid. */
+  /** Treasurers can open paid invoices, for example to undo a payment that was recorded by mistake. */
   protected readonly canCorrect = computed(
     () => this.adminView() && !this.selectable() && !this.showsEdit() && !this.forConfirmPayments(),
   );
 
-  /** Pays, once the person chose what has to be chosen first. It runs once, however often it is tapped. */
+  /**
+   * Pays the invoice, after the member has chosen teams or added products. Further taps do nothing until that is done.
+   */
   protected readonly pay = new Task(async () => {
     if (!this.mayPay()) return;
 
@@ -307,14 +315,14 @@ export class ContactInvoiceComponent {
     if (extras.length) return this.popConfirmPayment(invoice, extras);
 
     this.hasJustPaid.set(!!(await this.payments.payNow(invoice, true)));
-    // Also a payment that failed leaves its mark, such as a question of the bank.
+    // The list is also loaded after a failed payment, because the invoice may have changed.
     this.reload.emit();
   });
 
   protected async showMemberships(): Promise<void> {
     const { stripeInvoiceItems, userAccountId } = this.invoice();
     const memberId = stripeInvoiceItems[0]?.userAccountId || userAccountId;
-    // Who has just joined pays outside the tabs.
+    // Somebody who has just joined pays outside the tabs.
     const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
     await this.navigation.navigateForward(`${prefix}/payments/membership/${memberId}`);
   }
@@ -324,7 +332,7 @@ export class ContactInvoiceComponent {
     await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' });
   }
 
-  /** Who looks after the club's money is offered all that can be done. */
+  /** Treasurers get a menu with everything that they can do with the invoice. */
   protected async edit(): Promise<void> {
     if (this.selectable()) return this.select.emit(this.invoice().stripeInvoiceId);
     if (!this.adminView() && !this.showEdit()) return this.infoModal();
@@ -365,11 +373,11 @@ export class ContactInvoiceComponent {
       { ...look, backdropDismiss: false },
     );
     this.hasJustPaid.set(!!paid);
-    // Also a card that was refused leaves its mark.
+    // The list is also loaded after a failed payment, because the invoice may have changed.
     this.reload.emit();
   }
 
-  /** What the club offers to who pays for their membership. */
+  /** The products that the club offers together with this membership. */
   private async checkoutProducts(): Promise<Product[]> {
     const { firstInstalmentInvoiceId = 0, stripeInvoiceItems, clubSeasonId, userAccountId } = this.invoice();
     const line = stripeInvoiceItems[0]?.stripeInvoiceProduct;

@@ -27,7 +27,7 @@ import { PaymentsDueComponent } from './payments-due.component';
 
 type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory';
 
-/** What a member owes and has paid, and for administrators what they can do about it. */
+/** The payments of a member: what they owe and what they have paid. Administrators can also assign fees and credits. */
 @Component({
   selector: 'app-payments-in-contact',
   imports: [ionic, AutoPayStatementsComponent, PaymentsDueComponent, TranslatePipe],
@@ -159,7 +159,7 @@ export class ContactPaymentsComponent {
     }
   }
 
-  /** Also who doesn't use the app can pay from the mail. */
+  /** Emails a link with which the member can pay, even if they don't use the app. */
   private async paymentLink(): Promise<void> {
     const member = this.userAccount();
     const due = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
@@ -190,7 +190,10 @@ export class ContactPaymentsComponent {
     );
   }
 
-  /** For the member, whatever they owe. What is meant for one invoice is found in the menu of that one. */
+  /**
+   * Gives the member a credit that isn't for a certain invoice. Credits for one invoice are in the menu of that
+   * invoice.
+   */
   private async assignCreditNote(): Promise<void> {
     if (!(await this.options.giveCredit(this.userAccount(), this.currentUser()))) return;
     void this.toasts.presentToast('contactPayments.credited');

@@ -3,12 +3,12 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 export interface DateRange {
-  /** When the first day begins, and the last one ends. */
+  /** The start of the first day, and the end of the last one. */
   startDate: number;
   endDate: number;
 }
 
-/** From one day to another. */
+/** Two date fields for the first and the last day. */
 @Component({
   selector: 'app-date-range',
   imports: [TranslatePipe],
@@ -52,7 +52,10 @@ export class DateRangeComponent {
   readonly range = input.required<DateRange>();
   readonly rangeChange = output<DateRange>();
 
-  /** Until the fields are left: a date that is typed is another one at each key, and may come before the first. */
+  /**
+   * The typed dates, until the user leaves the fields. While somebody types, the dates change with each key and may be
+   * in the wrong order.
+   */
   protected readonly typed = signal<{ start: string; end: string } | undefined>(undefined);
   protected readonly start = computed(() => this.typed()?.start ?? this.iso(this.range().startDate));
   protected readonly end = computed(() => this.typed()?.end ?? this.iso(this.range().endDate));
@@ -60,7 +63,7 @@ export class DateRangeComponent {
   protected choose(start: string, end: string): void {
     if (!start || !end) return;
     this.typed.set({ start, end });
-    // Whichever was given first, the earlier day begins it.
+    // The earlier date is always the first day.
     const [first, last] = [start, end].sort() as [string, string];
     this.rangeChange.emit({
       startDate: this.dates.fromISO(first).startOf('day').toMillis(),
@@ -73,7 +76,7 @@ export class DateRangeComponent {
   }
 }
 
-/** Today and so many days before it. */
+/** The range from some days ago until today. */
 export function lastDays(dates: DateTimeService, days: number): DateRange {
   const today = dates.getLocal();
   return {

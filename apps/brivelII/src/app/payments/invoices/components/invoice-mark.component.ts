@@ -16,7 +16,7 @@ const icons: Record<InvoiceState, string> = {
   due: 'ellipse-outline',
 };
 
-/** How it stands with an invoice: a sign for the eye, a word for who points at it or listens. */
+/** The status of an invoice as an icon, with a label for tooltips and screen readers. */
 @Component({
   selector: 'app-invoice-mark',
   imports: [ionic, TooltipDirective, TranslatePipe],

@@ -26,7 +26,7 @@ import { ClubInvoicesService } from '../data/club-invoices.service';
 import { MembershipsNeededService, type PersonNeedingMembership } from '../data/memberships-needed.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 
-/** What a member and their children can still buy: the memberships that they need, and passes. */
+/** The memberships that a member and their children still need, and the passes that they can buy. */
 @Component({
   selector: 'app-memberships',
   imports: [ionic, DependantInEventComponent, MoneyPipe, NotLoadedComponent, TranslatePipe],
@@ -65,14 +65,14 @@ export class MembershipOptionsComponent {
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input.required<ContactLabel[]>();
-  /** What stands above couldn't be loaded either, and asks for another try of both. */
+  /** Whether the list above already shows an error, with a button that loads both lists again. */
   readonly isToldAbove = input<boolean>();
 
-  /** How many people still need one. */
+  /** Emits how many people still need a membership. */
   readonly hasMembershipsDue = output<number>();
   readonly hasPaidMembershipInvoices = output<boolean>();
 
-  /** Nobody could say who needs one. */
+  /** Whether the memberships couldn't be loaded. */
   protected readonly hasFailed = signal(false);
   protected readonly peopleNeedingMembership = signal<PersonNeedingMembership[]>([]);
   private readonly groupsOfSeason = signal<ProductGroup[]>([]);
@@ -85,7 +85,7 @@ export class MembershipOptionsComponent {
     ),
   ]);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** Only what changes who they are, or their teams, is worth another look. */
+  /** The user and their children. Only changes of these people or their teams load the memberships again. */
   private readonly family = computed(
     () => {
       const { userAccountId, dependants } = this.currentUser();
@@ -103,7 +103,7 @@ export class MembershipOptionsComponent {
   constructor() {
     effect(() => {
       const family = this.family();
-      // A season ends at midnight.
+      // The season may have ended at midnight.
       this.dates.startOfToday();
       const { club } = this.currentClub();
       if (club && family.length) {
@@ -115,14 +115,14 @@ export class MembershipOptionsComponent {
       this.hasFailed.set(false);
       untracked(() => void this.refresh());
     });
-    // What was ordered on another page isn't needed any more, also while it waits to be paid. And the club may have
-    // begun another season.
+    // The needed memberships change when the user orders one on another page, even if it isn't paid yet, and when the
+    // club begins a new season.
     merge(inject(ClubInvoicesService).invoicesWritten, this.cps.changed)
       .pipe(debounceTime(SETTLED), takeUntilDestroyed())
       .subscribe(() => void this.refresh());
   }
 
-  /** After a payment, too. */
+  /** Loads the memberships and passes again. */
   async refresh(): Promise<void> {
     const look = ++this.looks;
     const { club } = this.currentClub();
@@ -156,7 +156,7 @@ export class MembershipOptionsComponent {
     await this.navigation.navigateForward(`${this.start()}payments/pass/${stripeProductId}`);
   }
 
-  /** Where all that they can choose from belongs together. */
+  /** The group that contains all of the person's options, if there is one. */
   protected groupOf({ productsRequired = [] }: PersonNeedingMembership): ProductGroup | undefined {
     const folded = removeMatchingProducts(this.groupsOfSeason(), productsRequired, { trim: true });
     return folded.matchedGroups.length === 1 && !folded.newProductList.length
@@ -168,7 +168,7 @@ export class MembershipOptionsComponent {
     return media && media.totalStorageSize > 0 ? productPicture([media]) : undefined;
   }
 
-  /** Only worth saying where it isn't plain. */
+  /** Shows for whom a membership is, unless it can only be for the user. */
   protected showsName({ id }: PersonNeedingMembership): boolean {
     return this.peopleNeedingMembership().length > 1 || id !== this.currentUser().userAccountId;
   }
@@ -210,13 +210,13 @@ export class MembershipOptionsComponent {
     this.productGroupPassesToPromote.set(folded.matchedGroups);
   }
 
-  /** Who has just joined pays outside the tabs. */
+  /** Somebody who has just joined pays outside the tabs. */
   private start(): string {
     return this.account.justRegistered ? '/' : '/app/';
   }
 }
 
-/** Several writes in a row are one change. */
+/** Several changes within this time cause only one reload. */
 const SETTLED = 300;
 
 const isSame = (one: Contact, other?: Contact) =>

@@ -15,7 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { productPicture } from '../../products/data/product-picture';
 import type { HeldMembership } from '../data/buy-product.service';
 
-/** What the club sells, as a card among others: its picture, its name, and what it costs. */
+/** A product as a card, with its picture, name and price. */
 @Component({
   selector: 'app-membership-product',
   imports: [ionic, DateTimePipe, MoneyPipe, PaymentStringPipe, SafePipe, StoreImageComponent, TranslatePipe],
@@ -107,10 +107,10 @@ export class MembershipProductCardComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input<ContactLabel[]>([]);
   readonly adminView = input(false, { transform: booleanAttribute });
-  /** Its name within a group of products. */
+  /** The product's name within its group. */
   readonly groupDisplayName = input('');
 
-  /** They have it already, or are to pay for it. */
+  /** The membership that the person already has, or still has to pay for. */
   readonly held = input<HeldMembership>();
 
   protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
@@ -120,9 +120,9 @@ export class MembershipProductCardComponent {
         deletedTimestamp === -1 && (this.adminView() || !treasurerProduct),
     ),
   );
-  /** At how many it is sold. */
+  /** The number of prices that a member can choose from. */
   protected readonly prices = computed(() => 1 + this.rows().length);
-  /** All instalments together: one of them alone would look like a bargain. */
+  /** The lowest total of all instalments. A single instalment would look too cheap. */
   protected readonly least = computed(() => {
     const { cost, instalmentCost, instalmentCount } = this.product();
     return Math.min(

@@ -31,15 +31,15 @@ import type { MembershipOption } from '../data/membership-options';
 const SHORT = 80;
 const none: number[] = [];
 
-/** The teams that a buyer chose, and whether that choice can stand. */
+/** The teams that a buyer has selected, and whether the selection is valid. */
 export interface TeamChoice {
   selectedTeamIds: number[];
   disableButtonInfo: boolean;
 }
 
 /**
- * One price of what a member buys, or gets from the club: what it is, what it costs, and the teams to join with it. As
- * a modal it only asks for those, and closes with them.
+ * One price of a product, with the teams that a buyer joins. As a modal, it only asks for the teams, and closes with
+ * them.
  */
 @Component({
   selector: 'app-membership-product-option',
@@ -65,7 +65,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input<ContactLabel[]>([]);
   readonly adminView = input(false, { transform: booleanAttribute });
-  /** Its teams are chosen on a page of their own first. */
+  /** The teams are chosen first, on a page of their own. */
   readonly selectNotBuy = input(false, { transform: booleanAttribute });
   readonly inModal = input<boolean>();
   readonly alreadyShowingDescription = input(false, { transform: booleanAttribute });
@@ -73,16 +73,16 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   /** The teams to choose from. */
   readonly joinLabelOptions = input<ContactLabel[]>();
   readonly inProgress = input(false);
-  /** They have it already, or are to pay for it. */
+  /** The membership that the person already has, or still has to pay for. */
   readonly held = input<HeldMembership>();
 
-  /** What is due can also be paid here. */
+  /** Whether the amount due can be paid in the app. */
   protected readonly isDueHere = computed(() => {
     const due = this.held()?.due;
     return !!due && isPayableInApp(due, this.currentClub());
   });
 
-  /** What was asked before the club changed the price stays, and a part of it may be paid. */
+  /** The amount due. It can differ from the current price, because the price has changed or a part has been paid. */
   protected readonly price = computed(() => {
     const due = this.held()?.due;
     return due ? amountDue(due) : this.product().cost;
@@ -90,7 +90,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
 
   readonly payNow = output<MembershipOption>();
   readonly setMembership = output<MembershipOption>();
-  /** Its teams come first. */
+  /** Emitted when the teams have to be chosen first. */
   readonly chooseTeam = output();
   readonly updateSelectedTeamIds = output<TeamChoice>();
 
@@ -101,7 +101,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
     const { minJoinTeams, maxJoinTeams } = this.rule();
     return maxJoinTeams > 0 && minJoinTeams === maxJoinTeams;
   });
-  /** They stay so when there are news of the product or of the teams. */
+  /** The selected teams. They only reset when the product's own selection changes. */
   private readonly chosenIds = linkedSignal(computed(() => this.product().selectedContactLabelIds ?? none));
   protected readonly chosen = computed(
     () => this.joinLabelOptions()?.filter((label) => this.chosenIds().includes(label.contactLabelId)) ?? [],

@@ -16,7 +16,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { OutstandingFeesService } from '../data/outstanding-fees.service';
 
-/** How much the club is still owed this season, and the way to who owes it. */
+/** Shows how much members still owe the club this season, with a link to these members. */
 @Component({
   selector: 'app-outstanding-payments-card',
   imports: [
@@ -135,7 +135,7 @@ export class OutstandingFeesComponent implements OnInit {
   private readonly nav = inject(NavController);
   private readonly resolution = inject(ResolutionService);
 
-  /** Asks at once; otherwise it shows what is known. */
+  /** Calculates the amount at once. Otherwise, the card shows the last result. */
   readonly doCalc = input(false, { transform: booleanAttribute });
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -151,7 +151,7 @@ export class OutstandingFeesComponent implements OnInit {
   protected readonly recalc = new Task(() => this.fees.getPayments(true));
 
   constructor() {
-    // What was taken or asked meanwhile changes the sum.
+    // Calculates the amount again after payments and new invoices.
     inject(ClubInvoicesService)
       .invoicesSettled.pipe(takeUntilDestroyed())
       .subscribe(() => {

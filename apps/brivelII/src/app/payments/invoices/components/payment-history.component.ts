@@ -55,7 +55,7 @@ function refused(error: unknown): false {
   throw error;
 }
 
-/** What a member has paid; or what their club will take by itself; or what they put off. */
+/** Shows the past payments of a member, their monthly statements, or their deferred payments. */
 @Component({
   selector: 'app-payment-history',
   imports: [
@@ -86,7 +86,7 @@ export class AutoPayStatementsComponent {
   private readonly pageOpener = inject(GotoPageService);
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly hosts = inject(EndpointHostsService);
-  /** Developers see what the provider said. */
+  /** Developers also see the payment provider's messages. */
   protected readonly isDev =
     Environment.devApp || this.hosts.isTestInstance() || this.hosts.isTestInstanceApp();
 
@@ -96,13 +96,13 @@ export class AutoPayStatementsComponent {
   readonly contactLabels = input<ContactLabel[]>();
   readonly isDeferredPayments = input(false, { transform: booleanAttribute });
   readonly inAutoPaySection = input(false, { transform: booleanAttribute });
-  /** From where the monthly payment is taken is known. */
+  /** Whether the member has a card or direct debit for the monthly payment. */
   readonly hasAutoPayPayment = input(false, { transform: booleanAttribute });
   readonly adminView = input(false, { transform: booleanAttribute });
   readonly selectable = input(false, { transform: booleanAttribute });
   readonly hideCreditNotes = input(false, { transform: booleanAttribute });
 
-  /** The id of the invoice that was chosen. */
+  /** Emits the id of the selected invoice. */
   readonly selectThis = output<number>();
 
   protected readonly form = computed(() => {
@@ -111,7 +111,7 @@ export class AutoPayStatementsComponent {
   });
   protected readonly currentSection = signal<'invoices' | 'autoPay'>('invoices');
   protected readonly selectedInvoiceId = signal(-1);
-  /** Which statements, months and balances stand open. */
+  /** The keys of the expanded statements, months and balances. */
   protected readonly expanded = signal<ReadonlySet<string>>(new Set());
   protected readonly retrying = signal(0);
 
@@ -120,9 +120,11 @@ export class AutoPayStatementsComponent {
   protected readonly clubSeasons = signal<ClubSeason[]>([]);
   protected readonly pendingInvoices = signal<Invoice[]>([]);
   private readonly allInvoices = signal<Invoice[]>([]);
-  /** Those of a listed statement stand within that, unless one is to be chosen. */
+  /**
+   * The invoices that aren't shown within a statement. If the user has to select an invoice, all of them are listed.
+   */
   protected readonly invoices = computed(() => {
-    // Coaches aren't sent statements, so they find these invoices here.
+    // Coaches don't get statements, so for them the list includes these invoices.
     const listedStatements = new Set(
       this.autoPayHistory().map(({ statement }) => statement.autoPayStatementId),
     );
@@ -138,7 +140,7 @@ export class AutoPayStatementsComponent {
   protected readonly autoPayPending = signal<MembersStatement[]>([]);
   protected readonly autoPayOutstanding = signal<MembersOutstanding[]>([]);
   private readonly allDeferred = signal<PutOff[]>([]);
-  /** A child's is put off by who pays for it. */
+  /** The deferred payments of this member. Those of a child are deferred by the person who pays for it. */
   protected readonly sortedDeferred = computed(() =>
     this.allDeferred().filter((balance) =>
       [balance, ...balance.invoices].some(({ userAccountId }) => userAccountId === this.target()),
@@ -165,7 +167,7 @@ export class AutoPayStatementsComponent {
         untracked(() => void this.setUp());
       }
     });
-    // Also what was refused, or whose answer got lost, may have been done.
+    // Loads the list again even after a failed request, because the server may have done it anyway.
     this.clubInvoices.invoicesWritten
       .pipe(
         map(() => this.loads),
@@ -183,7 +185,7 @@ export class AutoPayStatementsComponent {
     const load = ++this.loads;
     const isLatest = () => load === this.loads;
     const target = this.target();
-    // What is read anew stays in sight until then.
+    // The old list stays visible until the new one has loaded.
     if (!force || this.hasFailedLoading()) {
       this.loading.set(true);
     }
@@ -205,7 +207,7 @@ export class AutoPayStatementsComponent {
     this.hasFailedLoading.set(!isLoaded);
   }
 
-  /** What the member paid themselves, and the club still has. */
+  /** Whether the member has paid the invoice themselves, and the money wasn't refunded. */
   private hasMoney(invoice: Invoice): boolean {
     return isPaid(invoice) && invoice.paymentType !== 'CREDIT' && invoice.userAccountId === this.target();
   }
@@ -218,12 +220,12 @@ export class AutoPayStatementsComponent {
     return hasFailed(statement);
   }
 
-  /** What couldn't be taken was paid in another way, or the club let go of it. */
+  /** Whether a failed statement was settled, because everything in it was paid in another way or cancelled. */
   protected isSettled(statement: AutoPayStatement): boolean {
     return hasFailed(statement) && statement.stripeInvoices.length > 0 && !hasOpenLines(statement);
   }
 
-  /** Without what the club took off it. */
+  /** The invoices of a statement, without those that were removed from it. */
   protected linesOf({ stripeInvoices }: AutoPayStatement): Invoice[] {
     return stripeInvoices.filter((line) => !isRemoved(line));
   }
@@ -241,13 +243,13 @@ export class AutoPayStatementsComponent {
     this.selectThis.emit(id);
   }
 
-  /** The state in words, for who doesn't see the colours. */
+  /** The status as a text, because the colours alone aren't enough for everybody. */
   protected markOf({ disputed, resolved }: AutoPayStatement): 'open' | 'disputed' | 'resolved' {
     if (disputed <= 0) return 'open';
     return resolved > 0 ? 'resolved' : 'disputed';
   }
 
-  /** The button stays busy until there is an answer, so nobody pays twice. */
+  /** Tries again to collect a payment. The button is disabled meanwhile, so that nobody pays twice. */
   protected async retryPayment(statement: AutoPayStatement): Promise<void> {
     if (this.retrying()) return;
     this.retrying.set(statement.autoPayStatementId);
@@ -292,7 +294,7 @@ export class AutoPayStatementsComponent {
     }
   }
 
-  /** An instalment that falls due earlier takes the others with it. */
+  /** When the deferred payments will be collected. If an instalment is due earlier, everything is collected with it. */
   protected takenOn({ dueDate, nextInstalment }: PutOff): number {
     const times = [dueDate, nextInstalment].filter((time) => time > 0);
     return times.length ? Math.min(...times) : 0;
@@ -307,7 +309,7 @@ export class AutoPayStatementsComponent {
     });
   }
 
-  /** Who looks after the club's monthly payments. */
+  /** Opens a chat with the officer who answers questions about monthly payments. */
   protected async openChatWith(): Promise<void> {
     const treasurer = await this.history.whoAnswers(this.currentClub());
     if (treasurer) {
@@ -367,5 +369,5 @@ export class AutoPayStatementsComponent {
   }
 }
 
-/** Several writes in a row are one change. */
+/** Several changes within this time cause only one reload. */
 const SETTLED = 300;

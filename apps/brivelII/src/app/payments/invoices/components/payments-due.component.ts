@@ -31,7 +31,7 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 import type { PaymentsDueSummary } from '../data/payments-due';
 import { ContactInvoiceComponent } from './contact-invoice.component';
 
-/** What a member has to pay, and what follows later. */
+/** Shows what a member has to pay now, and later. */
 @Component({
   selector: 'app-payments-due',
   imports: [
@@ -54,19 +54,19 @@ export class PaymentsDueComponent {
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
-  /** Whose they are; without it one's own. */
+  /** The member whose payments are listed. Without it, they are the user's own. */
   readonly targetUserAccountId = input<number>();
   readonly contactLabels = input<ContactLabel[]>();
-  /** How many people still need a membership; undefined until that is known. */
+  /** How many people still need a membership, or undefined until that is known. */
   readonly hasMembershipsDue = input<number>();
   readonly adminView = input(false, { transform: booleanAttribute });
   readonly hasAutoPayPayment = input(false, { transform: booleanAttribute });
 
-  /** How many. */
+  /** Emits how many payments are due. */
   readonly hasPaymentsDue = output<number>();
-  /** Something that was put off is still open. */
+  /** Emits whether there are deferred payments that are still open. */
   readonly checkDeferredPayments = output<boolean>();
-  /** The section of the page that comes next, "paymentsHistory" after a purchase. */
+  /** Emits the section of the page to open next: "paymentsHistory" after a purchase. */
   readonly goToHistory = output<string>();
 
   protected readonly summary = signal<PaymentsDueSummary | undefined>(undefined);
@@ -77,7 +77,7 @@ export class PaymentsDueComponent {
     const { club } = this.currentClub();
     return club && `${club} ${this.targetUserAccountId() || 0}`;
   });
-  /** Those that somebody has to pay: not paid, on their way or put off. */
+  /** The invoices that somebody still has to pay. Payments in progress and deferred or monthly ones don't count. */
   private readonly open = computed(() =>
     this.dueInvoices().filter(
       (invoice) =>
@@ -92,24 +92,24 @@ export class PaymentsDueComponent {
     const ids = new Set(this.open().map(({ userAccountId }) => userAccountId));
     return [...ids].flatMap((id) => this.addressBook.getContactSync(id)?.firstName ?? []);
   });
-  /** Who pays monthly sees what is due only where that doesn't take all of it. */
+  /** Members with monthly payments only see this list if it contains something that these don't include. */
   protected readonly showsDue = computed(() =>
     this.dueInvoices().some((invoice) => !this.hasAutoPayPayment() || !this.isTakenMonthly(invoice)),
   );
-  /** Without what the club takes only in other ways. */
+  /** The invoices that can be paid in the app. */
   private readonly payable = computed(() =>
     this.open().filter((invoice) => isPayableInApp(invoice, this.currentClub())),
   );
-  /** What is left when all that can be paid here is paid. */
+  /** The names of the invoices that can't be paid in the app. */
   protected readonly left = computed(() => {
     const left = this.open().filter((invoice) => !this.payable().includes(invoice));
     return [...new Set(left.map(invoiceName))].join(', ');
   });
   protected readonly payableTotal = computed(() => sumAmounts(this.payable().map(({ amount }) => amount)));
-  /** In which ways all of it can go to the club at once. */
+  /** The types of payment with which all invoices can be paid at once. */
   private readonly ways = computed(() => {
     const open = this.payable();
-    // Where it leads to one team only, there is nothing to choose.
+    // With a single team, there is nothing to choose.
     const needsTeams = open.some(
       ({ userTeams, invoiceProducts: [line] }) =>
         !userTeams?.length && (line?.boughtContactLabelIds?.length ?? 0) > 1,
@@ -127,7 +127,7 @@ export class PaymentsDueComponent {
     return !this.adminView() && (!target || target === this.currentUser().userAccountId);
   });
 
-  /** All that is open, together. */
+  /** Pays all invoices together. */
   protected readonly payMultiple = new Task(async () => {
     if (!this.sameSeller() || !this.mayPay()) return;
 
@@ -137,7 +137,7 @@ export class PaymentsDueComponent {
 
     const isPaid = await this.payments.payBy(way, invoices, true);
     const reading = this.getPayments(true);
-    // Without a network nothing was begun, and a button at work would say that money is on its way.
+    // If nothing was paid, the button is ready again at once. Otherwise, it would look as if a payment was in progress.
     if (isPaid) {
       await reading;
     }
@@ -146,11 +146,11 @@ export class PaymentsDueComponent {
   constructor() {
     effect(() => {
       if (!this.whose()) return;
-      // What somebody else owes, or what is owed to another club, says nothing here.
+      // Clears the list when the user opens another member or club.
       this.summary.set(undefined);
       untracked(() => void this.getPayments());
     });
-    // What was taken, or refused because somebody else was quicker, stands beside a table that shows it.
+    // Another part of the screen, such as a table beside the list, may have changed a payment.
     inject(ClubInvoicesService)
       .invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed())
       .subscribe(() => void this.getPayments());
@@ -162,24 +162,24 @@ export class PaymentsDueComponent {
     });
   }
 
-  /** Loads the list, after a payment afresh. */
+  /** Loads the list. Use `force` after a payment. */
   async getPayments(force = false): Promise<void> {
     const look = ++this.looks;
     const whose = this.whose();
     this.hasFailed.set(false);
     const summary = await this.payments.getPaymentsDue(this.targetUserAccountId() || 0, { force });
-    // What was asked before a payment still lists it.
+    // The list was requested before a newer one, so it may be out of date.
     if (look !== this.looks || whose !== this.whose()) return;
 
     this.hasFailed.set(!summary);
     if (!summary) return;
 
     this.summary.set(summary);
-    // Who waits for this list goes on with it.
+    // Other components wait for these events.
     this.hasPaymentsDue.emit(this.openCount());
     this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
     const club = this.currentClub();
-    // The club may have got its first account since the app was started.
+    // The club may have connected its first account since the app was started.
     if (
       this.mayPay() &&
       this.open().some((invoice) => !isCashOnly(invoice) && !isPayableInApp(invoice, club))
@@ -197,7 +197,7 @@ export class PaymentsDueComponent {
   }
 }
 
-/** Several writes in a row are one change. */
+/** Several changes within this time cause only one reload. */
 const SETTLED = 300;
 
 const sameAccount = (accounts: number[]) => new Set(accounts).size === 1 && !!accounts[0];

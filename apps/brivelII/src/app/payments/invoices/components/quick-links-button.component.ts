@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { QuickLinksService } from '../data/quick-links.service';
 
-/** On the first page of who manages a team: the short ways to its money. */
+/** A button on the home page that shows team managers shortcuts to their team's payments. */
 @Component({
   selector: 'app-quick-links-button',
   imports: [ionic, TranslatePipe],

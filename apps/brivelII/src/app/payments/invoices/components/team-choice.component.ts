@@ -3,7 +3,9 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
-/** Whose payments a page shows, for who has several teams; what is inside stands beside it. */
+/**
+ * Selects the team whose payments are shown. It is hidden if there is only one. Other controls can be placed inside.
+ */
 @Component({
   selector: 'app-team-choice',
   imports: [ionic, TranslatePipe],

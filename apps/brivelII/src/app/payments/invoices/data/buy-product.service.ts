@@ -14,19 +14,19 @@ import { type PaymentResult, PaymentUtilsService } from './payment-utils.service
 import { SettlementService } from './settlement.service';
 import { UnpaidWishesService } from './unpaid-wishes.service';
 
-/** A membership that somebody was asked to pay for already, whole or in instalments. */
+/** A membership for which somebody has an invoice, for the full price or in instalments. */
 export interface HeldMembership {
   stripeProductId: number;
   title: string;
-  /** What is to be paid next, unless that is done or under way. */
+  /** The next invoice to pay, unless it is paid or being processed. */
   due?: Invoice;
-  /** Nobody has to do anything, but it isn't paid yet: the word for that. */
+  /** The translated status, if the payment is still being processed. */
   underWay?: string;
-  /** What another membership takes the place of: nothing of it is paid, or about to be collected. */
+  /** The invoice that another membership can replace, because nothing of it has been paid yet. */
   replaceable?: Invoice;
 }
 
-/** Buys something for oneself or a child, and pays it. */
+/** Buys products for the user or their children, and pays for them. */
 @Injectable({ providedIn: 'root' })
 export class BuyProductService {
   private readonly account = inject(UserAccountService);
@@ -38,7 +38,7 @@ export class BuyProductService {
   private readonly teams = inject(JoinedTeamsService);
   private readonly wishes = inject(UnpaidWishesService);
 
-  /** The memberships that somebody has of a season, or is to pay for; false when that can't be told. */
+  /** Returns a person's memberships for a season, including unpaid ones. Returns false if they can't be loaded. */
   async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[] | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices] = await Promise.all([
@@ -73,7 +73,7 @@ export class BuyProductService {
     });
   }
 
-  /** Undefined when the person turned back from the choice of a team. */
+  /** Pays an invoice. Returns undefined if the user cancels the choice of teams. */
   async payDue(due: Invoice): Promise<PaymentResult | undefined> {
     const invoice = await this.teams.withTeams(due);
     if (!invoice) return undefined;
@@ -81,8 +81,8 @@ export class BuyProductService {
   }
 
   /**
-   * A member needs one membership a season, so it takes the place of one of which nothing is paid yet. What wasn't paid in the
-   * end stays among the payments due. Undefined when nothing was ordered.
+   * Buys a product. Members need only one membership a season, so a new one replaces an unpaid one. If the payment
+   * fails, the invoice stays among the payments due. Returns undefined if nothing was ordered.
    */
   async buy(
     option: MembershipOption,
@@ -94,7 +94,7 @@ export class BuyProductService {
     const invoices = await this.order(option, userAccountId, replaceable);
     const first = invoices && invoices.find(({ paidTimestamp }) => paidTimestamp === -1);
     if (!invoices) return undefined;
-    // There was nothing to pay, or it is paid already.
+    // Nothing is left to pay.
     if (!first) return true;
     if (!this.paymentUtils.takesPayments(first)) return false;
     return this.paymentUtils.payNow({ ...first, ...joined(option, userAccountId) }, true);
@@ -126,7 +126,7 @@ export class BuyProductService {
         name: fullName({ firstName, lastName }),
       }),
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
-      // What is free, or paid to the club directly, never comes to the till.
+      // The order already names the teams, because free products and those paid directly to the club skip the checkout.
       ...joined(option, userAccountId),
     };
     const isGoods = option.stripeProductTypeId !== ProductType.Membership;

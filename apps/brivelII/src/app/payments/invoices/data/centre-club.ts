@@ -5,7 +5,10 @@ import { ClubService } from '@app/session/data/club.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { hasCurrency } from '../../accounts/data/club-currency.service';
 
-/** For a page with one club's sums: without a currency, or with another club, the person is led home. */
+/**
+ * Leads from a page with a club's payments to the home page if the user opens another club, or if the club has no
+ * currency.
+ */
 export function leavesWithItsClub(): void {
   const navigation = inject(NavController);
   const toasts = inject(ToastService);

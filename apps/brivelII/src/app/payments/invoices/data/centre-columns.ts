@@ -1,9 +1,9 @@
-/** A column of a table of members. The order of a table's columns is that of its downloads. */
+/** A column in a table of members. Downloads have the columns in the same order. */
 export interface CentreColumn {
-  /** The person may hide or show it. */
+  /** Whether the user can hide the column. */
   optional: boolean;
   visible: boolean;
-  /** In pixels. */
+  /** The width in pixels. */
   width: number;
 }
 
@@ -20,7 +20,7 @@ export function columnsOf(shapes: Record<string, Shape>): CentreColumns {
   );
 }
 
-/** With the person's own choice of before, as far as the table still has those columns and lets them choose. */
+/** Applies the columns that the user has chosen before. Columns that no longer exist or can't be hidden are ignored. */
 export function withStored(columns: CentreColumns, stored: string | undefined): CentreColumns {
   if (!stored) return columns;
   try {
@@ -36,10 +36,10 @@ export function withStored(columns: CentreColumns, stored: string | undefined): 
   }
 }
 
-/** The columns as a person ticked them. Those that aren't optional stay. */
+/** Applies the user's selection of columns. Columns that can't be hidden always stay. */
 export function ticked(columns: CentreColumns, keys: readonly string[]): CentreColumns {
   const chosen = new Set(keys);
-  // The second column of teams makes sense only beside the first.
+  // The second column of teams continues the first one.
   if (chosen.has('teamsDouble')) {
     chosen.add('teams');
   }
@@ -51,7 +51,7 @@ export function ticked(columns: CentreColumns, keys: readonly string[]): CentreC
   );
 }
 
-/** Of all that a club knows about its members. */
+/** The columns of the table with all members. */
 export const membersCenterColumns = (): CentreColumns =>
   columnsOf({
     membershipId: [1, 0, 98],

@@ -2,11 +2,14 @@ import { ageOf, parsePosition, relativeIds } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 
-/** A member with what tables of all members show. */
+/** A member with additional data for the tables. */
 export interface CentreMember extends Contact {
   guardiansList: Contact[];
   dependantsList: { relationshipType: string; contact: Contact }[];
-  /** Days since they joined the club, and since they last opened the app; parts of a day only for the first one. */
+  /**
+   * The number of days since they joined the club, and since they last opened the app. On the first day, these are
+   * fractions.
+   */
   joinedDays?: number;
   lastActive: number;
   position: { shirtNo?: string | number; position?: string } | '';
@@ -39,16 +42,19 @@ export function centreMember(
   };
 }
 
-/** The server marks what somebody took away: "noor@club.example_deleted". María del Gado keeps her address. */
+/**
+ * Whether the server has marked a detail as deleted, such as "noor@club.example_deleted". A name such as "del Gado"
+ * doesn't count.
+ */
 const isDeletedDetail = (text: string | undefined) => /_del(eted)?(?!\p{L})/u.test(text ?? '');
 
-/** Whole days, and within the first one its part. */
+/** The number of days since then: a whole number, or a fraction within the first day. */
 export function daysSince(time: number, now = Date.now()): number {
   const days = (now - time) / DAY_MS;
   return Math.round(days) > 0 ? Math.round(days) : Math.round(days * 100) / 100;
 }
 
-/** What the club knows goes before what the member said of themselves. */
+/** The position and shirt number that the club has entered, or else those from the member's own profile. */
 function positionOf(contact: Contact): CentreMember['position'] {
   const [club, own] = [contact.address.position, (contact as { position?: unknown }).position].map(
     parsePosition,

@@ -6,19 +6,19 @@ import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { distinctUntilChanged, map, of, switchMap } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 
-/** A page of the payment centre, in the order of its tabs. */
+/** A page of the payment centre. The order is that of its tabs. */
 export interface CentrePage {
-  /** The last part of its address. */
+  /** The last part of the page's URL. */
   path: string;
-  /** Key of its name, which may depend on what waits there. */
+  /** Returns the translation key of the tab's name. */
   label: () => string;
-  /** What waits there. */
+  /** Returns the number in the tab's badge. */
   count?: () => number;
-  /** Some is only for who keeps the books of the whole club. */
+  /** Some tabs are only shown to treasurers of the whole club. */
   isShown?: () => boolean;
 }
 
-/** Call it where services can be injected. */
+/** The pages of the payment centre. Call this in an injection context. */
 export const centrePages = (): CentrePage[] => [
   { path: 'memberships', label: () => 'paymentCentre.memberships' },
   { path: 'matchFees', label: () => 'paymentCentre.fees' },
@@ -27,8 +27,8 @@ export const centrePages = (): CentrePage[] => [
 ];
 
 /**
- * For a table with a page beside it, which another table takes the place of, or the first page of the administration. In
- * other parts of the app both are kept.
+ * Returns a guard for tables with a pane beside them. It asks about unsaved changes in the pane if the next page closes
+ * it: another table, or the start of the administration. On all other pages, the pane and its changes are kept.
  */
 export function asksBeforeNextTable(): () => Promise<boolean> {
   const [pane, router] = [inject(RightPaneService), inject(Router)];
@@ -39,7 +39,7 @@ export function asksBeforeNextTable(): () => Promise<boolean> {
   };
 }
 
-/** Monthly payments that members object to, or that failed. */
+/** The tab for disputed and failed monthly payments, with their number. */
 function disputes(): Pick<CentrePage, 'label' | 'count' | 'isShown'> {
   const { rights, changes } = inject(RightsService);
   const autoPay = inject(AutoPayService);

@@ -45,24 +45,24 @@ import { refused } from '../../products/data/told-as';
 import { mergedInvoices } from './merged-invoices';
 import { SettlementService } from './settlement.service';
 
-/** Fields of a request, without what is added to each that moves money. */
+/** The fields of a request without `livemode`, which this service adds. */
 type Without<Fields> = Omit<Fields, 'livemode'>;
 
 interface KeptReport {
   invoices: Invoice[];
-  /** When the latest of them was changed. */
+  /** When the latest of these invoices was changed. */
   edited: number;
 }
 
 const SETTLED = 500;
-/** A colleague may charge a whole club, one after the other. */
+/** The shortest time between two reloads, because a treasurer may create many invoices in a row. */
 const CALM = 5000;
-/** What a person owes is counted once the club's first page is there. */
+/** The delay before the due payments are counted, so that the club's home page loads first. */
 const COUNT_AFTER = 3000;
-/** After this an answer may have got lost though the connection stands. */
+/** If there is no answer after this time, the app checks whether the server has done what was requested. */
 const DOUBT = 15_000;
 
-/** What members were asked to pay, what they paid, and what treasurers do about it. */
+/** Reads, creates and changes the invoices of members. */
 @Injectable({ providedIn: 'root' })
 export class ClubInvoicesService {
   private readonly requests = inject(MoneyRequestsService);
@@ -75,13 +75,16 @@ export class ClubInvoicesService {
   private readonly settlement = inject(SettlementService);
 
   private readonly written = new Subject<void>();
-  /** Something was asked, paid or changed, from here or by others: tables of invoices are out of date. */
+  /**
+   * Emits when an invoice was created, paid or changed, on this device or elsewhere. Lists of invoices then have to be
+   * loaded again.
+   */
   readonly invoicesWritten = this.written.asObservable();
-  /** The same, once for several that are written one after the other: time to read a table anew. */
+  /** The same, but only once for several changes in a row. */
   readonly invoicesSettled = this.written.pipe(debounceTime(SETTLED));
   private readonly dueCount = this.clubs.createClubState<number>();
   private readonly reports = this.clubs.createClubState<Map<string, KeptReport>>();
-  /** What was asked for from here, and is known. */
+  /** The ids of invoices that were created here and whose answer has arrived. */
   private readonly made = new Set<number>();
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
 
@@ -91,7 +94,10 @@ export class ClubInvoicesService {
       .subscribe(() => this.invoicesChanged());
   }
 
-  /** Asks a member to pay, or oneself. False when that was refused, or nobody can tell, which the person is told. */
+  /**
+   * Creates invoices for a member or for the user. Returns false if the server refuses or the result is unknown, which
+   * shows a message.
+   */
   async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
     const asked = Date.now();
     const answer = await this.write('createInvoices', { ...request, livemode: this.livemode }, undefined, {
@@ -113,7 +119,7 @@ export class ClubInvoicesService {
     return this.requests.told(this.askInvoicesOf(eventFixtureId));
   }
 
-  /** Asks members for their membership. By member: what they were asked for, now or before. */
+  /** Creates invoices for memberships. Returns all of these members' invoices for them, including older ones. */
   async confirmMembership(
     request: Without<Request<'confirmMembership'>>,
   ): Promise<Record<string, Invoice[]> | false> {
@@ -129,7 +135,10 @@ export class ClubInvoicesService {
     return answer && answer.invoices;
   }
 
-  /** Charges the people of a match. False when that was refused, or nobody can tell, which the person is told. */
+  /**
+   * Charges the players of a match. Returns false if the server refuses or the result is unknown, which shows a
+   * message.
+   */
   async confirmMatchFees(
     request: Without<Request<'confirmMatchFees'>>,
   ): Promise<Reply<'confirmMatchFees'> | false> {
@@ -137,7 +146,7 @@ export class ClubInvoicesService {
     return this.write('confirmMatchFees', fields, undefined, this.tracesOf(fields));
   }
 
-  /** The same for what is no match. */
+  /** The same for events that aren't matches. */
   async confirmTickets(request: Without<Request<'confirmFees'>>): Promise<Reply<'confirmFees'> | false> {
     const fields = { ...request, livemode: this.livemode };
     return this.write('confirmFees', fields, undefined, this.tracesOf(fields));
@@ -154,7 +163,7 @@ export class ClubInvoicesService {
     };
   }
 
-  /** What each person of an event should pay, by their id; false when the server couldn't tell. */
+  /** Returns the fee for each person at an event, by their id, or false if the request fails. */
   async getPredictedMatchFeeProducts(
     request: Request<'getPredictedMatchFeeProducts'>,
   ): Promise<Record<string, Price> | false> {
@@ -174,7 +183,7 @@ export class ClubInvoicesService {
     return answer && answer.updatedInvoice;
   }
 
-  /** Answers with the id of the invoice that is gone. */
+  /** Deletes an invoice, and returns its id. */
   async deleteStripeInvoice(
     invoice: Pick<Invoice, 'stripeInvoiceId' | 'amount' | 'amountCash'>,
   ): Promise<number | false> {
@@ -228,7 +237,7 @@ export class ClubInvoicesService {
     };
   }
 
-  /** Takes a given amount off an invoice, or what another one brought. */
+  /** Subtracts an amount from an invoice. This can be a credit, or the money from another invoice. */
   async applyCreditNote(
     request: Request<'recordPartPayment'>,
     before?: Invoice,
@@ -243,14 +252,17 @@ export class ClubInvoicesService {
             ? stripeInvoiceId === before.stripeInvoiceId
             : amount === request.amount && notes === request.notes && createdTimestamp > asked - SKEW;
         const now = due.find(isSame);
-        // A credit that pays all of it takes it off the list.
+        // If the credit covers the whole invoice, it is no longer due.
         if (!before || now) return now && now.amount !== before?.amount ? { stripeInvoice: now } : undefined;
         return this.settledBy(request, before);
       },
     });
   }
 
-  /** Somebody else may have taken the money or the invoice back in the same moment. */
+  /**
+   * Checks whether the invoice was really settled by this credit, because somebody else may have changed it at the same
+   * time.
+   */
   private async settledBy(
     { existingStripeInvoiceId, notes }: Request<'recordPartPayment'>,
     { stripeInvoiceId, userAccountId }: Invoice,
@@ -265,7 +277,7 @@ export class ClubInvoicesService {
     return stripeInvoice && { stripeInvoice };
   }
 
-  /** The member has what was ordered, from the target. */
+  /** Records that the member has received what they ordered, and who gave it to them. */
   async markAsFulfilled(stripeInvoiceId: number, targetUserAccountId: number): Promise<Invoice | false> {
     const fields = { stripeInvoiceId, targetUserAccountId };
     const answer = await this.write('invoiceFulfilled', fields, this.requests.after(noRequired));
@@ -277,7 +289,7 @@ export class ClubInvoicesService {
     return answer && answer.deferredBalances;
   }
 
-  /** Who has no address gets no mail, and that is no failure. */
+  /** Sends an email. Members without an email address are skipped, which counts as a success. */
   async sendEmail(mail: TemplateMail): Promise<'success' | false> {
     if (!mail.email && !mail.targetUserAccountId) return 'success';
     const answer = await this.requests.told(
@@ -288,8 +300,8 @@ export class ClubInvoicesService {
   }
 
   /**
-   * What members still have to pay, or false after a failure, which the person is told of: one member, several, or
-   * oneself. After a payment use `force`.
+   * Returns the payments due of one member, several members, or by default the user. Returns false after a failed
+   * request, which shows a message. Use `force` after a payment.
    */
   async getPaymentsDue(who: number | number[] = 0, force = false): Promise<Invoice[] | false> {
     if (!this.hasPayments()) return [];
@@ -301,12 +313,15 @@ export class ClubInvoicesService {
     return answer.paymentsDue.filter((invoice) => !isForCancelledEvent(invoice));
   }
 
-  /** The same of who is about to be deleted. Who is kept from the club's money deletes members without hearing of it. */
+  /**
+   * Returns the payments due of a member who is about to be deleted. Managers without access to payments get an empty
+   * list.
+   */
   async getLeftUnpaid(who: number): Promise<Invoice[] | false> {
     return this.rights().noPayments ? [] : this.getPaymentsDue(who);
   }
 
-  /** What they have paid, of certain kinds or, without any, of all. */
+  /** Returns the past payments of members, for some types of products or, with an empty list, for all. */
   async getPaymentsHistory(
     who: number | number[],
     productTypeKeys: ProductTypeRecord['key'][],
@@ -316,7 +331,7 @@ export class ClubInvoicesService {
     );
   }
 
-  /** How many payments of the signed-in person are late; undefined until that is known. */
+  /** Emits how many payments of the user are overdue, or undefined until that is known. */
   getPaymentsDueCount(refresh = false): Observable<number | undefined> {
     const counting = this.clubs.currentClubChanges.pipe(
       switchMap(() => timer(refresh ? 0 : COUNT_AFTER)),
@@ -326,7 +341,7 @@ export class ClubInvoicesService {
     return defer(() => merge(this.dueCount, counting));
   }
 
-  /** For treasurers. False as well without a connection. */
+  /** Returns the invoices for a treasurer's report. Returns false offline, or if the request fails. */
   async getInvoiceReport(filter: InvoiceFilter): Promise<Invoice[] | false> {
     if (!(await this.requests.isConnected())) return false;
     const method = filter.deferredCollections ? 'deferredCollections' : 'invoiceReport';
@@ -339,7 +354,10 @@ export class ClubInvoicesService {
     return this.requests.quietly(this.wss.request('getOutstandingFees', { clubSeasonId }));
   }
 
-  /** A season's memberships. What is known already is only brought up to date, unless the `full` list is wanted. */
+  /**
+   * Returns the invoices for a season's memberships. Only changes since the last request are loaded, unless `full` is
+   * set.
+   */
   getMembershipInvoiceReport(filter: MembershipFilter, full = false): Promise<Invoice[] | false> {
     const { club } = this.clubs.getCurrentClub();
     const key = JSON.stringify([club, full, filter]);
@@ -351,7 +369,7 @@ export class ClubInvoicesService {
     return report;
   }
 
-  /** What was asked and paid for an event, or false after a failure, which the person is told of. */
+  /** Returns the invoices and payments for an event. After a failed request, it returns false and shows a message. */
   async getEventInvoiceSummary(
     eventFixtureId: number,
     refresh = false,
@@ -400,7 +418,7 @@ export class ClubInvoicesService {
     return answer && (answer.summary ?? []);
   }
 
-  /** After a payment: whoever asks next gets what is owed now, and what the person owes is counted anew. */
+  /** Clears the cached lists of payments after a change, and counts the user's due payments again. */
   invoicesChanged(): void {
     this.forgetInvoices();
     if (this.dueCount.value !== undefined) {
@@ -413,7 +431,7 @@ export class ClubInvoicesService {
     this.written.next();
   }
 
-  /** Real cards are charged. */
+  /** Whether real payments are made. */
   private get livemode(): boolean {
     return this.stripeKeys.checkLiveMode();
   }
@@ -427,14 +445,17 @@ export class ClubInvoicesService {
     return who ? { targetUserAccountId: who } : { userAccountIds: [this.ownId] };
   }
 
-  /** Even a request that failed may have been done, so the lists are read afresh in any case. */
+  /**
+   * Sends a request that changes invoices. All lists are loaded again in any case, because the server may have done it
+   * even if the request failed.
+   */
   private async write<M extends Writing>(
     method: M,
     fields: Request<M>,
     words?: (message: string) => string,
     traces?: Traces<M>,
   ): Promise<Reply<M> | false> {
-    // The same wish has another time when somebody tries again, and the invoice may have another amount.
+    // A second attempt can have another time or amount, but it still counts as the same request.
     const isOther = (name: string) => name === 'paymentDueDate' || name === 'before';
     const what = method + JSON.stringify(fields, (name, value) => (isOther(name) ? 0 : value));
     this.requests.triedAgain(what);
@@ -451,7 +472,7 @@ export class ClubInvoicesService {
     return answer;
   }
 
-  /** Once it was done, whatever became of the answer. */
+  /** Emits the result if the server has done what was requested, even if its answer got lost. */
   private seen<M extends Writing>(traces: Traces<M>): Observable<Reply<M>> {
     return timer(DOUBT, DOUBT).pipe(
       exhaustMap(() => this.lookUp(traces)),
@@ -478,7 +499,7 @@ export class ClubInvoicesService {
     return (await this.wss.request('allEventFixtureInvoices', fields)).stripeInvoices;
   }
 
-  /** Nobody pays for pictures of a page, or in the club of the product's support. */
+  /** No payments are needed for automated browsers, or in the club of Brivel's support team. */
   private hasPayments(): boolean {
     const { club, addressBookId } = this.clubs.getCurrentClub();
     return !this.publishing.showPuppet() && addressBookId > 0 && club !== SUPPORT_CLUB;
@@ -517,9 +538,10 @@ export class ClubInvoicesService {
 
     const { userAccountIds, ...season } = asked;
     const key = JSON.stringify(season);
-    // Whoever has the season's list already only hears what is new in it.
+    // If the whole list is already cached, only its changes are requested.
     const filter = this.reports.value?.has(key) ? season : asked;
-    // Others are told of those in their care: who comes to them brings older invoices along.
+    // Coaches only get the invoices of their own members. Their list can't be cached, because a new member also brings
+    // older invoices.
     const isWhole = this.rights().canManagePayments && !(userAccountIds && filter === asked);
     const before = full || !isWhole ? undefined : this.reports.value?.get(key);
     const answer = await this.requests.quietly(
@@ -532,7 +554,7 @@ export class ClubInvoicesService {
 
     const invoices = before ? mergedInvoices(before.invoices, answer.stripeInvoices) : answer.stripeInvoices;
     const reports = this.reports.value ?? new Map<string, KeptReport>();
-    // The server's clock counts: a device whose own is ahead would never hear of what is paid next.
+    // Uses the server's time. If the clock of the device is fast, it would miss later payments.
     const edited = answer.stripeInvoices.reduce(
       (latest, { editedTimestamp }) => Math.max(latest, editedTimestamp),
       before?.edited ?? -1,
@@ -557,20 +579,23 @@ export class ClubInvoicesService {
   }
 }
 
-/** Of more members than these the whole list is asked for, which the app then only brings up to date. */
+/** With more members than this, the whole list is requested, because it can be cached. */
 const FEW = 200;
 
-/** In a filter of invoices: only what is for these members. */
+/** The filter for the invoices of these members. */
 export const onlyFor = (members: readonly Pick<Contact, 'userAccountId'>[]) =>
   members.length <= FEW ? { userAccountIds: members.map(({ userAccountId }) => userAccountId) } : {};
 
-/** By its invoices one sees whether something was done whose answer got lost: else it would be asked for twice. */
+/**
+ * Finds out from the list of invoices whether the server has done something after its answer got lost. Otherwise, it
+ * might be done twice.
+ */
 interface Traces<M extends Writing> {
   ask: () => Promise<Invoice[]>;
   find: (invoices: Invoice[]) => Reply<M> | undefined | Promise<Reply<M> | undefined>;
 }
 
-/** So much the clocks of a device and the server may differ. */
+/** The largest expected difference between the clocks of the device and the server. */
 const SKEW = 120_000;
 
 const isAsked = ({ stripeInvoiceItems: items }: Invoice, { invoiceItems }: CreateInvoicesRequest): boolean =>

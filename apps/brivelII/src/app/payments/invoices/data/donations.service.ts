@@ -10,16 +10,16 @@ import { type PaymentResult, PaymentUtilsService } from './payment-utils.service
 import { UnpaidWishesService } from './unpaid-wishes.service';
 
 interface Giving {
-  /** One that was tapped, or several to choose from. */
+  /** The selected product, or several to choose from. */
   what: { selectedProduct: Product; fromNewsfeed: true } | { products: Product[] };
   currentClub: ClubRecord;
   currentUser: CurrentUser;
   contactLabels?: ContactLabel[];
-  /** The checkout leads on to the person's payments. */
+  /** Whether the checkout opens the user's payments afterwards. */
   fromNewsfeed?: boolean;
 }
 
-/** Lets a member give something to the club. */
+/** Lets a member make a donation to the club. */
 @Injectable({ providedIn: 'root' })
 export class DonationsService {
   private readonly modals = inject(ModalService);
@@ -27,7 +27,7 @@ export class DonationsService {
   private readonly toasts = inject(ToastService);
   private readonly wishes = inject(UnpaidWishesService);
 
-  /** False also when the person turned back at any point. */
+  /** Returns false if the user cancels, or if the payment fails. */
   async give({ what, contactLabels = [], ...people }: Giving): Promise<PaymentResult> {
     const products = 'products' in what ? what.products : [what.selectedProduct];
     if (!products.some((product) => this.paymentUtils.takesPayments(product))) {

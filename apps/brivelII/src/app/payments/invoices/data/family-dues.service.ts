@@ -3,14 +3,14 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MembershipsNeededService } from './memberships-needed.service';
 import { PaymentUtilsService } from './payment-utils.service';
 
-/** Whether people have anything to settle with their club. */
+/** Finds out whether members owe anything to their club. */
 @Injectable({ providedIn: 'root' })
 export class FamilyDuesService {
   private readonly addressBook = inject(AddressBookService);
   private readonly memberships = inject(MembershipsNeededService);
   private readonly paymentUtils = inject(PaymentUtilsService);
 
-  /** Something to pay, or a membership that they need. False, too, when that can't be found out. */
+  /** Whether any of these people has a payment due or needs a membership. Also false if that can't be found out. */
   async has(userAccountIds: number[]): Promise<boolean> {
     const people = await Promise.all(
       userAccountIds.map(
@@ -23,7 +23,7 @@ export class FamilyDuesService {
       this.paymentUtils.getPaymentsDue(userAccountIds),
       this.memberships.of(family),
     ]);
-    // What is on its way is nobody's to pay.
+    // Payments in progress don't count.
     return !!(due && due.paymentsDueCountNotPending) || !!(needed && needed.people.length);
   }
 }

@@ -1,9 +1,9 @@
 import { sumAmounts } from '@common/money';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 
-/** What several events brought in together. */
+/** The total fees of several events. */
 export interface FeeTotals {
-  /** Without fines. */
+  /** The total of the invoices, without fines. */
   totalInvoiced: number;
   totalPaid: number;
   totalAuthed: number;
@@ -34,12 +34,12 @@ export function feeTotals(rows: readonly EventFeeSummary[]): FeeTotals {
   };
 }
 
-/** Everybody who still owes for one of them, once. */
+/** The ids of the members who still owe a fee for any of these events, without duplicates. */
 export const whoOwes = (rows: readonly EventFeeSummary[]): number[] => [
   ...new Set(rows.flatMap(({ owingUserAccountIds }) => owingUserAccountIds)),
 ];
 
-/** What several teams have in common, once, with what all of them paid for it. */
+/** Combines the rows of an event with several teams into one row. */
 export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
   const byId = new Map<number, [EventFeeSummary, ...EventFeeSummary[]]>();
   for (const row of rows) {
@@ -66,6 +66,6 @@ export function byEvent(rows: readonly EventFeeSummary[]): EventFeeSummary[] {
   });
 }
 
-/** Of the whole event, also when the row is one team's. */
+/** The number of places sold for the whole event, even if the row is only for one team. */
 export const placesSold = ({ event, spacesTaken }: EventFeeSummary): number =>
   Math.max(spacesTaken, event.spacesTaken ?? 0);

@@ -36,9 +36,9 @@ it.each([
   ['pending', invoice({ goCardlessStatus: 'DEFERRED' })],
   ['overdue', invoice({ goCardlessStatus: 'DEFERRED', handlerChargeError: 'Your card has no funds.' })],
   ['due', invoice({ paymentDueTimestamp: now + DAY_MS, deletedTimestamp: -1 })],
-])('says "%s" of an invoice', (state, one) => expect(stateOf(one)).toBe(state));
+])('recognises the status "%s"', (state, one) => expect(stateOf(one)).toBe(state));
 
-it('lists who has a membership before who owes for it, and who has none only in a team', () => {
+it('lists paid memberships before unpaid ones, and members without any only for a team', () => {
   const holders = [
     holder('Zorn', [paid, invoice()]),
     holder('Abel', [paid]),
@@ -53,7 +53,7 @@ it('lists who has a membership before who owes for it, and who has none only in 
   expect(membershipGroups(holders, false)).toHaveLength(2);
 });
 
-it('lists who has one pass and owes for another in both groups', () => {
+it('lists a member in both groups if they have one pass and owe for another', () => {
   const later = invoice({ paymentDueTimestamp: now + DAY_MS });
   const holders = [holder('Abel', [paid, later, invoice({ goCardlessStatus: 'FAILED', amount: 5 })])];
   expect(shown(passGroups(holders, true))).toEqual([
@@ -62,7 +62,7 @@ it('lists who has one pass and owes for another in both groups', () => {
   ]);
 });
 
-it('counts nobody who got their money back as one who has it, until they pay again', () => {
+it('doesn’t count a refunded membership or pass until the member pays again', () => {
   const back = { ...paid, refundedTimestamp: now };
   for (const groups of [membershipGroups, passGroups]) {
     const holders = [holder('Abel', [back]), holder('Berg', [back, paid])];
@@ -75,13 +75,13 @@ it('counts nobody who got their money back as one who has it, until they pay aga
   }
 });
 
-it('names who has another membership since the last one was refunded after the new one', () => {
+it('shows the current membership of a member whose previous one was refunded later', () => {
   const back = { ...paid, refundedTimestamp: now };
   const [group] = membershipGroups([holder('Abel', [back, paid, invoice()])], false);
   expect(group?.rows[0]?.invoices).toEqual([paid, invoice(), back]);
 });
 
-it('says what came in of a plan, or what is due of it by now', () => {
+it('shows what was paid in instalments, or what is due now', () => {
   const later = invoice({ paymentDueTimestamp: now + DAY_MS });
   const sums = (...invoices: Invoice[]) => {
     const [row] = membershipGroups([holder('Abel', invoices)], true).flatMap(({ rows }) => rows);

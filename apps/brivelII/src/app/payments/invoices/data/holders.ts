@@ -4,7 +4,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { shareOf } from './membership-rows';
 
-/** What a member was asked to pay for a membership or for passes in a season, the first due first. */
+/** A member with their invoices for a membership or for passes in a season, by due date. */
 export interface Holder {
   contact: Contact;
   invoices: Invoice[];
@@ -12,16 +12,16 @@ export interface Holder {
 
 export type HolderGroup = 'paid' | 'outstanding' | 'noPass';
 
-/** What was refunded stands last: the row is named after what they have now. */
+/** A row in the list. Refunded invoices are last, because the row shows the name of the first one. */
 export interface HolderRow extends Holder {
-  /** What came in so far, or if nothing did, what is due by now. */
+  /** The amount that was paid or, if there is none, the amount due now. */
   sum: number;
   total: number;
 }
 
 export type InvoiceState = 'refunded' | 'moved' | 'paid' | 'pending' | 'overdue' | 'deleted' | 'due';
 
-/** A payment that is late and on its way is no longer late. */
+/** The status of an invoice. An overdue payment that is being processed counts as pending. */
 export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
   if (invoice.refundedTimestamp > 0) return invoice.isMoved ? 'moved' : 'refunded';
   if (invoice.paidTimestamp > 1) return 'paid';
@@ -32,10 +32,10 @@ export function stateOf(invoice: Invoice, now = Date.now()): InvoiceState {
 
 const isPending = (invoice: Invoice) => stateOf(invoice) === 'pending';
 
-/** Who got their money back has nothing for it. */
+/** Whether the invoice wasn't refunded. */
 const isStanding = ({ refundedTimestamp }: Invoice) => refundedTimestamp < 1;
 
-/** Who has begun to pay for their membership has it; what is still to come says each invoice. */
+/** Groups members by the status of their membership. Those who have paid the first instalment count as paid. */
 export function membershipGroups(holders: readonly Holder[], listsAll: boolean) {
   return grouped(['paid', 'outstanding', 'noPass'], holders, ({ contact, invoices }) => {
     const first = invoices.find(isStanding);
@@ -45,7 +45,10 @@ export function membershipGroups(holders: readonly Holder[], listsAll: boolean) 
   });
 }
 
-/** Of passes somebody can have one and owe for another: they stand in both groups. One that isn't due yet is held. */
+/**
+ * Groups members by the status of their passes. A member can be in two groups, with one paid and one unpaid pass.
+ * Passes that aren't due yet count as paid.
+ */
 export function passGroups(holders: readonly Holder[], listsAll: boolean, now = Date.now()) {
   return grouped(['outstanding', 'noPass', 'paid'], holders, ({ contact, invoices }) => {
     const isHeld = (invoice: Invoice) =>

@@ -6,21 +6,21 @@ import { lineOption, lineTitle } from '../../accounts/data/statements';
 
 export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED' | 'MOVED';
 
-/** What an invoice says when it is printed. */
+/** The content of a printed invoice. */
 export interface InvoiceDocument {
   status: InvoiceStatus;
-  /** When it was paid or refunded, or is due. */
+  /** When the invoice was paid, refunded or moved, or when it is due. */
   statusTime: number;
   isCredit: boolean;
   lines: { title: string; description: string; amount: number; vat: number; concession: string }[];
   subTotal: number;
-  /** Per cent, where there is any tax. */
+  /** The VAT rate in per cent, if there is any VAT. */
   vatRate?: number;
   vat: number;
   total: number;
-  /** What it costs in cash, where that is another price and still to be paid. */
+  /** The price in cash, if it differs and the invoice isn't paid yet. */
   cashTotal?: number;
-  /** The amount isn't the product's any more. */
+  /** Whether the amount differs from the product's price. */
   isAdjusted: boolean;
 }
 

@@ -43,7 +43,7 @@ const takenAs: Partial<Record<NonNullable<Invoice['paymentType']>, TakenAs>> = {
 const firstOf = ({ firstInstalmentInvoiceId, stripeInvoiceId }: Invoice) =>
   firstInstalmentInvoiceId || stripeInvoiceId;
 
-/** Offers what can be done about an invoice, wherever one is tapped by who collects the club's money. */
+/** Shows treasurers and coaches a menu with everything that they can do with an invoice. */
 @Injectable({ providedIn: 'root' })
 export class InvoiceMenuService {
   private readonly addressBook = inject(AddressBookService);
@@ -55,13 +55,13 @@ export class InvoiceMenuService {
   private readonly sheets = inject(SheetsService);
   private readonly account = inject(UserAccountService);
 
-  /** Answers with what was done, if anything. */
+  /** Returns the result of the selected action, or undefined if the user cancels. */
   async open(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     if (this.options.isWorking(invoice)) return undefined;
 
     const isPart = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1 && invoice.paidTimestamp === -1;
     const plan = isPart ? await this.planOf(invoice) : [];
-    // In a list of many with the same fee, the name says whether the right one was tapped.
+    // The name helps to notice a wrong tap in a list with many equal fees.
     const member = invoice.contact ?? this.addressBook.getContactSync(invoice.userAccountId);
     const parts = [member && fullName(member), invoice.invoiceProducts[0]?.title, invoice.reference];
     const header = parts.filter(Boolean).join(' · ');
@@ -76,7 +76,7 @@ export class InvoiceMenuService {
     return choice && this.run(choice, invoice, plan);
   }
 
-  /** All instalments of the same thing: those that are due, and those that were paid before. */
+  /** Returns all instalments of the same product, both paid and unpaid. */
   private async planOf(invoice: Invoice): Promise<Invoice[]> {
     const { userAccountId } = invoice;
     const [due, history] = await Promise.all([
@@ -92,14 +92,14 @@ export class InvoiceMenuService {
   }
 
   private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {
-    // The club owes it to the member, or has taken it off what they owed.
+    // A credit is money that the club owes the member, or has subtracted from another invoice.
     if (isCredit(invoice)) {
       const isGiven = !!invoice.creditedInvoiceId && this.rights().canManagePayments;
       return invoice.paidTimestamp === -1 || isGiven ? ['show', 'delete'] : ['show'];
     }
 
     const isLeft = isOpenInvoice(invoice);
-    // A credit that was given for all of it, or a price of nothing, may have been a mistake.
+    // An invoice that was settled by a credit or costs nothing can be reopened, in case that was a mistake.
     const isByHand = isSettledByCredit(invoice) && !invoice.autoPayStatementId;
     const isFree = isByHand && !amountDue(invoice);
     const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
@@ -127,7 +127,7 @@ export class InvoiceMenuService {
     return choices.filter(([, isOffered]) => isOffered).map(([choice]) => choice);
   }
 
-  /** They were paid in one way, but maybe not in cash. */
+  /** Records several instalments as paid at once, for example in cash. */
   private async several(plan: Invoice[], { contact }: Invoice): Promise<InvoiceActionResult | undefined> {
     const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
     const kinds: TakenAs[] = ['cash', 'bacs', ...(hasTerminal ? (['POS'] as const) : [])];

@@ -36,19 +36,19 @@ import {
 import { ClubInvoicesService } from './club-invoices.service';
 import { baseProductOf, priceOf } from './rates';
 
-/** What a treasurer did, and the invoices as they are now. */
+/** The result of an action on an invoice, with the updated invoices. */
 export interface InvoiceActionResult {
   action: 'paid' | 'deleted' | 'creditNoteApplied' | 'concessionChanged' | 'unpaid' | 'edited';
   invoice?: Invoice;
-  /** Instalments that were paid together. */
+  /** The instalments that were recorded as paid together. */
   invoices?: Invoice[];
-  /** What a credit note touches: what is owed, what was paid before, and the credit itself. */
+  /** The invoices that a credit note changes: the unpaid one, the earlier paid one, and the credit itself. */
   stripeInvoice?: Invoice;
   existingStripeInvoice?: Invoice;
   creditStripeInvoice?: Invoice;
 }
 
-/** How money reaches a club besides the app: as notes, on its account, or at a card terminal. */
+/** The ways to pay a club outside the app: cash, bank transfer or card terminal. */
 export type TakenAs = 'cash' | 'bacs' | 'POS';
 
 type Collector = Pick<CurrentUser, 'userAccountId'>;
@@ -64,11 +64,11 @@ const ways = {
   POS: { icon: 'card-outline', prompt: 'paidByPOSPrompt', done: 'confirmPaidByPOS', type: 'POS' },
 } as const;
 
-/** Longer nobody is held up, though the work may still end well. */
+/** The longest time for which a request blocks the screen. It continues in the background after that. */
 const SHORT = 2000;
 const LONG = 5000;
 
-/** What those who collect the club's money do about a member's invoice. Answers nothing when they turned back. */
+/** What treasurers and coaches can do with an invoice. All actions return undefined if the user cancels. */
 @Injectable({ providedIn: 'root' })
 export class InvoiceOptionsService {
   private readonly alerts = inject(AlertsService);
@@ -89,7 +89,7 @@ export class InvoiceOptionsService {
 
   private readonly busy = signal<ReadonlySet<number>>(new Set());
 
-  /** Something is being done about it. Lists show that in the place of its amount. */
+  /** Whether an action for this invoice is running. Lists then show a spinner instead of the amount. */
   isWorking({ stripeInvoiceId }: Pick<Invoice, 'stripeInvoiceId'>): boolean {
     return this.busy().has(stripeInvoiceId);
   }
@@ -106,7 +106,7 @@ export class InvoiceOptionsService {
     return this.take(invoice, collector, 'POS');
   }
 
-  /** Asks which instalments were paid. Answers with those that are noted now, also when others failed. */
+  /** Asks which instalments were paid, and records them. Returns the recorded ones, even if others fail. */
   async paidCashOrBACSMultiple(
     instalments: Invoice[],
     contact: Contact | undefined,
@@ -134,7 +134,7 @@ export class InvoiceOptionsService {
 
       const refs = failed.map(({ reference }) => reference).join(', ');
       void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
-      // A colleague may have taken one of them: it is paid, and can't be noted again. Or it asks something else now.
+      // Loads the failed instalments again, because somebody else may have recorded or changed them.
       const payer = failed[0]!.userAccountId;
       const paid = await this.invoices.getPaymentsHistory(payer, []);
       const due = await this.invoices.getPaymentsDue([payer], true);
@@ -176,7 +176,8 @@ export class InvoiceOptionsService {
   }
 
   /**
-   * A credit for who owes nothing at the moment. Their next monthly payment is less. Without a member one is chosen there.
+   * Gives a credit that isn't for a certain invoice, so the member's next monthly payment is lower. Without a member,
+   * the form asks for one.
    */
   async giveCredit(user: Contact | undefined, currentUser: CurrentUser): Promise<boolean> {
     const answer = await this.credit(
@@ -225,7 +226,7 @@ export class InvoiceOptionsService {
     });
   }
 
-  /** Changes what is asked, and says why. */
+  /** Changes the amount of an invoice, with a reason. */
   editInvoice(listed: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(listed, async () => {
       const invoice = await this.latest(listed);
@@ -241,7 +242,7 @@ export class InvoiceOptionsService {
             amount: Number(typed.cardCost),
             amountCash: Number(typed.cashCost),
             notes: typed.notes,
-            // Notes that were typed began with the first ones.
+            // The form began with the notes from the first version, so changes are compared with these.
             before: { ...displayedAmounts(shown.invoice()), notes: (invoice.notes ?? '').trim() },
           });
         const isSaved = !!(await sending.start(edit));
@@ -258,7 +259,7 @@ export class InvoiceOptionsService {
     });
   }
 
-  /** Asks for less, or for the full price again. */
+  /** Changes the invoice to a concession, or back to the full price. */
   changeConcession(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
       if ((await this.offlineCheck.checkNow()).offline) return undefined;
@@ -276,7 +277,7 @@ export class InvoiceOptionsService {
     });
   }
 
-  /** The product of which the invoice asks one price. */
+  /** The product that the invoice is for, with all its prices. */
   getBaseProduct(invoice: Invoice, products: readonly Product[]): Product | undefined {
     return baseProductOf(invoice, products);
   }
@@ -306,7 +307,7 @@ export class InvoiceOptionsService {
     return chosen === undefined ? undefined : this.setConcession(chosen, invoice, base);
   }
 
-  /** With 0 the full price. */
+  /** Changes the price of an invoice. Use 0 for the full price. */
   async setConcession(
     stripeConcessionId: number,
     invoice: Invoice,
@@ -330,7 +331,7 @@ export class InvoiceOptionsService {
     return changed ? { action: 'concessionChanged', invoice: { ...changed, contact } } : undefined;
   }
 
-  /** Takes back that it was paid. `kind` says how it had been. */
+  /** Undoes a payment. `kind` is the way in which it was made. */
   clearPayment(
     invoice: Invoice,
     kind: TakenAs | 'credit' | 'moved',
@@ -348,11 +349,11 @@ export class InvoiceOptionsService {
     });
   }
 
-  /** To the member, or to who answers for them. */
+  /** Emails the receipt to the member or to their guardian. */
   async emailReceipt(invoice: Invoice): Promise<void> {
     const payer = this.payer(invoice);
     const email = payer?.email || (payer && (await this.getGuardianEmail(payer)));
-    // Who keeps the books may not see how to reach the member. The server finds out.
+    // Some treasurers can't see email addresses. In that case, the server finds the address.
     const isHidden = !email && !this.rights().canSeeAllDetails;
     if (!email && !isHidden) return this.toasts.presentToast('No email linked to account');
 
@@ -381,7 +382,7 @@ export class InvoiceOptionsService {
     }
   }
 
-  /** The first of the member's guardians who has an address; empty for none. */
+  /** Returns the email address of the member's first guardian who has one, or an empty text. */
   async getGuardianEmail(member: Pick<Contact, 'guardians'>): Promise<string> {
     const { addressBookId } = this.clubs.getCurrentClub();
     for (const id of guardianIdsOf(member, addressBookId)) {
@@ -391,7 +392,7 @@ export class InvoiceOptionsService {
     return '';
   }
 
-  /** Another treasurer may have changed an amount since the list was read. Nothing without a connection. */
+  /** Loads the invoice again, because another treasurer may have changed it. Returns undefined offline. */
   private async latest(listed: Invoice): Promise<Invoice | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
     const { stripeInvoiceId, userAccountId, contact } = listed;
@@ -400,7 +401,7 @@ export class InvoiceOptionsService {
     return now ? { ...now, contact } : listed;
   }
 
-  /** What a form says of an invoice. After a refusal it takes up what a colleague has made of it meanwhile. */
+  /** The data of the invoice for a form. If the server refuses a change, `renew()` loads the latest version. */
   private following(first: Invoice) {
     const invoice = signal(first);
     return {
@@ -444,7 +445,7 @@ export class InvoiceOptionsService {
   }
 
   private async working<T>({ stripeInvoiceId }: Invoice, work: () => Promise<T>): Promise<T | undefined> {
-    // A second tap would ask, and maybe pay, twice.
+    // A second tap must not repeat the action, because somebody might pay twice.
     if (this.busy().has(stripeInvoiceId)) return undefined;
     this.busy.update((ids) => new Set(ids).add(stripeInvoiceId));
     try {
@@ -454,7 +455,10 @@ export class InvoiceOptionsService {
     }
   }
 
-  /** What a sheet sends. Who leaves it before the answer is there hears of it all the same. */
+  /**
+   * Handles the request of a form. If the user closes the form before the answer arrives, they get a message when it is
+   * done.
+   */
   private sending<Answer>(invoice: Invoice | undefined) {
     let answer: Promise<Answer> | undefined;
     let isWaiting = false;
@@ -466,7 +470,7 @@ export class InvoiceOptionsService {
       },
       end: async (): Promise<Answer | undefined> => {
         const wasLeft = isWaiting;
-        // Why it failed says who asked.
+        // The code that sent the request already shows the error.
         const done = await answer?.catch(() => undefined);
         const isDone = Array.isArray(done) ? done.some(Boolean) : !!done;
         if (wasLeft && isDone && invoice) {
@@ -477,13 +481,13 @@ export class InvoiceOptionsService {
     };
   }
 
-  /** What a form has typed leaves only with a connection. */
+  /** Sends the data of a form. Offline, it throws an error instead of waiting for a connection. */
   private async sent<T>(work: () => Promise<T>): Promise<T> {
     await this.loader.requireConnection();
     return this.held(work(), LONG);
   }
 
-  /** Holds the screen for a while at most, and waits for the answer in any case. */
+  /** Blocks the screen during a request, but at most for the given time. Always waits for the answer. */
   private async held<T>(work: Promise<T>, limit?: number): Promise<T> {
     await this.loader
       .withLoader(() => work, limit)

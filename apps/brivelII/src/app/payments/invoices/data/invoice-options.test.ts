@@ -14,7 +14,7 @@ import { InvoiceOptionsService } from './invoice-options.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-/** A treasurer who agrees to everything. */
+/** Signs in a treasurer who confirms every question. */
 async function treasurer(name = 'Bo Li') {
   const device = await signIn(name);
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
@@ -54,7 +54,7 @@ async function treasurer(name = 'Bo Li') {
   return { ...device, me: { userAccountId: device.userAccountId }, messages, noor, buy, options };
 }
 
-it('takes a payment once for two taps, and marks the invoice meanwhile', async () => {
+it('records a payment only once for two taps, and marks the invoice meanwhile', async () => {
   const { asked, buy, me, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   const [first, second] = [options.paidCash(invoice, me), options.paidCash(invoice, me)];
@@ -65,11 +65,11 @@ it('takes a payment once for two taps, and marks the invoice meanwhile', async (
   expect(options.isWorking(invoice)).toBe(false);
 });
 
-it('tells which of several instalments were noted when one can’t be', async () => {
+it('shows which instalments were recorded if one of them fails', async () => {
   const { buy, me, options, toasts, world } = await treasurer();
   const plan = await buy('Adult membership in instalments');
   const answers = types(plan);
-  // Somebody else took this one a moment ago.
+  // Somebody else has just recorded this instalment.
   const [, second] = plan as [Invoice, Invoice];
   ledgerOf(world)('saltmarsh').change(second.stripeInvoiceId, { paidTimestamp: 5 }, { userId: 1 });
   const result = await options.paidCashOrBACSMultiple(plan, undefined, me, 'cash');
@@ -77,11 +77,11 @@ it('tells which of several instalments were noted when one can’t be', async ()
     plan.filter((one) => one !== second).map(({ stripeInvoiceId }) => stripeInvoiceId),
   );
   expect(toasts).toHaveBeenCalledWith(expect.stringContaining('instalmentsFailed'));
-  // It is ticked no more.
+  // The failed instalment is no longer selected.
   expect(answers[0]).toHaveLength(plan.length);
 });
 
-/** Whoever fills in a form, and sends it again when it stays. */
+/** Fills in a form, and sends it again if it stays open. */
 function types(wish: object, tries = 1) {
   const answers: unknown[] = [];
   vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
@@ -96,7 +96,7 @@ function types(wish: object, tries = 1) {
   return answers;
 }
 
-it('keeps a new amount that was refused to be sent again', async () => {
+it('keeps a refused amount in the form to try again', async () => {
   const { buy, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   vi.spyOn(TestBed.inject(ClubInvoicesService), 'editInvoice').mockResolvedValueOnce(false);
@@ -105,7 +105,7 @@ it('keeps a new amount that was refused to be sent again', async () => {
   expect(answers).toEqual([false, true]);
 });
 
-it('leaves an amount that somebody else has changed while the form was open', async () => {
+it('keeps an amount that somebody else has changed while the form was open', async () => {
   const { buy, options, world } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
@@ -122,26 +122,30 @@ it('leaves an amount that somebody else has changed while the form was open', as
   });
 });
 
-it.each(['edit', 'credit'])('lets a treasurer %s what a colleague has just changed', async (way) => {
-  const { buy, me, options, world } = await treasurer();
-  const [invoice] = (await buy('Match fee')) as [Invoice];
-  const answers: unknown[] = [];
-  vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
-    _: unknown,
-    { save }: { save: (typed: object) => Promise<unknown> },
-  ) => {
-    const changed = { amount: 3, amountCash: 3 };
-    ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, changed, { userId: 1 });
-    const wish = { cardCost: '2.00', cashCost: '2.00', amount: 1, notes: 'Came late' };
-    answers.push(await save(wish), await save(wish));
-  }) as never);
-  const done = way === 'edit' ? options.editInvoice(invoice) : options.applyCreditNote(invoice, me as never);
-  const told = expect.objectContaining({ amount: 2 });
-  expect(await done).toMatchObject(way === 'edit' ? { invoice: told } : { stripeInvoice: told });
-  expect(answers).toEqual([false, true]);
-});
+it.each(['edit', 'credit'])(
+  'lets a treasurer %s an invoice that somebody else has just changed',
+  async (way) => {
+    const { buy, me, options, world } = await treasurer();
+    const [invoice] = (await buy('Match fee')) as [Invoice];
+    const answers: unknown[] = [];
+    vi.mocked(TestBed.inject(ModalService).open).mockImplementation((async (
+      _: unknown,
+      { save }: { save: (typed: object) => Promise<unknown> },
+    ) => {
+      const changed = { amount: 3, amountCash: 3 };
+      ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, changed, { userId: 1 });
+      const wish = { cardCost: '2.00', cashCost: '2.00', amount: 1, notes: 'Came late' };
+      answers.push(await save(wish), await save(wish));
+    }) as never);
+    const done =
+      way === 'edit' ? options.editInvoice(invoice) : options.applyCreditNote(invoice, me as never);
+    const told = expect.objectContaining({ amount: 2 });
+    expect(await done).toMatchObject(way === 'edit' ? { invoice: told } : { stripeInvoice: told });
+    expect(answers).toEqual([false, true]);
+  },
+);
 
-it('tells who has left the form how it went, and lets nobody change the invoice before', async () => {
+it('shows the result if the form was closed, and blocks the invoice until then', async () => {
   const { buy, options, toasts, trouble } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   trouble('editInvoice', { delay: 20_000 });
@@ -158,7 +162,7 @@ it('tells who has left the form how it went, and lets nobody change the invoice 
   expect(toasts).toHaveBeenCalledWith(expect.stringContaining('doneLate'));
 });
 
-it('keeps a credit that was refused to be sent again, and gives it once', async () => {
+it('keeps a refused credit in the form, and gives it only once', async () => {
   const { buy, me, options, toasts, world } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   const others = ledgerOf(world)('saltmarsh').live(() => true).length;
@@ -175,7 +179,7 @@ it('keeps a credit that was refused to be sent again, and gives it once', async 
   expect(ledgerOf(world)('saltmarsh').live(() => true).length - others).toBe(1);
 });
 
-it('takes a credit for given whose answer got lost', async () => {
+it('recognises that a credit was given although the answer got lost', async () => {
   const { buy, me, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   const socket = TestBed.inject(WebsocketService);
@@ -192,7 +196,7 @@ it('takes a credit for given whose answer got lost', async () => {
   expect(answers).toEqual([true]);
 });
 
-it('takes no credit for given when an invoice isn’t due any more for another reason', async () => {
+it('doesn’t assume that a credit was given if the invoice was settled in another way', async () => {
   const { buy, me, options, toasts, world } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   const socket = TestBed.inject(WebsocketService);
@@ -208,7 +212,7 @@ it('takes no credit for given when an invoice isn’t due any more for another r
   expect(toasts).toHaveBeenCalled();
 });
 
-it('asks for less, and says nothing to the server when the rate stays', async () => {
+it('changes to a concession, and sends nothing if the price stays the same', async () => {
   const { asked, buy, options } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
   const products = (await TestBed.inject(ClubProductsService).getCurrentClubSeasonProducts()) || [];
@@ -220,7 +224,7 @@ it('asks for less, and says nothing to the server when the rate stays', async ()
   expect(changed).toMatchObject({ action: 'concessionChanged', invoice: { amount: 4 } });
 });
 
-it('lets a treasurer mail a receipt who may not see the address', async () => {
+it('lets a treasurer email a receipt without seeing the address', async () => {
   const { options, toasts, world } = await treasurer();
   const { userAccountId } = world.personNamed('Sami Haddad');
   const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;
@@ -229,7 +233,7 @@ it('lets a treasurer mail a receipt who may not see the address', async () => {
   expect(world.outbox.letters.at(-1)?.to).toBe(world.personNamed('Noor Haddad').email);
 });
 
-it('mails the receipt of a child to a parent', async () => {
+it('emails a child’s receipt to a parent', async () => {
   const { asked, options, world } = await treasurer('Gwenllian Prys-Abercrombie');
   const { userAccountId } = world.personNamed('Sami Haddad');
   const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;

@@ -12,6 +12,6 @@ it.each([
   ['a payment that was begun', 'requires_payment_method', undefined, 'payments.stripeService.requiresSca'],
   ['money that a bank collects', 'PENDING', undefined, 'payments.status.PENDING'],
   ['nothing yet', null, undefined, undefined],
-])('tells %s', (_, goCardlessStatus, stripeChargeError, key) =>
+])('shows the status of %s', (_, goCardlessStatus, stripeChargeError, key) =>
   expect(statusKey({ goCardlessStatus, stripeChargeError, paidTimestamp: -1 })).toBe(key),
 );

@@ -1,11 +1,11 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 
-/** What a card's bank wants from its owner before it pays. */
+/** In these states, the owner of the card has to do something before the bank pays. */
 const asksOwner = ['requires_payment_method', 'requires_confirmation', 'requires_action'];
 
 const known = ['PENDING', 'DEFERRED', 'FAILED'];
 
-/** Says in words how far a payment is that has begun and isn't there yet. */
+/** Returns the translation key for the status of a payment that has begun but isn't complete. */
 export function statusKey({
   goCardlessStatus: status,
   paidTimestamp,
@@ -17,9 +17,9 @@ export function statusKey({
   'goCardlessStatus' | 'paidTimestamp' | 'stripeChargeError' | 'handlerChargeError' | 'failNotes'
 >): string | undefined {
   if (!status || status === 'succeeded' || paidTimestamp > -1) return undefined;
-  // The time for which it was put off is over, or it couldn't be taken.
+  // The payment is no longer deferred, or it couldn't be collected.
   if (status === 'DEFERRED' && (failNotes || handlerChargeError)) return undefined;
-  // The bank refused the card. It has nothing to ask.
+  // The bank has refused the card, so the owner has nothing to confirm.
   if (status === 'requires_payment_method' && stripeChargeError) return 'payments.status.FAILED';
   if (asksOwner.includes(status)) return 'payments.stripeService.requiresSca';
   if (status.includes('PAID')) return 'payments.status.PAID';

@@ -11,7 +11,7 @@ const invoice = (product: object, fields: Partial<Invoice> = {}) =>
     ...fields,
   }) as unknown as Invoice;
 
-it('adds up what a family orders at several prices', () => {
+it('adds up an order with several prices', () => {
   const [full, less] = [{ cost: 12 }, { cost: 6, concession: { concessionType: 'Child' } }];
   const items = [full, less, full].map((stripeInvoiceProduct) => ({ stripeInvoiceProduct }));
   const ordered = invoice(full, { amount: 30, amountCash: 30, stripeInvoiceItems: items as InvoiceItem[] });
@@ -36,11 +36,11 @@ it.each([
     { cost: 40, costCash: 40, instalmentCount: 3, instalmentCost: 30 },
     [['totalCost', 100]],
   ],
-])('says what is paid altogether: %s', (_, product, totals) => {
+])('shows the totals: %s', (_, product, totals) => {
   expect(invoiceSummary(invoice(product)).totals.map(({ key, amount }) => [key, amount])).toEqual(totals);
 });
 
-it('says what was changed, and why', () => {
+it('shows a changed amount and the reason', () => {
   const changed = invoice(
     { cost: 12 },
     { amount: 9, amountCash: 9, amendedAmountTimestamp: 5, notes: 'Joined late' },

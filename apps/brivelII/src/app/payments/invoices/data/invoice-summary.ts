@@ -3,18 +3,18 @@ import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 
-/** One line: what it is about, and how much that is. */
+/** A line with a label and an amount. `key` is the translation key of the label. */
 export interface SummaryLine {
   key: string;
   amount: number;
 }
 
-/** What somebody pays altogether, and in which steps. */
+/** The total of an invoice, and its instalments. */
 export interface InvoiceSummary {
   title: string;
   concession: string;
   totals: SummaryLine[];
-  /** The first payment, and those that follow. */
+  /** The amounts of the first and the later instalments. */
   plan?: { number: number; count: number; first: number; later: number; period: number; unit: string };
   adjusted?: { reason: string; amounts: SummaryLine[] };
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { joinRule, keepsRule } from './join-choice';
 
-it('lets buyers go on where the club has fewer teams left than it wanted them to choose', () => {
+it('lets buyers continue if fewer teams are left than they should choose', () => {
   const options = { joinOnPurchase: { selectMultiple: true, minJoinTeams: 3, maxJoinTeams: 3 } };
   const counts = [1, 2, 3].map((count) => [
     keepsRule(count, joinRule(options)),

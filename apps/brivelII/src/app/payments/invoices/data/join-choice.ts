@@ -1,17 +1,17 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ProductDisplayOptions } from '@common/wire/payments/products';
 
-/** How a buyer chooses among the teams that a product lets them join. */
+/** The rules for choosing the teams that a buyer joins. */
 export interface JoinRule {
   selectMultiple: boolean;
-  /** Who joins a team joins what is above it, too. */
+  /** Whether the buyer also joins the group above each team. */
   joinParentGroup: boolean;
-  /** 0 for no limit, as the next. */
+  /** The smallest and largest number of teams. 0 means no limit. */
   minJoinTeams: number;
   maxJoinTeams: number;
 }
 
-/** Nobody has to choose more teams than are left of those that the club had in mind. */
+/** The rule of a product. Buyers never have to choose more teams than there still are. */
 export function joinRule(
   displayOptions: ProductDisplayOptions | null | undefined,
   left = Number.POSITIVE_INFINITY,
@@ -30,7 +30,7 @@ export function keepsRule(count: number, { minJoinTeams, maxJoinTeams }: JoinRul
   return count > 0 && count >= minJoinTeams && (maxJoinTeams < 1 || count <= maxJoinTeams);
 }
 
-/** The chosen ones, and what is above them where that is joined as well. */
+/** The ids of the selected teams and, if the rule says so, of the groups above them. */
 export function joinedIds(
   chosen: readonly Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId'>[],
   { joinParentGroup }: JoinRule,

@@ -11,7 +11,7 @@ import { joinedIds, joinRule } from './join-choice';
 import { type MembershipOption, optionOfInvoice } from './membership-options';
 import { baseProductOf } from './rates';
 
-/** What somebody buys may put them on a team, which the payment has to name. */
+/** Finds out which teams a buyer joins with a purchase, because the payment has to name them. */
 @Injectable({ providedIn: 'root' })
 export class JoinedTeamsService {
   private readonly clubs = inject(ClubService);
@@ -19,7 +19,10 @@ export class JoinedTeamsService {
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
 
-  /** The invoice with the teams that are joined by paying it. Nothing when the person chose none of several. */
+  /**
+   * Adds the teams to an invoice, and asks the buyer if there are several to choose from. Returns undefined if they
+   * cancel.
+   */
   async withTeams(invoice: Invoice): Promise<Invoice | undefined> {
     const [line] = invoice.invoiceProducts;
     if (!line?.boughtContactLabelIds?.length || invoice.userTeams?.length) return invoice;
