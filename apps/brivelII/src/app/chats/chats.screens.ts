@@ -10,20 +10,20 @@ import type { Gif } from './data/gif-search.service';
 import type { Recipient } from './data/recipients';
 import type { SharingItem } from './data/sharing-item';
 
-// What other areas may open here.
+// The pages of this area that other areas can open.
 
 /** Asks which kind of chat to start. */
 export const newChat: ModalLoader<object, ChatType> = () =>
   import('./pages/new-chat.page').then((m) => m.NewChatComponent);
 
-/** The same for who wants to know more. `priority` may be "Match Day Chat". */
+/** Explains the kinds of chats, and lets the person choose one. `priority` may be "Match Day Chat". */
 export const chatOptionsExplainer: ModalLoader<{ priority: string }, ChatType> = () =>
   import('./pages/chat-options-explainer.page').then((m) => m.ChatOptionsExplainerComponent);
 
 export interface SavedList {
   title: string;
   teams: ContactLabel[];
-  /** Beside the teams. */
+  /** Members of the list who were chosen in addition to its teams. */
   members: Contact[];
 }
 
@@ -31,92 +31,94 @@ export interface BroadcastInputs {
   sendType: 'broadcast' | 'notification';
   showChoice: boolean;
   isModal: boolean;
-  /** To these; without them the person chooses. */
+  /** The recipients. Without them, the person chooses the recipients on the page. */
   recipientUserAccounts?: Contact[];
-  /** Begins with those on a list that the person has saved. */
+  /** A saved list whose recipients are selected at first. */
   savedList?: SavedList;
   event?: EventFixture;
-  /** Which of an event's people they are, such as "available". */
+  /** The group of the event's people that receives the message, such as "available". */
   messageType?: string;
   suggestedMessage?: string;
-  /** A web address. */
   suggestedLink?: string;
-  /** About fines or donations. On a phone it may follow on their form. */
+  /** The message is about fines or donations. On a phone the composer may open after the form for these. */
   forFines?: boolean;
   forDonations?: boolean;
-  /** Leads them to what they owe. */
+  /** Where the composer was opened. From a page for payments, the message links to the recipient's payments. */
   adminSource?: AdminSource;
 }
 
 const composer = () => import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
 
-/** Writes to many people at once. True when that was sent. */
+/** Writes a message to many people at once. Closes with true when it was sent. */
 export const broadcastComposer: ModalLoader<BroadcastInputs, boolean> = composer;
 
 /** Shares a folder, a file or a page of the app with members. Open it with `GeneralModalService.shareThis()`. */
 export const shareWithMembers: ModalLoader<Sharing<SharingItem | undefined>, boolean> = composer;
 
-/** Who opened the composer: a table of members or of payments that it stands beside, or who chases payments. */
+/** Where the composer was opened: beside the table of members or of payments, or to remind people of payments. */
 export type AdminSource = 'membersCenter' | 'paymentsCenter' | 'chasePayments';
 
 /**
- * The same as a page of the pane beside a table. It goes to the rows that the table named with
- * `ClubProductsService.setSelectedUsers()`, and follows them.
+ * The composer as a pane beside a table. It writes to the rows that the table passes to
+ * `ClubProductsService.setSelectedUsers()`, and updates when the selection changes.
  */
 export const broadcastPane: PageLoader<
   BroadcastInputs & {
-    /** To these while no row is ticked. */
+    /** The recipients while no row is selected. */
     userAccountsIds?: number[];
-    /** Deletes the ticked members. */
+    /** The pane deletes the selected members instead of writing to them. */
     isMassDelete?: boolean;
-    /** It was left: the table takes its ticks away. */
+    /** Called when the pane is closed, so that the table can clear its selection. */
     callBack: (() => unknown) | undefined;
   }
 > = composer;
 
-/** Shows a mail before it goes out. With buttons for that it closes with what the person chose. */
+/** Previews an email. With `showSend` or `showTest` it has buttons, and closes with the person's choice. */
 export const mailPreview: ModalLoader<
   { subject: string; html: string; showSend?: boolean; showTest?: boolean; sendMessage?: string },
   'send' | 'test'
 > = () => import('./pages/mail-preview.page').then((m) => m.MailPreviewPage);
 
-/** Names a new group or a team's chat. Follows on the member picker, too. */
+/** Asks for the name of a new group or of a team's chat. It can also open after the member picker. */
 export const newGroupChat: ModalLoader<{ contactLabel: ContactLabel | undefined }, ConversationInput> = () =>
   import('./pages/new-group-chat.page').then((m) => m.NewGroupChatPage);
 
-/** Asks a chat something, with answers to choose from. Closes once `send` has brought the question there. */
+/** Creates a poll. Closes once `send` has posted the poll in the chat. */
 export const newPoll: ModalLoader<{ send: (poll: PollQuestion) => Promise<boolean> }, void> = () =>
   import('./pages/create-poll.page').then((m) => m.CreatePollComponent);
 
-/** Finds a moving picture. */
+/** Searches for a GIF. */
 export const gifSearch: ModalLoader<{ currentUnsent: string }, { giphy: Gif }> = () =>
   import('./pages/gif-search.page').then((m) => m.GifSearchComponent);
 
 const recipientChooser = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
 
-/** Sends a message on to others. Closes with them once it has gone out. */
+/** Forwards a message. Closes with the recipients once the message was sent. */
 export const forwardMessage: ModalLoader<
   { forwardMessage: ConversationMessage | undefined; fromShare: boolean },
   { messageRecipients: Recipient[] }
 > = recipientChooser;
 
 /**
- * Chooses who gets something, starting from those chosen before. Closes with them, and with the search that found all
- * of them. With `fromShare` chats are offered, too. `ForwardService.calcUserAccounts()` tells which members they stand
- * for.
+ * Chooses recipients, beginning with those already chosen. Closes with them, and with the search term if the person
+ * selected all of its results. With `fromShare` it also offers chats. `ForwardService.calcUserAccounts()` turns the
+ * recipients into members.
  */
 export const chooseRecipients: ModalLoader<
   { recipients: Recipient[]; showSearchTerm: string; fromShare: boolean },
   { recipients: Recipient[]; showSearchTerm: string }
 > = recipientChooser;
 
-/** A page of the quick links: the members who get a product of a kind, one alone for a fine. */
+/**
+ * Chooses the members who get a product of a certain type. For a fine it is a single member. The quick links open this
+ * page.
+ */
 export const chooseProductMembers: ModalLoader<
   { productTypeId: number | undefined; callBack: ((members: Contact[]) => unknown) | undefined },
   never
 > = recipientChooser;
 
-/** Attempts to save a card, as the provider tells them. */
+/** Shows the attempts to save a card, as the payment provider reports them. */
 export const cardSetups: ModalLoader<{ result: unknown }, void> = () =>
   import('./pages/card-setups.page').then((m) => m.StripeCardSetupIntentResponseComponent);
 
@@ -126,40 +128,42 @@ export const chooseChat: ModalLoader<object, number> = () =>
 
 type OneMessage = { message: ConversationMessage; conversation: Conversation };
 
-/** Who has a message, who has read it, and when. */
+/** Shows who has received a message, who has read it, and when. */
 export const messageInfo: ModalLoader<OneMessage, void> = () =>
   import('./pages/message-info.page').then((m) => m.MessageInfoComponent);
 
-/** What a deleted message said. May close with the people to talk to about it. */
+/** Shows the text of a deleted message. May close with the people with whom to start a chat about it. */
 export const deletedMessageViewer: ModalLoader<OneMessage, ConversationInput> = () =>
   import('./pages/deleted-message-viewer.page').then((m) => m.DeletedMessageViewerComponent);
 
-/** Says what deleting a message means. */
+/** Explains what happens when a message is deleted. */
 export const explainDelete: ModalLoader<object, 'delete'> = () =>
   import('./pages/explain-delete.page').then((m) => m.ExplainDeleteComponent);
 
-/** Who gave which answer to a poll. */
+/** Shows who chose which answer in a poll. */
 export const pollDetails: ModalLoader<
   { poll: PollQuestion; usersMap: ReadonlyMap<number, Person> },
   void
 > = () => import('./pages/poll-details.page').then((m) => m.PollDetailsComponent);
 
-/** Who takes part in a conversation, its name and picture, and how much the person wants to hear of it. Blocking ends it. */
+/**
+ * Shows a chat's members, name, picture and notification settings. Closes with "blocked" if the person blocks the other member.
+ */
 export const conversationDetails: ModalLoader<
   { conversationId: number; currentUser: CurrentUser },
   'blocked'
 > = () => import('./pages/conversation-details.page').then((m) => m.ConversationDetailsComponent);
 
-/** Tells the administrators what is wrong in a chat. */
+/** Reports a problem in a chat to the administrators. */
 export const reportChat: ModalLoader<{ conversationId: number }, void> = () =>
   import('./pages/report-chat.page').then((m) => m.ReportChatComponent);
 
-/** Writes an e-mail of the club to members, which can be followed. Closes once it was sent. */
+/** Writes an email from the club to members, and tracks whether they open it. Closes once it was sent. */
 export const composeEmail: ModalLoader<
   { to: Contact[]; from: CurrentUser; currentClub: ClubRecord; subject: string },
   { sent: true }
 > = () => import('./pages/compose-email.page').then((m) => m.ComposeEmailComponent);
 
-/** A chat over another page, such as that of an event. It may begin at one of its messages. */
+/** Shows a chat on top of another page, such as that of an event. The id may also name a message to begin at. */
 export const chat: ModalLoader<{ conversationId: string | number | undefined }, void> = () =>
   import('./pages/chat.page').then((m) => m.ChatPage);

@@ -43,7 +43,7 @@ import { EmojiPanelComponent } from './emoji-panel.component';
 import { PollsPromptComponent } from './polls-prompt.component';
 import { PreparedTextComponent } from './prepared-text.component';
 
-/** Where people write: at the foot of an open chat. */
+/** The field at the bottom of an open chat in which people write messages. */
 @Component({
   selector: 'app-chat-footer',
   imports: [
@@ -74,26 +74,26 @@ export class ChatFooterComponent {
   readonly usersMap = input<ReadonlyMap<number, Person>>(new Map());
   readonly isMobile = input(true);
   readonly disableSend = input(false);
-  /** What goes along with a message to the support's assistant. */
+  /** Options that are sent with each message to the support's assistant. */
   readonly bot = input<BotOptions>();
 
   readonly messageSent = output<void>();
   readonly pollSent = output<void>();
-  /** It may be higher or lower now. */
+  /** The height of the footer may have changed. */
   readonly footerResize = output<void>();
 
   private readonly attachBut = viewChild.required<ElementRef<HTMLElement>>('attachBut');
   private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
   private readonly conversationId = computed(() => this.chat().conversationId);
   protected readonly text = signal('');
-  /** Markup that goes along with what is typed, such as a moving picture. */
+  /** Markup that is sent with the typed text, such as a GIF. */
   protected readonly preText = signal('');
-  /** Documents of the club that go along. */
+  /** Documents of the club that are sent with the message. */
   protected readonly pendingAttachments = signal<Attachment[]>([]);
   protected readonly showUploadDetail = signal(true);
   protected readonly emojiOpen = signal(false);
   protected readonly accepted = 'image/*,video/*,application/pdf';
-  /** The keyboard of a device has emojis of its own. */
+  /** The native app shows no emoji panel, because the device's keyboard has emojis. */
   protected readonly onCap = inject(PlatformService).isNative;
   private readonly files = toSignal(
     toObservable(this.conversationId).pipe(switchMap((id) => this.picker.getChatFiles(id))),
@@ -120,19 +120,19 @@ export class ChatFooterComponent {
       .subscribe(({ draft }) => this.takeDraft(draft));
     effect(() => {
       const user = this.currentUser();
-      // Who writes to the support has other things in mind.
+      // People who write to the support need help, so this is no time to advertise polls.
       const isSupport = this.chat().chatType === ChatType.SUPPORT;
       if (user.userAccountId > 0 && !isSupport) {
         untracked(() => void this.polls.checkForPrompt(user));
       }
     });
     effect(() => {
-      // It would take the keyboard from who is writing.
+      // The prompt would close the keyboard, so it isn't shown while somebody is writing.
       if (this.polls.toShowPrompt() && !this.text()) {
         untracked(() => void this.showPollsPrompt());
       }
     });
-    // An answer is written at once.
+    // Puts the cursor into the field when the person quotes a message to answer it.
     const quoted = computed(() => this.chat().pendingQuotedMessage?.conversationMessageId);
     effect(() => {
       if (quoted()) {
@@ -165,7 +165,7 @@ export class ChatFooterComponent {
     });
   }
 
-  /** With a keyboard, Enter sends and Shift begins a new line. */
+  /** On a computer, Enter sends the message, and Shift+Enter begins a new line. */
   protected pressed(event: KeyboardEvent): void {
     if (this.isMobile() || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
@@ -223,7 +223,7 @@ export class ChatFooterComponent {
     if (!this.sendButtonActive() || this.disableSend()) return;
 
     const typed = typedText(this.text().trim());
-    // What it is about comes first; a picture stands below what is said of it.
+    // A prepared text comes before what the person typed, and a picture after it.
     const parts = partsOfDraft(this.preText()).prepared ? [this.preText(), typed] : [typed, this.preText()];
     const text = parts.filter(Boolean).join(' ');
     const chat = this.chat();
@@ -243,7 +243,7 @@ export class ChatFooterComponent {
     await sent;
   }
 
-  /** Beside the button behind which polls are found. */
+  /** Shows the tip about polls beside the button that opens them. */
   private async showPollsPrompt(): Promise<void> {
     this.polls.toShowPrompt.set(false);
     const { nativeElement: target } = this.attachBut();

@@ -11,7 +11,7 @@ import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EMPTY, type Observable, switchMap } from 'rxjs';
 
-/** The picture that stands for a conversation, with how many of its messages are new. */
+/** A conversation's picture with the number of its unread messages. */
 @Component({
   selector: 'app-chat-icon',
   imports: [ionic, ContactLabelIconComponent, StoreImageComponent, TranslatePipe, UserImageComponent],
@@ -66,7 +66,7 @@ import { EMPTY, type Observable, switchMap } from 'rxjs';
 })
 export class ChatIconComponent {
   readonly conversation = input.required<Conversation>();
-  /** Who wrote the latest message of larger chats. */
+  /** The authors of the latest messages in chats with more than two people, by `conversationUserId`. */
   readonly usersFromMap = input<Observable<ReadonlyMap<number, Person>>>();
 
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
@@ -74,7 +74,9 @@ export class ChatIconComponent {
     toObservable(this.usersFromMap).pipe(switchMap((senders) => senders ?? EMPTY)),
   );
 
-  /** A team's or group's chat wears its sign; so does a match's, for the first team that plays. */
+  /**
+   * A team's or group's chat shows the icon of that team or group. A match's chat shows that of the first team in it.
+   */
   protected readonly label = computed(() => {
     const { labels, eventFixture } = this.conversation();
     const own = labels?.length === 1 ? labels[0]?.contactLabelId : undefined;
@@ -85,7 +87,7 @@ export class ChatIconComponent {
     const { image } = this.conversation();
     return !!image && image !== 'groupHTML';
   });
-  /** Until the member is known, a chat of two has no portrait. */
+  /** The icon that is shown while there is no picture. */
   protected readonly icon = computed(() => {
     const { broadcast, conversationType } = this.conversation();
     return broadcast ? 'megaphone' : conversationType === 'Standard' ? 'person' : 'people';

@@ -67,19 +67,19 @@ import { PollMessageComponent } from './poll-message.component';
 import { ReadByComponent } from './read-by.component';
 import { UsersViewedComponent } from './users-viewed.component';
 
-/** How far a message follows the finger, and how far it has to for something to happen. */
+/** How far a message can be dragged, and from which distance the drag counts. Both in pixels. */
 const MAX_TRANSLATE = 130;
 const FAR_ENOUGH = 64;
 const PRESS_THRESHOLD = 700;
 const SINGLE_CLICK_THRESHOLD = 300;
 const DOUBLE_CLICK_THRESHOLD = 500;
 const FAT_FINGER_THRESHOLD = 5;
-/** Longer texts show their beginning first. */
+/** Longer messages are cut off until the person opens them. */
 const LONG_TEXT = 900;
-/** The server may still be busy with a file that was just sent. */
+/** After this time the app asks again for a file that the server is still processing. */
 const LOOK_AGAIN = 2000;
 
-/** What an answer card may do in the app. */
+/** The functions of the app that a button on an assistant's card may call. */
 const botActions = [
   'achievements',
   'doRefresh',
@@ -97,7 +97,7 @@ const botActions = [
 
 type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'processing';
 
-/** A message of a chat, also as a quote and as a preview of what will be sent. */
+/** A message in a chat. It also shows quotes, and previews of messages that aren't sent yet. */
 @Component({
   selector: 'app-chat-message',
   imports: [
@@ -142,23 +142,22 @@ export class ChatMessageComponent {
   readonly convUsers = input<readonly ConversationUser[]>([]);
   readonly conversation = input.required<Conversation>();
   readonly currentUser = input.required<CurrentUser>();
-  /** The members by their id. */
   readonly usersMap = input<ReadonlyMap<number, Person>>(new Map());
-  /** Its neighbours in the list. */
+  /** The previous and the next message in the list. */
   readonly before = input<ConversationMessage>();
   readonly after = input<ConversationMessage>();
-  /** What goes to the assistant of the support's chat, while it answers. */
+  /** Options that are sent to the support's assistant when it answers. */
   readonly bot = input<BotOptions>();
-  /** Above the writing, while the answer to it is written. */
+  /** The message is shown above the text field, because the person is answering it. */
   readonly quotedFooter = input(false, { transform: booleanAttribute });
-  /** Within the answer to it. */
+  /** The message is shown as a quote in the answer to it. */
   readonly quotedInline = input(false, { transform: booleanAttribute });
-  /** To look at only. */
+  /** The message is only displayed, without any actions. */
   readonly inViewer = input(false, { transform: booleanAttribute });
   readonly branding = input<Branding | ''>('');
-  /** Shown before the message is sent, each with a way to take it out again. */
+  /** Attachments of a message that isn't sent yet. Each has a button to remove it. */
   readonly attachments = input<readonly Attachment[]>();
-  /** The person wants to read all of a long text. */
+  /** Shows the whole text of a long message. */
   readonly unfolded = input(false);
   readonly inPushPreview = input(false, { transform: booleanAttribute });
 
@@ -172,7 +171,7 @@ export class ChatMessageComponent {
   readonly markDeleted = output<ConversationMessage>();
   readonly messageResolved = output<ConversationMessage>();
   readonly unfoldedClicked = output<ConversationMessage>();
-  /** The place of an attachment in its list. */
+  /** The index of the attachment to remove. */
   readonly removeAttachment = output<number>();
   readonly clearQuoted = output<void>();
 
@@ -200,7 +199,7 @@ export class ChatMessageComponent {
   );
   protected readonly fromCurrentUser = computed(() => this.senderId() === this.currentUser().userAccountId);
   protected readonly userFromMap = computed(() => this.usersMap().get(this.senderId()));
-  /** Known by the first name until the address book is there. */
+  /** Until the address book is loaded, only the first name is known. */
   protected readonly sender = computed(
     () =>
       this.userFromMap() ?? {
@@ -216,7 +215,7 @@ export class ChatMessageComponent {
   protected readonly hue = computed(() => userColour(this.senderId()));
   protected readonly firstMessageFromUser = computed(() => !isSameRun(this.before(), this.message()));
   protected readonly lastMessageFromUser = computed(() => !isSameRun(this.message(), this.after()));
-  /** Two people know who speaks, unless somebody who has left has spoken, too. */
+  /** With only two people, names aren't needed. `convUsers` also contains people who have left. */
   protected readonly isGroup = computed(() => this.convUsers().length > 2);
 
   protected readonly time = computed(() => this.dates.toFormat(this.message().sentTimestamp, 'HH:mm'));
@@ -227,7 +226,7 @@ export class ChatMessageComponent {
   private readonly isWithSupport = computed(
     () => this.conversation().addressBookId === this.clubs.SUPPORT_USER.addressBookId,
   );
-  /** What the product's support writes is no business of the club. */
+  /** Administrators can look after the club's chats, but not after those with Brivel's support. */
   private readonly looksAfter = computed(() => this.rights().clubAdmin && !this.isWithSupport());
   protected readonly mayViewDeleted = computed(() => this.deletedByMe() || this.looksAfter());
   protected readonly statusMessageText = computed(() => {
@@ -237,7 +236,7 @@ export class ChatMessageComponent {
     return this.chats.prepareStatusMessage(message, this.conversation(), sender, this.fromCurrentUser());
   });
 
-  /** Only the support and its assistant send cards, in the chat with them: their buttons act in the app. */
+  /** Cards are only shown in the chat with the support, because their buttons can open things in the app. */
   private readonly answer = computed(() => {
     const { message, userAccountId } = this.message();
     const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId && this.isWithSupport();
@@ -256,7 +255,7 @@ export class ChatMessageComponent {
     const known = reader && this.usersMap().get(reader.userAccountId);
     return personalised(message ?? '', known ?? reader, this.clubs.getCurrentClub().title);
   });
-  /** Most messages are nothing but text. */
+  /** The text of a message without markup, links or emphasis, which needs no cleaning. Most messages are like that. */
   protected readonly plain = computed(() => (/[<&.@:]/.test(this.text()) ? undefined : this.text()));
   protected readonly markup = computed(() => linkText(this.text(), 'andFormat'));
   protected readonly hasText = computed(() => !!this.text());
@@ -268,7 +267,7 @@ export class ChatMessageComponent {
     () => this.message().message === POLL_TIME_MESSAGE && !this.message().poll,
   );
 
-  /** What the server has made meanwhile of files that no sent message holds yet. */
+  /** What the server has processed since then, for files of messages that aren't sent yet. */
   private readonly finished = signal<ReadonlyMap<string, Partial<Attachment>>>(new Map());
   protected readonly tiles = computed(() =>
     (this.attachments() ?? this.message().attachments ?? []).map((given) => {
@@ -299,7 +298,7 @@ export class ChatMessageComponent {
         return contact ? [{ contact, data }] : [];
       }),
   );
-  /** Under the person's last message to a group. */
+  /** The people who have read the person's own latest message in a group. */
   protected readonly usersViewed = computed(() => {
     const isLatest = !this.after() && !this.inViewer();
     return this.fromCurrentUser() && this.isGroup() && isLatest
@@ -335,7 +334,7 @@ export class ChatMessageComponent {
     });
   }
 
-  /** A button of an answer card. */
+  /** Does what a button on an assistant's card says. */
   protected async follow(action: BotAction): Promise<void> {
     const { funcName, appPath, externalLink } = action;
     const link = { funcName: botActions.includes(funcName ?? '') ? funcName : undefined, appPath };
@@ -346,15 +345,15 @@ export class ChatMessageComponent {
     }
   }
 
-  /** What the person may do with the message. */
+  /** Opens the menu with everything that the person can do with the message. */
   protected async messageOptions(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    // A device may tell of a long press, too.
+    // Some devices report a long press as a second event, so the menu may already be open.
     if (this.inViewer() || this.isDeleted() || this.hasOptions) return;
 
     this.hasOptions = true;
-    // The finger that opened them would close them as it leaves.
+    // Otherwise, lifting the finger after the long press would close the menu at once.
     if (event.type !== 'click') {
       ignoreRelease();
     }
@@ -362,7 +361,7 @@ export class ChatMessageComponent {
       component: MessageOptionsComponent,
       componentProps: { options: this.options() },
       event,
-      // Below a long message there is no room for them.
+      // After a long press the menu opens at the finger, because there may be no room below a long message.
       reference: event.type === 'click' ? 'trigger' : 'event',
       cssClass: 'message-options',
     });
@@ -431,7 +430,7 @@ export class ChatMessageComponent {
     await this.attaching.resend(this.message(), this.conversation());
   }
 
-  /** Who has read it, where the person tapped. */
+  /** Shows who has read the message. */
   protected async showRead(event: Event): Promise<void> {
     event.stopPropagation();
     const readers = this.readers();
@@ -535,7 +534,7 @@ export class ChatMessageComponent {
     const { conversationMessageId, conversationId } = this.message();
     for (const { attachment } of this.tiles().filter(isUnfinished)) {
       const { contentId, contentType } = attachment;
-      // It has no number before it has arrived.
+      // The file has no id until it is uploaded.
       if (!(contentId > 0)) continue;
       const { sketch, session }: { sketch?: SketchData; session?: SessionData } =
         contentType === 'SessionEntity'
@@ -552,7 +551,10 @@ export class ChatMessageComponent {
     }
   }
 
-  /** A long press opens the options, in a browser two taps do, too. Drawn to one side a message is quoted, to the other it tells who has it. */
+  /**
+   * Handles touches: a long press opens the menu, and so does a double tap in a browser. Dragging the message to one
+   * side quotes it, and to the other side shows who has received it.
+   */
   protected onStart(start: PointerEvent): void {
     const isStill = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
     if (isStill || start.pointerType === 'mouse') return;
@@ -591,7 +593,7 @@ export class ChatMessageComponent {
       end();
       isTap &&= type === 'pointerup' && timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
       this.lastTap = isTap ? timeStamp : -DOUBLE_CLICK_THRESHOLD;
-      // The finger went on to scroll.
+      // The browser has taken over the touch to scroll the page.
       if (type === 'pointercancel') {
         this.deltaX.set(0);
       }
@@ -616,7 +618,7 @@ export class ChatMessageComponent {
   }
 }
 
-/** A file that was just picked has its data under other names. */
+/** Fills in the fields that the tiles read. A file that was just picked has the same data in other fields. */
 function completed(attachment: Attachment): Attachment {
   const { sketchData, sketch, sessionData, session, contentData, contentType } = attachment;
   const isPractice = contentType === 'CustomPractice';
@@ -629,7 +631,7 @@ function completed(attachment: Attachment): Attachment {
   };
 }
 
-/** The server may be about to make a picture of it. */
+/** Whether the server may still be creating the picture of an attachment. */
 function isUnfinished({
   attachment: { sessionData },
   kind,

@@ -3,7 +3,7 @@ import { contactDetail } from '@app/member/member.screens';
 import { ionic } from '@app/shared/ionic';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 
-/** Who one talks to, beside the chat. The member's page closes it as it would a modal. */
+/** The profile of the other person, beside the chat. */
 @Component({
   selector: 'app-chat-profile',
   imports: [ionic],

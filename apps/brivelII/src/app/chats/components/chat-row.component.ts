@@ -10,7 +10,7 @@ import type { Observable } from 'rxjs';
 import { isUnknownPoll, lastWord, unsent } from '../data/chat-list';
 import { ChatIconComponent } from './chat-icon.component';
 
-/** A conversation on one line of a list: who it is with, what was said last, how much is new. */
+/** A conversation in a list, with its latest message and the number of unread ones. */
 @Component({
   selector: 'app-chat-row',
   imports: [ionic, ChatIconComponent, TranslatePipe],
@@ -129,11 +129,11 @@ export class ChatRowComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly conversation = input.required<Conversation>();
-  /** It is open beside the list. */
+  /** The chat is open beside the list. */
   readonly active = input(false);
   readonly usersFromMap = input<Observable<ReadonlyMap<number, Person>>>();
 
-  /** Their pictures tell already. */
+  /** Types of chats that need no label, because their icons already show the type. */
   protected readonly saysItself: ChatType[] = [
     ChatType.INDIVIDUAL,
     ChatType.GROUP,
@@ -145,7 +145,7 @@ export class ChatRowComponent {
   protected readonly icon = computed(() => ({ ...this.conversation(), newMessages: 0 }));
   protected readonly muted = computed(() => isMuted(this.conversation()));
   protected readonly unsent = computed(() => unsent(this.conversation()));
-  /** The question isn't known yet. */
+  /** The latest message is a poll whose question isn't loaded yet. */
   protected readonly isPoll = computed(() => isUnknownPoll(this.conversation()));
   protected readonly time = computed(() => {
     const time = lastWord(this.conversation());

@@ -15,7 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { plainText } from '../data/message-text';
 import { disputeIdOf } from '../data/message-view';
 
-/** To what of a statement a member objects, and why. */
+/** Shows which parts of a statement a member disputes, and why. */
 @Component({
   selector: 'app-dispute-message',
   imports: [ionic, TranslatePipe],
@@ -24,7 +24,7 @@ import { disputeIdOf } from '../data/message-view';
       @for (invoice of disputeInvoices(); track invoice.stripeInvoiceId) {
         <p class="line"><ion-icon name="checkmark-circle-outline" />{{ nameOf(invoice) }}</p>
       }
-      <!-- The invoices that it names may have been listed anew since. -->
+      <!-- The dispute may name no invoices, or invoices that have been replaced since. -->
       @if (!known.disputeData?.stripeInvoiceIds?.length) {
         <p class="line">
           <ion-icon name="checkmark-circle-outline" />{{ 'chatView.dispute.another' | translate }}
@@ -70,7 +70,7 @@ export class DisputeMessageComponent {
   readonly conversation = input.required<Conversation>();
   readonly message = input.required<ConversationMessage>();
 
-  /** Nothing for who may not see the member's payments. */
+  /** Loads the statement. It stays undefined for people who may not see the member's payments. */
   protected readonly loading = resource({
     params: shallowEqualComputed(() => ({
       id: disputeIdOf(this.message()),
@@ -89,7 +89,7 @@ export class DisputeMessageComponent {
   protected readonly nameOf = invoiceName;
 
   protected readonly review = new Task(async () => {
-    // Somebody else may have settled it while the chat was open.
+    // Loads the statement again, as somebody else may have settled the dispute in the meantime.
     const statement = await this.loader.withLoader(() => this.find());
     this.loading.set(statement);
     if (!statement) return;

@@ -3,7 +3,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What people in clubs say most. */
+/** The emojis that club members use most. */
 const emojis =
   '😀 😁 😂 🤣 😊 😇 🙂 😉 😍 😘 😜 🤪 🤔 🤫 😴 😎 🥳 😬 🙄 😳 🥺 😢 😭 😤 😡 🤯 🥶 🥵 🤒 🤕 🤢 😱 👍 👎 👌 ✌️ 🤞 🤙 👋 👏 🙌 🙏 💪 🤝 ' +
   '❤️ 🧡 💛 💚 💙 💜 🖤 💔 🔥 ⭐ ✨ 💯 ✅ ❌ ❗ ❓ ⚽ 🏀 🏈 ⚾ 🎾 🏐 🏉 🏑 🏏 🥅 🏸 🏓 🥊 🚴 🏃 🏊 🏆 🥇 🥈 🥉 🏅 📣 ⏰ 📅 📍 ' +
@@ -65,7 +65,7 @@ const emojis =
   `,
 })
 export class EmojiPanelComponent {
-  /** And whether the panel stays open for another one. */
+  /** The chosen emoji, and whether the panel stays open to choose another. */
   readonly picked = output<{ emoji: string; staysOpen: boolean }>();
   readonly closed = output<void>();
 

@@ -5,7 +5,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ConversationMessage } from '@common/wire/chats';
 
-/** The first file of a message that is sent on, and how many more there are. */
+/** The first attachment of a message that is being forwarded, with the number of further ones. */
 @Component({
   selector: 'app-forward-message',
   imports: [ionic, StoreImageDirective],

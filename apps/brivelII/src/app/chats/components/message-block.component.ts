@@ -14,12 +14,14 @@ import {
 import type { ConversationMessage } from '@common/wire/chats';
 import { keyOfMessage } from '../data/message-blocks';
 
-/** Rows are drawn before they come to sight, and put away some way behind it. */
+/** Messages are rendered this far before they scroll into view, and removed at the same distance. */
 const AHEAD = '1000px 0px';
-/** So high is a row before it was drawn. */
+/** The estimated height of a message that hasn't been rendered yet, in pixels. */
 const USUAL_HEIGHT = 60;
 
-/** Some rows of a long list. Far from sight they are put away, and their place is kept. */
+/**
+ * A block of messages in a long list. While it is far out of view, only an empty space of the same height is rendered.
+ */
 @Component({
   selector: 'app-message-block',
   imports: [NgTemplateOutlet],
@@ -42,11 +44,11 @@ export class MessageBlockComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly messages = input.required<readonly ConversationMessage[]>();
-  /** Drawn from the beginning; others when they come near. */
+  /** Renders the block immediately, and not only when it comes near. */
   readonly atOnce = input(false);
-  /** The person is being brought to one of its rows. */
+  /** The chat is about to scroll to a message in this block. */
   readonly isSought = input(false);
-  /** What scrolls. */
+  /** The element that scrolls the list. */
   readonly scroller = input.required<HTMLElement>();
   protected readonly row =
     contentChild.required<TemplateRef<{ $implicit: ConversationMessage }>>(TemplateRef);
@@ -72,7 +74,7 @@ export class MessageBlockComponent {
 
   private seen(entry: IntersectionObserverEntry | undefined): void {
     if (!entry) return;
-    // A page behind another has no size, which says nothing of its rows.
+    // A page behind another one has no size, so this doesn't tell where the block is.
     const { height } = entry.boundingClientRect;
     const isShown = !!height && !!entry.rootBounds?.height;
     if (isShown && this.isNear() && !entry.isIntersecting) {

@@ -17,7 +17,7 @@ export type MessageOption =
   | 'info'
   | 'delete';
 
-/** What can be done with one message. Closes with what was chosen. */
+/** The menu of a message. Closes with the chosen option. */
 @Component({
   selector: 'app-message-options',
   imports: [ionic, TranslatePipe],
@@ -41,7 +41,6 @@ export class MessageOptionsComponent {
   private readonly popovers = inject(PopoverController);
   private readonly modals = inject(ModalService);
 
-  /** In their order. */
   readonly options = input.required<MessageOption[]>();
 
   protected readonly icons: Record<MessageOption, string> = {

@@ -6,13 +6,13 @@ import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whether somebody gives an answer. */
+/** Whether a member has chosen a certain answer. */
 export interface Answering {
   userAccountId: number;
   checked: boolean;
 }
 
-/** For whom of the family an answer counts. Closes with those for whom that changed. */
+/** Asks for which members of the family an answer counts. Closes with those for whom this has changed. */
 @Component({
   selector: 'app-poll-dependants',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -54,7 +54,7 @@ export interface Answering {
 export class PollDependantsComponent {
   private readonly popovers = inject(PopoverController);
 
-  /** The person's children in the chat, and then the person. */
+  /** The person's children in the chat, followed by the person. */
   readonly people = input.required<Answering[]>();
   readonly usersMap = input.required<ReadonlyMap<number, Person>>();
   readonly currentUser = input.required<CurrentUser>();

@@ -20,10 +20,10 @@ import { answersTo, checkIfAnswered, latestPoll, withAnswer } from '../data/poll
 import { PollsService } from '../data/polls.service';
 import { PollDependantsComponent, type Answering } from './poll-dependants.component';
 
-/** An option that nobody chose still shows that it has a bar. */
+/** An option without votes still shows a thin bar. */
 const SLIVER = 0.015;
 
-/** The question that a message asks, where everybody in the chat answers with a tap. */
+/** A poll in a chat, where members vote with a tap. */
 @Component({
   selector: 'app-poll-message',
   imports: [ionic, DependantInEventComponent, SafePipe, TranslatePipe],
@@ -47,11 +47,11 @@ export class PollMessageComponent {
     () => this.currentUser()?.userAccountId ?? this.account.getCurrentUser().userAccountId,
   );
 
-  /** The latest that the server said. */
+  /** The latest version of the poll from the server. */
   private readonly known = linkedSignal(() => this.message().poll);
-  /** Answers on their way there. */
+  /** Answers that are being sent. */
   private readonly pending = signal<readonly PollAnswer[]>([]);
-  /** Those that wait on the device, also since before this chat was opened. */
+  /** Answers that wait on the device until there is a connection, including those from earlier visits. */
   protected readonly unsent = computed(() =>
     this.writes
       .of('answerPoll')
@@ -89,7 +89,7 @@ export class PollMessageComponent {
     });
   });
 
-  /** Whose answer it is has to be asked where the person's children take part, too. */
+  /** Saves the answer. If the person's children are in the chat too, it first asks for whom the answer is. */
   protected async checkForDependants(event: Event, option: PollAnswerOption): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
@@ -152,7 +152,7 @@ export class PollMessageComponent {
     return { pollAnswerId: -1, pollAnswerOptionId, pollQuestionId, answeredById, userAccountId, edited };
   }
 
-  /** Shows the answer at once, and takes it away again when it was refused. */
+  /** Shows the answer at once, and removes it if the server refuses it. */
   private async savePollAnswer(answer: PollAnswer): Promise<void> {
     this.pending.update((others) => [...others, answer]);
     try {

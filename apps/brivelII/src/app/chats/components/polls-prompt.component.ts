@@ -7,7 +7,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SEEN_POLL_PROMPT } from '../data/polls.service';
 
-/** Tells once that chats can be asked something. */
+/** A tip, shown once, that explains how to create a poll. */
 @Component({
   selector: 'app-polls-prompt',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

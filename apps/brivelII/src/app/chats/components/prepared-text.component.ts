@@ -5,7 +5,7 @@ import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Markup that goes along with what is typed, such as a moving picture or the cards of a ready answer. */
+/** Markup that is sent with the typed text, such as a GIF or the cards of a prepared answer. */
 @Component({
   selector: 'app-prepared-text',
   imports: [ionic, LinkTextPipe, SafePipe, TranslatePipe],

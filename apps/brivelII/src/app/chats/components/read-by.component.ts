@@ -4,7 +4,7 @@ import type { Person } from '@app/shared/data/person';
 import type { ConversationUser } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Who has read a message. */
+/** The people who have read a message. */
 @Component({
   selector: 'app-read-by',
   imports: [DependantInEventComponent, TranslatePipe],

@@ -11,10 +11,13 @@ import {
   without,
 } from '../data/recipients';
 
-/** So many of the recipients have a chip of their own. */
+/** At most this many recipients are shown. */
 const CHIPS = 30;
 
-/** Who was chosen, each to be taken out again. All whom one search found are one. */
+/**
+ * The chosen recipients, each with a button to remove it. If they were found by one search, a single chip stands for
+ * all of them.
+ */
 @Component({
   selector: 'app-recipient-chips',
   imports: [ionic, TranslatePipe],
@@ -91,11 +94,11 @@ const CHIPS = 30;
 })
 export class RecipientChipsComponent {
   readonly recipients = model.required<Recipient[]>();
-  /** The search that found all of them. */
+  /** The search term, if the person selected all of its results. */
   readonly showSearchTerm = model('');
-  /** Somebody else says who it is. */
+  /** The recipients can't be changed here. */
   readonly fixed = input(false);
-  /** In a single line that scrolls, else in several. */
+  /** Shows the recipients in a single line that scrolls. */
   readonly inLine = input(false);
 
   protected readonly shown = computed(() => this.recipients().slice(0, CHIPS));

@@ -4,7 +4,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { paymentFilters, type RecipientFilter } from '../data/recipients';
 
-/** Which roles somebody has to have to be listed, and for treasurers, how they stand with their payments. */
+/** Filters members by their roles. Treasurers can also filter them by the state of their payments. */
 @Component({
   selector: 'app-recipient-filter-popover',
   imports: [ionic, TranslatePipe],

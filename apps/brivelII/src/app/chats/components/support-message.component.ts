@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** When the product's support is there, and where help is at any time. */
+/** Tells when the support is available, with a link to the help center. */
 @Component({
   selector: 'app-support-message',
   imports: [ionic, SafePipe, TranslatePipe],
@@ -38,7 +38,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class SupportMessageComponent {
   private readonly browser = inject(SafariViewControllerService);
 
-  /** May hold markup. */
+  /** This text may contain HTML. */
   readonly supportMessage = input('');
   readonly helpCenter = input('');
 

@@ -15,7 +15,7 @@ import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { cardSetups } from '../chats.screens';
 
-/** For support staff, beside an open chat: who asks, and what can be found out and done for them. */
+/** Tools for support staff beside an open chat: the member's profile, and ways to help them. */
 @Component({
   selector: 'app-support-tools',
   imports: [ionic, TranslatePipe],
@@ -97,7 +97,7 @@ export class SupportToolsComponent {
   );
   protected readonly page = resource({ loader: contactDetail });
 
-  /** What became of the cards that the member, or another, has lately tried to save. */
+  /** Shows the latest attempts of the member to save a card. The support can also enter the id of another member. */
   protected async checkStripeStuff(): Promise<void> {
     if (!this.conversation()) return this.toasts.presentToast('supportTools.noMatch');
 
@@ -114,7 +114,7 @@ export class SupportToolsComponent {
     void this.alerts.tell('supportTools.noCards', 'supportTools.noCardsText');
   }
 
-  /** A link that signs a browser in as the member. */
+  /** Copies a link that signs a browser in as the member. */
   protected async loginLink(): Promise<void> {
     const id = this.memberId();
     const link = id && this.addressBook.getContactSync(id) && (await this.administration.loginLink(id));

@@ -3,7 +3,7 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import type { Person } from '@app/shared/data/person';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The first of those who have read a message, small and in a row. What a tap does is for its host. */
+/** Small pictures of the first people who have read a message. The parent component handles taps. */
 @Component({
   selector: 'app-users-viewed',
   imports: [DependantInEventComponent, TranslatePipe],

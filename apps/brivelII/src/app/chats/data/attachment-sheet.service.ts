@@ -34,25 +34,25 @@ import { gifSearch, newPoll } from '../chats.screens';
 import { ChatService } from './chat.service';
 import { PollsService } from './polls.service';
 
-/** What somebody attaches to, and what the screen takes. */
+/** What an attachment is for, and how the page receives it. */
 export interface AttachmentWish {
   kind: 'Upload to Chat' | 'Attach to Email' | 'Add to Post';
   ids: TargetIds;
-  /** The hidden field of the screen, which it empties with `fileSelected`. */
+  /** The page's hidden file input. The page passes chosen files on with `fileSelected`. */
   fileInput: HTMLInputElement;
   currentClub: ClubRecord;
-  /** To many people at once. */
+  /** The message goes to many people at once. */
   broadcast?: boolean;
-  /** Where the person tapped. */
+  /** The tap or click that opened the menu, which tells where to show it. */
   event?: Event;
-  /** Takes text into the field, where the person goes on writing. */
+  /** Puts text into the message field, so that the person can edit it. */
   writeText?: (text: string) => void;
-  /** What is written so far, and who takes markup that goes along with it. */
+  /** The text that was typed so far, and a function that receives markup to send with it. */
   unsentText?: string;
   textCallback?: (markup: string) => void;
-  /** Hears of a poll that was asked: it needs no sending. */
+  /** Called when a poll was posted in the chat. */
   asked?: () => void;
-  /** Takes a document of the club; "explain" while the club doesn't use them yet. */
+  /** Receives a document of the club, or "explain" if the club doesn't use documents yet. */
   clubDocuments?: (document: FolderFile | 'explain') => void;
 }
 
@@ -62,15 +62,15 @@ const headings = {
   'Add to Post': 'attach.toPost',
 };
 
-/** For which chat a photo is being taken. */
+/** The storage key for the chat for which the person is taking a photo. */
 const PHOTO_FOR = 'photoFor';
-/** The page that explains the app. */
+/** The path of the page that explains the app's features. */
 const HELP = 'features';
 const pollRefusal = 'poll-refused';
 
 type Choice = ActionSheetButton & { handler: () => void };
 
-/** Offers what can be attached, and how. */
+/** Shows the menu of things that can be attached, and opens the right picker. */
 @Injectable({ providedIn: 'root' })
 export class AttachmentSheetService {
   private readonly account = inject(UserAccountService);
@@ -95,7 +95,7 @@ export class AttachmentSheetService {
   async openActionSheet(wish: AttachmentWish): Promise<void> {
     const choices = this.choices(wish);
     const { kind, broadcast, fileInput } = wish;
-    // One way alone needs no question.
+    // With only one choice, a menu isn't needed.
     if (!choices.length || (choices.length === 1 && !broadcast)) return fileInput.click();
     const shown = await this.sheets.create({
       header: broadcast && kind === 'Upload to Chat' ? 'attach.toBroadcast' : headings[kind],
@@ -104,7 +104,7 @@ export class AttachmentSheetService {
     await shown.present();
   }
 
-  /** Android may end the app while the camera is open, so it is kept for what the photo is. */
+  /** Takes a photo. Android may close the app while the camera is open, so the chat's id is stored first. */
   async openCamera(ids: TargetIds): Promise<void> {
     await this.storage.set(PHOTO_FOR, JSON.stringify(ids)).catch(() => undefined);
     try {
@@ -121,7 +121,7 @@ export class AttachmentSheetService {
     this.picker.fileSelected(ids, await this.camera.takePhoto());
   }
 
-  /** Brings photos to their chat that were taken while the app was ended. */
+  /** Adds photos to their chat if the device closed the app while they were taken. */
   restorePhotos(): void {
     this.camera.restored.subscribe((photos) => void this.restorePhoto(photos));
   }
@@ -141,7 +141,7 @@ export class AttachmentSheetService {
     textCallback(`<img class="brivelPureImage" style="max-width: 100%;" src="${source}" alt="${name}">`);
   }
 
-  /** Asks a question in a message of the chat. What was written stays in the form until the chat has it. */
+  /** Creates a poll in a chat. The form keeps its contents until the poll is posted. */
   async createPoll(conversationId: number | undefined, asked?: () => void): Promise<void> {
     if (!conversationId) return;
     const send = async (poll: PollQuestion) => {
@@ -155,7 +155,7 @@ export class AttachmentSheetService {
     await this.chats.takeBackPoll(conversationId);
   }
 
-  /** False when it isn't in the chat, which the person was told. */
+  /** Posts a poll. If that fails, it shows the reason and returns false. */
   private async sendPoll(conversationId: number, poll: PollQuestion): Promise<boolean> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
 
@@ -174,7 +174,7 @@ export class AttachmentSheetService {
       return true;
     }
 
-    // Nobody can answer a message without its question.
+    // The message was sent, but its poll wasn't. Nobody could answer it, so it is deleted.
     const { chat } = await this.chats.getConversation(conversationId);
     const message = chat?.messages.find((other) => other.conversationMessageId === conversationMessageId);
     if (chat && message) {
@@ -183,7 +183,7 @@ export class AttachmentSheetService {
     return false;
   }
 
-  /** For support staff: a link into the app, which goes along with the text. */
+  /** For support staff: inserts a link to a page of the app. */
   async sendBrivelLinks(unsentText: string, textCallback: (markup: string) => void): Promise<void> {
     const alert = await this.alerts.create({
       header: 'attach.link.header',
@@ -213,7 +213,7 @@ export class AttachmentSheetService {
     textCallback(`<a class="internalLink supportLink" data-href="${address}">${name}</a>`);
   }
 
-  /** For support staff: an answer that the assistant knows, to be sent or changed. */
+  /** For support staff: inserts one of the assistant's prepared answers. */
   async loadBotStuff({ event, writeText, textCallback }: AttachmentWish): Promise<void> {
     const intents = await this.loader.withLoader(() => this.bot.listIntents());
     if (!intents) return;
@@ -249,7 +249,7 @@ export class AttachmentSheetService {
 
     const ids = JSON.parse(kept) as TargetIds;
     const { currentChatId = BROADCAST_CHAT_ID } = ids;
-    // Of a broadcast or a mail nothing is left.
+    // An unsent broadcast or email is lost when the app closes, so there is nothing to add the photo to.
     if (currentChatId === BROADCAST_CHAT_ID) return;
 
     this.picker.fileSelected(ids, photos);

@@ -18,7 +18,7 @@ beforeEach(() => {
   );
 });
 
-/** The app as it is after each start, with a camera that answers in a moment or never. */
+/** Starts the app with a camera that returns the given photos. */
 async function start(takePhoto: () => Promise<File[]>) {
   const restored = new Subject<File[]>();
   const mayTakePhotos = vi.fn(async () => true);
@@ -33,7 +33,7 @@ async function start(takePhoto: () => Promise<File[]>) {
   return { sheet, files, alerts, opened, restored, mayTakePhotos };
 }
 
-it('brings a photo to its chat that was taken while the device ended the app', async () => {
+it('adds a photo to its chat if the device closed the app while it was taken', async () => {
   const before = await start(() => new Promise(() => {}));
   void before.sheet.openCamera({ currentChatId: 7 });
   await vi.waitFor(() => expect(before.mayTakePhotos).toHaveBeenCalled());
@@ -47,7 +47,7 @@ it('brings a photo to its chat that was taken while the device ended the app', a
   expect(after.files()).toHaveLength(1);
 });
 
-it('says that a right is missing, and offers the camera all the same', async () => {
+it('says that a permission is missing, but still opens the camera', async () => {
   const { sheet, files, alerts, mayTakePhotos } = await start(async () => [photo]);
   mayTakePhotos.mockResolvedValue(false);
   await sheet.openCamera({ currentChatId: 7 });

@@ -10,6 +10,6 @@ it.each([
   ['Nothing more <!--  --> <!-- confidence: 1.0 -->', { text: 'Nothing more', confidence: 1 }],
   ['Broken <!-- {"heading -->', { text: 'Broken' }],
   ['No card <!-- ["heading"] -->', { text: 'No card' }],
-])('takes “%s” apart', (message, answer) => {
+])('splits “%s” into text, card and confidence', (message, answer) => {
   expect(botAnswer(message)).toEqual(answer);
 });

@@ -3,11 +3,11 @@ import type { BotRichResponse } from '@common/wire/chats';
 export interface BotAnswer {
   text: string;
   card?: BotRichResponse;
-  /** How sure the assistant was, from 0 to 1. */
+  /** How sure the assistant is of its answer, from 0 to 1. */
   confidence?: number;
 }
 
-/** Takes a message of the support's assistant apart: after its text follow, as comments, a card and how sure it is. */
+/** Splits a message of the support's assistant into its text, card and confidence. The latter two are HTML comments. */
 export function botAnswer(message: string): BotAnswer {
   const answer: BotAnswer = { text: message.replace(/<!--[^]*?-->/g, '').trim() };
   for (const [, comment = ''] of message.matchAll(/<!--([^]*?)-->/g)) {

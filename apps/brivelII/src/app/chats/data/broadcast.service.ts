@@ -18,18 +18,17 @@ import { isChat, isLabel, type Recipient } from './recipients';
 const TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
 
 export interface Reached {
-  /** Each once, without the sender. */
+  /** Every recipient once, without the sender. */
   userAccountIds: number[];
   chats: Recipient[];
-  /** The teams and groups through which it reaches them. */
+  /** The teams and groups that were chosen as recipients. */
   linkedTeamIds: number[];
-  /** Those beside them. */
+  /** Members who were chosen individually. */
   chosenIds: number[];
-  /** Who gets it, those in the chats too. */
+  /** The number of people who get the message, including those in the chats. */
   total: number;
 }
 
-/** Sends a message or a notification to many people. */
 @Injectable({ providedIn: 'root' })
 export class BroadcastService {
   private readonly chats = inject(ChatService);
@@ -42,8 +41,8 @@ export class BroadcastService {
   private readonly wss = inject(WebsocketService);
 
   /**
-   * With `playersOnly` a team stands for its players. Nothing when the club's members could not be read, which the
-   * person was told.
+   * Finds everybody who will get the message. With `playersOnly` a team means only its players. Returns undefined if
+   * the club's members couldn't be loaded; the person has then seen the error.
    */
   async reach(recipients: readonly Recipient[], playersOnly = false): Promise<Reached | undefined> {
     const found = await this.forwarding.calcUserAccounts(recipients, playersOnly);
@@ -63,24 +62,27 @@ export class BroadcastService {
     return { userAccountIds: [...ids], chats, linkedTeamIds, chosenIds, total: all.size };
   }
 
-  /** Members of whom no more is known than their ids. */
+  /** Creates the recipients from a list of member ids. */
   those(ids: readonly number[]): Reached {
     const own = this.account.getCurrentUser().userAccountId;
     return only([...new Set(ids)].filter((id) => id !== own));
   }
 
-  /** The same people, those in the chats one by one. */
+  /** The same people, but with the members of the chats as individual recipients. */
   eachOf({ userAccountIds, chats }: Reached): Reached {
     const inChats = chats.filter(isChat).flatMap(({ sendTo }) => sendTo);
     return this.those([...userAccountIds, ...inChats.map(({ userAccountId }) => userAccountId)]);
   }
 
-  /** For a test of how it looks. */
+  /** The sender as the only recipient, to test how the message looks. */
   oneself(): Reached {
     return only([this.account.getCurrentUser().userAccountId]);
   }
 
-  /** One to one to the people, and into each chat. Answers with where the sender finds it, and how many got it. */
+  /**
+   * Sends the message to each member individually, and to each chat. Returns the conversation where the sender finds
+   * it, and the number of people who got it.
+   */
   async sendBroadcast(
     message: ConversationMessage,
     { userAccountIds, chats, linkedTeamIds, chosenIds }: Reached,
@@ -98,7 +100,7 @@ export class BroadcastService {
     const copy = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
     const mailed = new Set(userAccountIds);
     const refused = await this.forwarding.sendInto(chats.filter(isChat), copy, ({ sendTo }) => {
-      // Nobody gets two mails.
+      // Nobody gets the email twice, even if they are in several of the chats.
       const others = sendTo.map(({ userAccountId }) => userAccountId).filter((id) => !mailed.has(id));
       for (const id of others) {
         mailed.add(id);
@@ -122,7 +124,10 @@ export class BroadcastService {
     await this.wss.request('sendNotification', notification, { persisted: true });
   }
 
-  /** The message as a mail shows it, above the club's foot: its subject and its markup. False when that can't be had, which the person was told. */
+  /**
+   * Creates a preview of the message as an email, with the club's footer. Returns false if the template can't be
+   * loaded; the person has then seen the error.
+   */
   async previewEmail(
     text: string,
     firstName: string,

@@ -32,7 +32,7 @@ async function open(name = 'Gwenllian Prys-Abercrombie') {
   return { ...device, broadcasts, chats, team };
 }
 
-it('reaches nobody by mistake when the club’s members can’t be read', async () => {
+it('finds no recipients if the club’s members can’t be loaded', async () => {
   const { broadcasts, team, trouble, toasts } = await open();
   trouble('getMembers', { refuse: 'Not today' });
   expect(await broadcasts.reach([team])).toBeUndefined();
@@ -43,7 +43,7 @@ it('reaches nobody by mistake when the club’s members can’t be read', async 
   expect(players?.total).toBeLessThan(reached?.total ?? 0);
 });
 
-it('reaches also who has come to a team since the last message', async () => {
+it('also reaches members who have joined a team since the last message', async () => {
   const { broadcasts, team, world } = await open();
   const before = await broadcasts.reach([team]);
   const { userAccountId } = world.addAccount({
@@ -58,7 +58,7 @@ it('reaches also who has come to a team since the last message', async () => {
   expect(now?.userAccountIds).toContain(userAccountId);
 });
 
-it('sends a test to the sender alone', async () => {
+it('sends a test only to the sender', async () => {
   const { broadcasts, chats, world, userAccountId } = await open();
   const sent = broadcasts.sendBroadcast(chats.newMessage('Does it look right?'), broadcasts.oneself(), {});
   await vi.advanceTimersByTimeAsync(3000);
@@ -67,7 +67,7 @@ it('sends a test to the sender alone', async () => {
   expect(messages?.at(-1)?.message).toBe('Does it look right?');
 });
 
-it('sends each kind of document to people and chats, with one mail for each person', async () => {
+it('sends each kind of document to people and chats, with one email for each person', async () => {
   const { broadcasts, chats, world, userAccountId } = await open('Maëlle Kowalczyk');
   const team = TestBed.inject(ContactLabelService)
     .flattenLabelTree()
@@ -102,7 +102,7 @@ it('sends each kind of document to people and chats, with one mail for each pers
   expect(new Set(letters.map(({ to }) => to)).size).toBe(letters.length);
 });
 
-it('follows the ticks of a table, each member once, until the club is changed', async () => {
+it('follows the selection in a table, with each member once, until the club changes', async () => {
   const { world, enter } = await open('Noor Haddad');
   const products = TestBed.inject(ClubProductsService);
   const ticked: number[][] = [];
@@ -119,13 +119,13 @@ it('follows the ticks of a table, each member once, until the club is changed', 
   expect(ticked).toEqual([[], [wren.userAccountId, noor.userAccountId], [noor.userAccountId], []]);
 });
 
-it('goes to the members whom a table names, but not to the sender', async () => {
+it('reaches the members selected in a table, but not the sender', async () => {
   const { broadcasts, userAccountId } = await open();
   const { userAccountIds, total } = broadcasts.those([5, userAccountId, 6, 5]);
   expect([userAccountIds, total]).toEqual([[5, 6], 2]);
 });
 
-it('notifies the members of a chosen chat one by one', async () => {
+it('notifies each member of a chosen chat individually', async () => {
   const { broadcasts, chats, world, userAccountId } = await open('Maëlle Kowalczyk');
   const chat = [...chatsOf(world).all.values()].find(({ record }) => record.title === 'Women’s 2nds');
   const { chat: known } = await chats.getConversation(chat?.record.conversationId ?? 0);
@@ -136,7 +136,7 @@ it('notifies the members of a chosen chat one by one', async () => {
   expect(userAccountIds.length).toBeGreaterThan(1);
 });
 
-it('calls nothing sent that no chat has taken', async () => {
+it('fails if none of the chats accepts the message', async () => {
   const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
   const chat = chats.known.find(({ conversationType }) => conversationType === 'Group') as Conversation;
   const reached = { ...broadcasts.those([]), chats: [chatRecipient(chat, userAccountId)] };
@@ -148,7 +148,7 @@ it('calls nothing sent that no chat has taken', async () => {
   ]);
 });
 
-it('has a message to several chats wait on the device for each of them', async () => {
+it('keeps a message to several chats on the device until each of them has it', async () => {
   const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
   const groups = chats.known.filter(({ conversationType }) => conversationType === 'Group').slice(0, 3);
   const reached = {
@@ -162,7 +162,7 @@ it('has a message to several chats wait on the device for each of them', async (
   expect(request.mock.calls.filter(([method]) => method === 'sendMessage')).toHaveLength(3);
 });
 
-it('writes to a saved list again as its team is by now, and to who was chosen beside it', async () => {
+it('sends to the current members of a saved list’s team, and to the people added to the list', async () => {
   const { broadcasts, chats, team, user, world } = await open();
   const book = TestBed.inject(AddressBookService);
   const noor = book.getContactSync(world.personNamed('Noor Haddad').userAccountId)!;

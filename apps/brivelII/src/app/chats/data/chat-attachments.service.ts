@@ -25,17 +25,17 @@ import { isSent } from './message-merge';
 
 interface Extras {
   bot?: BotOptions;
-  /** Already on the server, such as documents of the club. */
+  /** Files that are already on the server, such as documents of the club. */
   preUploadedAttachments?: Attachment[];
-  /** Go out instead of the files that wait for the chat. */
+  /** Files to send instead of those that were attached in the chat. */
   files?: File[];
-  /** Called once the message stands in the chat. */
+  /** Called once the message is visible in the chat. */
   shown?: () => void;
 }
 
 const fileRefusal = 'file-refused';
 
-/** Messages with files: they show at once, and leave when their files have arrived. */
+/** Sends messages with files. They appear in the chat at once, and are sent when their files are uploaded. */
 @Injectable({ providedIn: 'root' })
 export class ChatAttachmentsService {
   private readonly chats = inject(ChatService);
@@ -45,17 +45,17 @@ export class ChatAttachmentsService {
   private readonly camera = inject(CameraService);
   private readonly files = inject(DeviceFilesService);
   private readonly filesFirst = inject(FilesFirstService);
-  /** By the time of their message. */
+  /** The current uploads, by the local time of their message. */
   private readonly uploading = new Map<number, Promise<void>>();
 
-  /** Sends a text with the files that wait for the chat. Without either, nothing happens. */
+  /** Sends a text with the files that are attached in the chat. Does nothing if there is neither text nor files. */
   async sendMessage(
     chat: Conversation,
     text: string,
     { bot, preUploadedAttachments = [], files: given, shown }: Extras = {},
   ): Promise<void> {
     const message = { ...this.chats.newMessage(text, chat), preUploadedAttachments };
-    // Under the message's own number they don't mix with what the person is attaching in the chat.
+    // These files get an id of their own, so that they don't mix with what the person is attaching in the chat.
     const ids = { currentChatId: given ? message.sentLocal : chat.conversationId };
     if (given) {
       this.picker.fileSelected(ids, given);
@@ -71,7 +71,7 @@ export class ChatAttachmentsService {
 
     const waiting = {
       ...message,
-      // Whoever goes on with it after a restart sends the same message.
+      // With this id the server recognises the message if it is sent again after a restart.
       sendUuid: crypto.randomUUID(),
       pendingAttachments: files.map(forMessage),
     };
@@ -81,7 +81,7 @@ export class ChatAttachmentsService {
     await this.upload(waiting, chat, bot);
   }
 
-  /** Tries a failed message once more, with its files. */
+  /** Sends a failed message again, with its files. */
   async resend(message: ConversationMessage, chat: Conversation): Promise<void> {
     void this.toasts.dismiss(fileRefusal);
     if (this.picker.taken(message.sentLocal).length) {
@@ -90,18 +90,19 @@ export class ChatAttachmentsService {
     }
     if (!message.pendingAttachments?.length) return this.chats.resendMessage(message);
 
-    // The app was started anew meanwhile.
+    // The app was restarted since then, so the files have to be read from the device.
     const files = await this.kept(message);
     if (files.length) return this.uploadAgain(message, chat, files);
     await this.askForFiles(message, chat);
   }
 
-  /** Goes on after a restart, or when the person is in again, with a message whose files were on their way. */
+  /** Continues to send a message with files after a restart, or when the person has signed in again. */
   async goOn(message: ConversationMessage): Promise<void> {
     const chat = this.chats.known.find(({ conversationId }) => conversationId === message.conversationId);
     if (chat && this.picker.taken(message.sentLocal).length) return this.upload(message, chat);
 
-    // The tab in which it was written has files that the device doesn't keep, or not yet.
+    // Another tab may still be sending the message, with files that aren't stored on the device. This waits for that
+    // tab.
     let isLeft = false;
     await this.alone(message, async () => void (isLeft = true));
     if (!isLeft) return;
@@ -114,7 +115,7 @@ export class ChatAttachmentsService {
     }
   }
 
-  /** Takes away a message that never went out, with its files. */
+  /** Deletes a message that was never sent, with its files. */
   async removeUnsent(message: ConversationMessage): Promise<void> {
     await this.chats.removeUnsent(message);
     for (const { id } of this.picker.taken(message.sentLocal)) {
@@ -134,7 +135,7 @@ export class ChatAttachmentsService {
     await this.upload(waiting, chat);
   }
 
-  /** The device has dropped them. The message doesn't leave without them unless the person says so. */
+  /** The files are no longer on the device. Asks whether to choose them again or to send the message without them. */
   private async askForFiles(message: ConversationMessage, chat: Conversation): Promise<void> {
     const way = await this.alerts.ask('chat.cantSendTitle', 'chat.filesLost', {
       choose: 'chat.chooseFiles',
@@ -154,7 +155,7 @@ export class ChatAttachmentsService {
     }
   }
 
-  /** Until they have arrived, the device keeps the files: the app may be closed meanwhile. */
+  /** Stores the files on the device until they are uploaded, in case the app is closed. */
   private async keep(sentLocal: number, files: readonly PendingFile[]): Promise<void> {
     try {
       for (const { brivelAttachment, data } of files) {
@@ -164,7 +165,7 @@ export class ChatAttachmentsService {
           data,
         );
       }
-      // They may have arrived sooner.
+      // The upload may have finished before the files were stored.
       if (!this.picker.taken(sentLocal).length) {
         await this.forget(sentLocal);
       }
@@ -181,7 +182,7 @@ export class ChatAttachmentsService {
         return content && new File([content], name, { type });
       }),
     );
-    // Some of them would be another message.
+    // If one of the files is missing, the message would be incomplete.
     return found.every((file) => file !== undefined) ? found : [];
   }
 
@@ -201,7 +202,7 @@ export class ChatAttachmentsService {
     return this.filesFirst.hold(message, upload);
   }
 
-  /** Another tab may be sending it. Once that has done so, or is closed, this one looks what is left to do. */
+  /** Sends the message in only one tab. Other tabs wait, and then check whether it still has to be sent. */
   private async alone(message: ConversationMessage, send: () => Promise<void>): Promise<void> {
     if (!navigator.locks) return send();
     const { conversationId, sentLocal } = message;
@@ -223,7 +224,7 @@ export class ChatAttachmentsService {
       uploaded = await this.picker.uploadAttachments(message.sentLocal);
     } catch (error) {
       if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
-      // Signed out elsewhere, or "Refresh": it goes on once the person is in again.
+      // The person was signed out, or has chosen “Refresh”. The upload continues once they are signed in again.
       if (
         error instanceof RequestError &&
         (error.reason === 'signedOut' || error.serverMessage === SIGNED_OUT_MESSAGE)
@@ -234,7 +235,7 @@ export class ChatAttachmentsService {
       return;
     }
     const attachments = [...message.attachments, ...uploaded.map(shownFromStorage)];
-    // The person has taken all of it out again.
+    // The person has removed all the files, and there is no text.
     const isEmpty = !message.message && !attachments.length && !message.preUploadedAttachments?.length;
     if (isEmpty) return this.removeUnsent(message);
 
@@ -251,7 +252,7 @@ function forMessage(file: PendingFile): PendingAttachment {
   return { attachmentLocalId, name: data.name ?? name, type, progress, brivelPreview, brivelIconName };
 }
 
-/** Until the server has made its smaller pictures. */
+/** Shows the original picture until the server has created smaller versions. */
 function shownFromStorage(attachment: Attachment): Attachment {
   const { contentData } = attachment;
   if (!contentData?.mimeType?.includes('image')) return attachment;

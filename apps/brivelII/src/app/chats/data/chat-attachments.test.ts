@@ -17,7 +17,7 @@ beforeEach(() => {
   );
 });
 
-it('sends files to the club of their chat, also from within another one', async () => {
+it('sends files to the club of their chat, even if another club is open', async () => {
   const device = await signIn('Noor Haddad');
   device.enter('saltmarsh');
   const chats = TestBed.inject(ChatService);
@@ -36,36 +36,39 @@ it('sends files to the club of their chat, also from within another one', async 
 it.each([
   ['photos', 5000, ['Look', 'Which one?', POLL_TIME_MESSAGE, 'Hurry']],
   ['a long video', 60_000, ['Which one?', POLL_TIME_MESSAGE, 'Hurry', 'Look']],
-])('has what is written after files wait for them a while: %s', async (_what, duration, order) => {
-  const device = await signIn('Noor Haddad');
-  const chats = TestBed.inject(ChatService);
-  device.enter('saltmarsh');
-  await vi.advanceTimersByTimeAsync(8000);
-  const [chat] = (await firstValueFrom(chats.getViewConversations())) ?? [];
-  const sending = TestBed.inject(ChatAttachmentsService);
-  vi.spyOn(TestBed.inject(AttachmentPickerService), 'uploadAttachments').mockImplementation(async () => {
-    await new Promise((later) => setTimeout(later, duration));
-    return [];
-  });
+])(
+  'holds later messages back for a while until the files before them are sent: %s',
+  async (_what, duration, order) => {
+    const device = await signIn('Noor Haddad');
+    const chats = TestBed.inject(ChatService);
+    device.enter('saltmarsh');
+    await vi.advanceTimersByTimeAsync(8000);
+    const [chat] = (await firstValueFrom(chats.getViewConversations())) ?? [];
+    const sending = TestBed.inject(ChatAttachmentsService);
+    vi.spyOn(TestBed.inject(AttachmentPickerService), 'uploadAttachments').mockImplementation(async () => {
+      await new Promise((later) => setTimeout(later, duration));
+      return [];
+    });
 
-  const files = [new File(['photo'], 'photo.jpg', { type: 'image/jpeg' })];
-  void sending.sendMessage(chat!, 'Look', { files });
-  await vi.advanceTimersByTimeAsync(1000);
-  void sending.sendMessage(chat!, 'Which one?');
-  void chats.sendPollMessage(chat!.conversationId);
-  await vi.advanceTimersByTimeAsync(24_000);
-  void sending.sendMessage(chat!, 'Hurry');
-  await vi.advanceTimersByTimeAsync(1000);
-  const said = () =>
-    device
-      .asked()
-      .flatMap(({ method, fields }) => (method.startsWith('sendMessage') ? [fields['message']] : []));
-  expect(said()).toContain('Hurry');
-  await vi.advanceTimersByTimeAsync(duration);
-  expect(said()).toEqual(order);
-});
+    const files = [new File(['photo'], 'photo.jpg', { type: 'image/jpeg' })];
+    void sending.sendMessage(chat!, 'Look', { files });
+    await vi.advanceTimersByTimeAsync(1000);
+    void sending.sendMessage(chat!, 'Which one?');
+    void chats.sendPollMessage(chat!.conversationId);
+    await vi.advanceTimersByTimeAsync(24_000);
+    void sending.sendMessage(chat!, 'Hurry');
+    await vi.advanceTimersByTimeAsync(1000);
+    const said = () =>
+      device
+        .asked()
+        .flatMap(({ method, fields }) => (method.startsWith('sendMessage') ? [fields['message']] : []));
+    expect(said()).toContain('Hurry');
+    await vi.advanceTimersByTimeAsync(duration);
+    expect(said()).toEqual(order);
+  },
+);
 
-it('lets photos wait, and not fail, when their sender was signed out elsewhere', async () => {
+it('keeps photos waiting if their sender was signed out on another device', async () => {
   const device = await signIn('Noor Haddad');
   const chats = TestBed.inject(ChatService);
   device.enter('saltmarsh');
@@ -80,7 +83,7 @@ it('lets photos wait, and not fail, when their sender was signed out elsewhere',
   expect(device.toasts).not.toHaveBeenCalled();
 });
 
-it('leaves photos to the tab that is sending them, and says that they are gone only once it is closed', async () => {
+it('leaves photos to the tab that is sending them, and reports them as lost only once that tab is closed', async () => {
   const device = await signIn('Noor Haddad');
   const chats = TestBed.inject(ChatService);
   device.enter('saltmarsh');

@@ -21,14 +21,14 @@ const own = (more: Partial<ConversationUser>) => ({
 });
 const ids = (chats: Conversation[]) => chats.map(({ conversationId }) => conversationId);
 
-test('a chat without a word stands by its start or since when one is in it, an archived one apart', () => {
+test('sorts chats without messages by when they began or the person joined, and lists archived ones separately', () => {
   const chats = [
     chat(1, at(10)),
     chat(2, { startDateTimestamp: 20 }),
     chat(3, { ...at(30), ...own({ archivedTimestamp: 25 }) }),
     chat(4, { ...at(15), ...own({ archivedTimestamp: -1 }) }),
     chat(5, own({ joinedDateTimestamp: 18 })),
-    // Its founder, noted a moment after it began.
+    // The founder's own entry is created a moment after the chat.
     chat(6, own({ joinedDateTimestamp: 19, userAccountId: 3 })),
   ];
   expect(ids(listed(chats))).toEqual([2, 5, 4, 1, 6]);
@@ -45,7 +45,7 @@ test.each([
   ['tea & two', [7]],
   ['class', []],
   ['group', []],
-])('“%s” finds %j', (text, found) => {
+])('the search “%s” finds %j', (text, found) => {
   const chats = [
     chat(1),
     chat(123, { title: 'Otters' }),
@@ -61,10 +61,10 @@ test.each([
   expect(ids(searchConversations(chats, text))).toEqual(found);
 });
 
-test('news to many make a chat only once somebody answers', () => {
+test('a message to many people becomes a chat only when somebody answers', () => {
   const news = said('Floodlights are on', { broadcastMessage: true });
   expect(isOwnBroadcast(chat(1, { messages: [news], ...own({}) }))).toBe(true);
-  // After a start there is only the latest message, which may be the second one to all.
+  // After the app starts, only the latest message is loaded. It may be the second broadcast.
   const latest = { messages: [{ ...news, previousMessageId: 3 }], ...own({}) };
   expect(isOwnBroadcast(chat(1, latest))).toBe(true);
   expect(isOwnBroadcast(chat(1, { ...latest, hasTalk: true }))).toBe(false);
@@ -86,7 +86,7 @@ test.each([
   [4, 'SUPPORT 4 3 2 1 INDIVIDUAL GROUP BROADCAST'],
   [7, '7 6 5 4 3 2 1 INDIVIDUAL'],
   [9, '8 7 6 5 4 3 2 1'],
-])('beside a list of %d chats stand %s', (count, places) => {
+])('shows the right tiles beside a list of %d chats', (count, places) => {
   const latest = Array.from({ length: count }, (_, at) => chat(at + 1));
   const shown = emptyPane(latest).map((tile) =>
     typeof tile === 'object' ? tile.conversationId : (tile ?? '-'),
@@ -94,7 +94,7 @@ test.each([
   expect(shown.join(' ')).toBe(places);
 });
 
-test('calls the chat of a match by the match, and not by its many players', () => {
+test('names a match’s chat after the match, and not after its players', () => {
   const matchDay = {
     eventFixtureId: 7,
     conversationType: 'SelectedTeam',

@@ -4,16 +4,22 @@ import { isArchivedConversation, isDeletedMessage } from '@common/conversations'
 import { ChatType, type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { isSent } from './message-merge';
 
-/** When the person came into a conversation that others had before: what they wrote until then stays theirs. */
+/**
+ * When the person joined an existing conversation. They can't see the messages from before. Undefined for those who
+ * were there from the start.
+ */
 export function joinedLater(conversation: Conversation): number | undefined {
   const { creatorId, startDateTimestamp, userConversationData } = conversation;
   const { joinedDateTimestamp = 0, userAccountId } = userConversationData ?? {};
-  // Who began it may be noted a moment after it.
+  // The founder's own entry may be created a moment after the chat.
   const isLater = userAccountId !== creatorId && joinedDateTimestamp > startDateTimestamp;
   return isLater ? joinedDateTimestamp : undefined;
 }
 
-/** When somebody last wrote, or the person did and it still waits to be sent; or else since when they are in it. */
+/**
+ * The time by which chats are sorted: that of the latest message, sent or not. Without messages, it is when the person
+ * joined.
+ */
 export function lastWord(conversation: Conversation): number {
   const { latestMessage, messages, startDateTimestamp } = conversation;
   const sent = latestMessage?.sentTimestamp ?? joinedLater(conversation) ?? startDateTimestamp;
@@ -21,21 +27,21 @@ export function lastWord(conversation: Conversation): number {
   return last && !isSent(last) ? Math.max(sent, last.sentTimestamp) : sent;
 }
 
-/** Whether something that the person wrote there failed, or is still on its way. */
+/** Whether the chat has messages of the person that failed or are still being sent. */
 export function unsent({ messages }: Conversation): 'failed' | 'waiting' | undefined {
   const waiting = messages.filter((message) => !isSent(message));
   if (waiting.some(({ sendFailed }) => sendFailed)) return 'failed';
   return waiting.length ? 'waiting' : undefined;
 }
 
-/** Those that the person put away, or the others: who was written to last comes first. */
+/** The archived chats or the others, with the latest first. */
 export function listed(conversations: readonly Conversation[], archived = false): Conversation[] {
   return conversations
     .filter((conversation) => isArchivedConversation(conversation) === archived)
     .sort((one, other) => lastWord(other) - lastWord(one));
 }
 
-/** By title or what was said in them, or the one with a number. `said`: where else something like it was said. */
+/** Searches chats by title, messages or id. `said` has the ids of further chats in which the server found the text. */
 export function searchConversations(
   conversations: readonly Conversation[],
   text: string,
@@ -54,24 +60,27 @@ export function searchConversations(
 
 type Said = Pick<ConversationMessage, 'message' | 'deleted'> & { statusMessage?: boolean };
 
-/** Finds messages with a text. What was deleted says nothing any more, nor does what a chat notes of itself. */
+/** Creates a function that finds messages with a text. It ignores deleted messages and status messages. */
 export function saying(text: string): (message: Said) => boolean {
   const wanted = normaliseForSearch(text);
   return (said) =>
     !isDeletedMessage(said) && !said.statusMessage && normaliseForSearch(read(said.message)).includes(wanted);
 }
 
-/** As people read it: no tag is a word of theirs. It is asked of each message, and cleaning one takes long. */
+/**
+ * Removes the markup of a message. It runs for every message, so it uses simple patterns, which are faster than a
+ * parser.
+ */
 function read(message: string): string {
   if (!/[<&]/.test(message)) return message;
   return unescapeMarkup(message.replace(/<br\s*\/?>|<\/(p|li)>/gi, ' ').replace(/<[^<>]*>/g, ''));
 }
 
-/** Whether nothing but the person's own news to many stands in it: answers come one to one. */
+/** Whether the conversation contains only the person's own broadcasts. Answers to them arrive in separate chats. */
 export function isOwnBroadcast(conversation: Conversation): boolean {
   const { messages, userConversationData, conversationUsers, hasTalk } = conversation;
   const own = userConversationData?.conversationUserId;
-  // Until it is opened, the device may know no more than its latest message.
+  // Until the chat is opened, the device may only have its latest message.
   const isAnswered = conversationUsers.some(
     ({ conversationUserId, sentId }) => conversationUserId !== own && sentId > 0,
   );
@@ -83,17 +92,20 @@ export function isOwnBroadcast(conversation: Conversation): boolean {
   );
 }
 
-/** Whether a message went to many people, each on their own. */
+/** Whether a message is a broadcast, which each recipient got individually. */
 export const isNews = ({ broadcastMessage, broadcastConversationMessage }: ConversationMessage) =>
   !!broadcastMessage || !!broadcastConversationMessage;
 
-/** Whether a poll was asked last whose question the device doesn't have. */
+/** Whether the latest message is a poll whose question isn't on the device yet. */
 export function isUnknownPoll({ messages }: Conversation): boolean {
   const last = messages.at(-1);
   return last?.message === POLL_TIME_MESSAGE && !last.poll;
 }
 
-/** The eight places beside the list while no chat is open: the latest chats, and the kinds that one may start. */
+/**
+ * The eight tiles beside the list while no chat is open: the latest chats, and the types of chats that the person can
+ * start.
+ */
 export function emptyPane(latest: readonly Conversation[]): (Conversation | ChatType | undefined)[] {
   const count = latest.length;
   const kinds: [ChatType, below: number][] = [

@@ -22,10 +22,10 @@ interface MergeWorker {
   uuid: string;
 }
 
-/** Fewer are merged in less time than the way to the worker and back takes. */
+/** Below this number of messages, merging them here is faster than sending them to the worker. */
 const WORTH_THE_WAY = 200;
 
-/** Merges what comes after a long absence away from the interface. */
+/** Merges many messages in a worker, so that the interface doesn't freeze after a long absence. */
 @Injectable({ providedIn: 'root' })
 export class ChatMergeWorkerService {
   readonly workers = new BehaviorSubject<MergeWorker[]>([]);
@@ -58,7 +58,7 @@ export class ChatMergeWorkerService {
     return mergeMessages(fresh, held);
   }
 
-  /** The same, in the worker when there are many. */
+  /** Merges new messages into the existing ones, in the worker if there are many. */
   async merge(
     fresh: readonly ConversationMessage[],
     held: readonly ConversationMessage[] = [],

@@ -4,10 +4,9 @@ import type { ChatTarget } from './chat-utils.service';
 import { ChatService } from './chat.service';
 import { OpenChatService } from './open-chat.service';
 
-/** A loader must not hold the person longer; the chat opens all the same once it is there. */
+/** The loading indicator disappears after this time. The chat still opens once it is loaded. */
 const PATIENCE = 2000;
 
-/** Opens the chat that a person chose to start. */
 @Injectable({ providedIn: 'root' })
 export class ChatTargetService {
   private readonly chats = inject(ChatService);

@@ -36,24 +36,24 @@ import { displayOf, type Surroundings } from './conversation-display';
 import { confettiFor, rain } from './easter-egg';
 import { SupportQuestionService } from './support-question.service';
 
-/** Whom a new chat is with: a member, a team, or the members of a new group. */
+/** Who a new chat is with: a member's id, a team, or the data of a new group or of a match's chat. */
 export type ChatTarget = number | ContactLabel | ConversationInput;
 
-/** So long a message counts as just said. */
+/** Only messages newer than this can start the confetti. */
 const FRESH = MINUTE_MS;
-/** Stands for people whose data was erased. */
+/** The account that replaces people whose data was erased. */
 const ARCHIVE_USER = 100;
-/** A link to a page; whoever writes an e-mail address means no page. */
+/** Finds a link to a web page, such as "www.example.org". */
 const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
 
-/** In this season, which may have a copy of it; nothing when it was deleted. */
+/** The team or group in the current season, as each season may have its own copy. Undefined if it was deleted. */
 function latestOf(contactLabelId: number, labels: readonly ContactLabel[]): ContactLabel | undefined {
   const label = labels.find((one) => one.contactLabelId === contactLabelId);
   if (!label || isInCurrentSeason(label)) return label && isLive(label) ? label : undefined;
   return label.newSeasonId ? latestOf(label.newSeasonId, labels) : undefined;
 }
 
-/** What the chats, their lists and whoever starts one have in common. */
+/** Functions for chats, for lists of chats, and for pages that start a chat. */
 @Injectable({ providedIn: 'root' })
 export class ChatUtilsService {
   private readonly adding = inject(AddContactService);
@@ -72,7 +72,7 @@ export class ChatUtilsService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** How long somebody is shown as typing or online. */
+  /** How long a member is shown as typing or online, in milliseconds. */
   readonly STATUS_TIME = 6000;
 
   private readonly known = new Map<number, Contact>();
@@ -87,19 +87,23 @@ export class ChatUtilsService {
       });
   }
 
-  /** Asks what kind of chat to start, and with whom. Nothing when the person turned back, or goes on elsewhere. */
+  /**
+   * Asks what kind of chat to start, and with whom. Returns undefined if the person cancels or is sent to another page.
+   */
   async showNewChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
     const kind = await this.modals.open(newChat, {}, bottomSheet);
     return kind && this.startNew(kind, user);
   }
 
-  /** The same, with an explanation of each kind. */
+  /** Does the same as `showNewChatOptions()`, but first explains each kind of chat. */
   async explainChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
     const kind = await this.modals.open(chatOptionsExplainer, { priority: '' });
     return kind && this.startNew(kind, user);
   }
 
-  /** Asks with whom a new chat of a kind shall be. Nothing when the person turned back, or goes on elsewhere. */
+  /**
+   * Asks with whom to start a chat of this kind. Returns undefined if the person cancels or is sent to another page.
+   */
   async startNew(kind: ChatType, user: CurrentUser): Promise<ChatTarget | undefined> {
     const isManager = this.rights().clubAdmin;
     switch (kind) {
@@ -120,9 +124,10 @@ export class ChatUtilsService {
         await this.explainEventChats();
         return undefined;
       case ChatType.SUPPORT: {
-        // Right after the start nobody knows yet who runs the club.
+        // Right after the app starts, the person's rights may not be loaded yet.
         const isAdministrator = await this.access.hasAnyRight('clubAdmin');
-        // Who waits to be let in sees nobody who runs it.
+        // Others are asked whether they would rather write to their club's administrators. People who wait to be
+        // accepted can't see these.
         const isDecided = isAdministrator || isWaiting(user);
         const wantsSupport = isDecided || (await this.supportQuestion.ask(this.supportContact));
         return wantsSupport ? this.clubs.SUPPORT_USER.userAccountId : undefined;
@@ -132,7 +137,6 @@ export class ChatUtilsService {
     }
   }
 
-  /** Asks for the name and picture of a team's new chat. */
   async newChatForContactLabel(contactLabel: ContactLabel): Promise<ConversationInput | undefined> {
     return this.modals.open(
       newGroupChat,
@@ -151,7 +155,10 @@ export class ChatUtilsService {
     });
   }
 
-  /** The members, then the group's name: it closes with what the second page says. */
+  /**
+   * Opens the member picker, followed by the page for the group's name. The modal closes with the result of that second
+   * page.
+   */
   private async chooseGroup(): Promise<ConversationInput | undefined> {
     const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
     const made: unknown = await this.modals.open(memberPicker, inputs, { stack: true });
@@ -161,11 +168,14 @@ export class ChatUtilsService {
     return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
   }
 
-  /** Writes to a saved list once more: to who is on its teams by now, and without who has left the club. */
+  /**
+   * Starts a new message to a saved list. It goes to the current members of its teams, but not to people who have left
+   * the club.
+   */
   async writeAgain(user: CurrentUser, { title, sentTo = [], chosen }: Conversation): Promise<void> {
     const labels = chosen?.teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
     const teams = (chosen?.teamIds ?? []).flatMap((id) => latestOf(id, labels) ?? []);
-    // Of a team that is gone, those are left who had it before.
+    // If one of the teams no longer exists, the message goes to everybody who got the last one.
     const isWhole = chosen && teams.length === chosen.teamIds.length;
     const found = await Promise.all(
       (isWhole ? chosen.memberIds : sentTo).map(
@@ -188,17 +198,17 @@ export class ChatUtilsService {
     void this.alerts.tell('chatView.eventChatHeading', 'chatView.eventChatMessage');
   }
 
-  /** Administrators, the support, and whoever manages a team or group. */
+  /** Administrators, the support, and managers of a team or group may write to many people at once. */
   private async mayBroadcast(user: CurrentUser): Promise<boolean> {
     if (this.rights().clubAdmin) return true;
     if (user.userAccountId === this.clubs.SUPPORT_USER.userAccountId) return true;
-    // In a club without teams nobody would ever answer.
+    // In a club without teams, the request below would never be answered.
     const leads = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isManager);
     if (!leads) return false;
     return (await firstDefinedValue(this.labels.getTeamsIManage(user.addressLabels, true))).length > 0;
   }
 
-  /** The day above the first message of each: "Today", "Tuesday". Empty for the others. */
+  /** The heading above the first message of each day, such as "Today" or "Tuesday". Empty for all other messages. */
   calcDayHeader(index: number, messages: readonly ConversationMessage[], zone?: string): string {
     const dayOf = (message: ConversationMessage) => {
       const time = this.dates.fromMillis(message.sentTimestamp);
@@ -211,7 +221,7 @@ export class ChatUtilsService {
     const before = messages[index - 1];
     if (before && dayOf(before).hasSame(day, 'day')) return '';
 
-    // A chat that stays open over midnight is read on the next day.
+    // The current day is read each time, because a chat may stay open past midnight.
     const today = this.dates.fromMillis(this.dates.startOfToday());
     const ago = Math.round((zone ? this.dates.getLocal(zone).startOf('day') : today).diff(day, 'days').days);
     if (ago < 2) return this.dates.dayDivider(message.sentTimestamp);
@@ -220,10 +230,10 @@ export class ChatUtilsService {
     return name.charAt(0).toLocaleUpperCase() + name.slice(1);
   }
 
-  /** All day headers, by their messages' places. */
+  /** All day headings, by the index of the message below them. */
   dayHeaders(messages: readonly ConversationMessage[]): Map<number, string> {
     const headers = new Map<number, string>();
-    // Reading a calendar takes long, so it is asked once for each day.
+    // Calculating with dates is slow, so it is done only once for each day.
     let [begins, ends] = [0, 0];
     messages.forEach(({ sentTimestamp }, at) => {
       if (sentTimestamp >= begins && sentTimestamp < ends) return;
@@ -234,7 +244,10 @@ export class ChatUtilsService {
     return headers;
   }
 
-  /** Puts the latest message into the list that lacks it, if it was for the person. */
+  /**
+   * Adds the latest message to the list of messages if it is missing there. Messages from before the person joined are
+   * left out.
+   */
   injectLatestMessage(conversation: Conversation): Conversation {
     const { latestMessage, userConversationData, messages } = conversation;
     if (!latestMessage || !userConversationData || !wasMemberWhenSent(userConversationData, latestMessage)) {
@@ -249,7 +262,10 @@ export class ChatUtilsService {
     return conversations.map((conversation) => this.injectLatestMessage(conversation));
   }
 
-  /** What the page says of itself to which a text links, or false. Why not, the person is told, unless it is `quiet`. */
+  /**
+   * Gets a preview of the page to which a text links, or false if there is none. Errors are shown unless `quiet` is
+   * set.
+   */
   async getUrlScrape(text: string, quiet = false): Promise<LinkPreview | false> {
     if (text.includes('@') || !link.test(text)) return false;
     const asked = { scrapeUrl: text, scrapeUrlOutput: 'test2' } as const;
@@ -266,7 +282,10 @@ export class ChatUtilsService {
     }
   }
 
-  /** The conversation with its status in a line; a while later, `callback` gets it without. */
+  /**
+   * Adds a line with the current status to a conversation, such as who is typing. After `STATUS_TIME`, `callback`
+   * receives the conversation without this line.
+   */
   timeOutStatus(
     conversationId: number,
     conversations: readonly Conversation[],
@@ -283,7 +302,7 @@ export class ChatUtilsService {
     return { ...conversation, info: { message, style: 'alert' } };
   }
 
-  /** Somebody who may not be in the address book, such as the product's support. */
+  /** Loads a person who may not be in the address book, such as Brivel's support. */
   async missingContact(userAccountId: number): Promise<Contact | undefined> {
     const known = this.known.get(userAccountId);
     if (known) return known;
@@ -296,14 +315,14 @@ export class ChatUtilsService {
     return contact;
   }
 
-  /** The product's support, as people see it. */
+  /** Brivel's support as a contact. */
   get supportContact(): Contact {
     const { SUPPORT_USER } = this.clubs;
     const known = this.known.get(SUPPORT_USER.userAccountId);
     return known ?? outsider({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId);
   }
 
-  /** Those of a club and with the support, the latest first. */
+  /** The chats of a club and those with the support, with the latest first. */
   conversationClubFilter(
     conversations: readonly Conversation[],
     club: Pick<ClubRecord, 'addressBookId'> | undefined,
@@ -316,7 +335,7 @@ export class ChatUtilsService {
       .sort((one, other) => latest(other) - latest(one));
   }
 
-  /** The target with every field of the source that says something. */
+  /** A copy of `target`, with all fields of `source` that aren't empty. */
   updateConvoMessage<Message extends Partial<ConversationMessage>>(
     target: Message,
     source: Message,
@@ -325,7 +344,7 @@ export class ChatUtilsService {
     return { ...target, ...Object.fromEntries(said) };
   }
 
-  /** The conversation with its name, kind and picture as the person sees them. */
+  /** Adds the title, type and picture that this person sees. */
   updateConversationUserProfiles(conversation: Conversation, around: Surroundings): Conversation {
     return { ...conversation, ...displayOf(conversation, around) };
   }
@@ -337,7 +356,7 @@ export class ChatUtilsService {
     return conversations.map((conversation) => this.updateConversationUserProfiles(conversation, around));
   }
 
-  /** Who and what the names of conversations speak of, as far as the device knows. */
+  /** Everything on the device that is needed to name conversations. */
   surroundings(user: CurrentUser, labels: readonly ContactLabel[]): Surroundings {
     const byId = new Map(labels.map((label) => [label.contactLabelId, label]));
     return {
@@ -349,7 +368,7 @@ export class ChatUtilsService {
     };
   }
 
-  /** A parameter behind the "#" of the page's address. */
+  /** Reads a parameter after the "#" in the page's address. */
   findGetParameter(name: string): string | null {
     const { href } = location;
     const pairs = href
@@ -364,7 +383,7 @@ export class ChatUtilsService {
     return text.match(new RegExp(pattern, 'g'))?.length ?? 0;
   }
 
-  /** A good word to everybody deserves more than a line, once, while it is fresh. */
+  /** Shows confetti for a new message with congratulations. */
   checkEasterEgg({ message, sentTimestamp, statusMessage }: ConversationMessage): void {
     const signs = statusMessage || Date.now() - sentTimestamp > FRESH ? undefined : confettiFor(message);
     if (signs) {

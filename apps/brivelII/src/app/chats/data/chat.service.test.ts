@@ -27,7 +27,7 @@ import { StoredConversationsService } from './stored-conversations.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-/** Signs somebody in and gives the chats time to come. */
+/** Signs somebody in and waits until the chats are loaded. */
 async function open(name: string, options: Parameters<typeof signIn>[1] = {}) {
   const device = await signIn(name, options);
   const chats = TestBed.inject(ChatService);
@@ -53,7 +53,7 @@ it('tells a parent’s own chat from the one about their child', async () => {
   expect(shown?.noImageContact?.userAccountId).toBe(sami!.userAccountId);
 });
 
-it('opens a chat of their own for a parent who writes to their child, not that with the coach', async () => {
+it('opens a separate chat when a parent writes to their child, and not the child’s chat with the coach', async () => {
   const world = new World();
   const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map((name) =>
     world.personNamed(name),
@@ -71,7 +71,7 @@ it('opens a chat of their own for a parent who writes to their child, not that w
   expect(found.mock.calls[0]?.[0]?.conversationId).not.toBe(aboutSami.record.conversationId);
 });
 
-it('shows the chats of the current club and with the support, by the names that people know', async () => {
+it('shows the chats of the current club and with the support, with the right titles', async () => {
   const { list, chats } = await open('Noor Haddad');
   expect(list().map(({ title }) => title)).toContain('Women’s 2nds');
   expect(list().map(({ title }) => title)).toContain('Bo Li');
@@ -80,7 +80,7 @@ it('shows the chats of the current club and with the support, by the names that 
   expect(chats.unreadTotal.value).toBeGreaterThan(0);
 });
 
-it('sends what was written offline once and in its order, also after a restart', async () => {
+it('sends messages written offline once and in the right order, even after a restart', async () => {
   const first = await open('Noor Haddad');
   const { world, store, chats } = first;
   const chat = first.list().find(({ title }) => title === 'Bo Li') as Conversation;
@@ -105,7 +105,7 @@ it('sends what was written offline once and in its order, also after a restart',
   expect(await store.getCollectionData(StoreCollection.UNSENT_MESSAGES)).toEqual([]);
 });
 
-it('finds what was said in a chat that nobody has opened since the start, unless it was deleted', async () => {
+it('finds messages in chats that haven’t been opened since the start, but no deleted ones', async () => {
   const world = new World();
   const chat = chatsOf(world).all.get(1)!;
   const { conversationId } = chat.record;
@@ -132,7 +132,7 @@ it('finds what was said in a chat that nobody has opened since the start, unless
   expect(newest.map(({ message }) => message)).toEqual(expect.arrayContaining(said));
 });
 
-it('lists after a restart whom the person spoke with, not each who got their news to many', async () => {
+it('after a restart, doesn’t list a separate chat for each recipient of a broadcast', async () => {
   const world = new World();
   const coach = 'Maëlle Kowalczyk';
   const ids = ['Wren Ito', 'Jó Baptista', 'Bo Li'].map((name) => world.personNamed(name).userAccountId);
@@ -185,7 +185,7 @@ it('shows an answer to a poll that waited on the device while the app was closed
   expect(own?.pollAnswerOptionId).toBe(pollAnswerOptionId);
 });
 
-it('shows a refused message as failed, and sends it on a second try', async () => {
+it('shows a refused message as failed, and can send it again', async () => {
   const { chats, list, trouble } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
   trouble('sendMessageMkII', { refuse: 'Not today' });
@@ -197,7 +197,7 @@ it('shows a refused message as failed, and sends it on a second try', async () =
   expect((await last()).sendFailed).toBeFalsy();
 });
 
-it('tells who was taken out of the club meanwhile that their message stayed behind', async () => {
+it('tells people who were removed from the club that their message wasn’t sent', async () => {
   const { chats, list, world, userAccountId, setOnline, toasts, enter } = await open('Maëlle Kowalczyk');
   const chat = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
   setOnline(false);
@@ -217,7 +217,7 @@ it.each([
   ['sends it again', 2, false],
   ['lets the person try', 4, true],
 ])(
-  'when a message gets no answer on a living connection, %s, and it arrives once',
+  'if a message gets no answer although the connection works, %s, and it arrives only once',
   async (_, lost, fails) => {
     const { chats, list, trouble, world } = await open('Noor Haddad');
     const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
@@ -239,7 +239,7 @@ it.each([
   },
 );
 
-it('tells in the list what a poll asks, also after a restart and to who has not opened it', async () => {
+it('shows a poll’s question in the list, also after a restart and before the chat was opened', async () => {
   const { world, store, chats, list } = await open('Noor Haddad');
   const team = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
   const sent = await chats.sendPollMessage(team.conversationId);
@@ -263,7 +263,7 @@ it('tells in the list what a poll asks, also after a restart and to who has not 
   }
 });
 
-it('shows a poll whose question comes together with its message, as after a weak spell', async () => {
+it('shows a poll whose question and message arrive together, as after a lost connection', async () => {
   const { world, chats, list } = await open('Noor Haddad');
   const { conversationId } = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
   const server = chatsOf(world);
@@ -276,7 +276,7 @@ it('shows a poll whose question comes together with its message, as after a weak
   world.push('sendMessage', 'saltmarsh', server.showMessage(chat, sent, noor!), [noor!]);
   world.push('savePoll', 'saltmarsh', { pollQuestion, resourceTag }, [noor!]);
   await vi.advanceTimersByTimeAsync(3000);
-  // An older answer of the server that got lost, and came at the second try.
+  // An older answer from the server, which was lost at first and arrives late.
   const before = { ...pollQuestion, questionText: 'Who?', edited: 1 };
   world.push('answerPoll', 'saltmarsh', { pollQuestion: before, resourceTag }, [noor!]);
   await vi.advanceTimersByTimeAsync(1000);
@@ -284,7 +284,7 @@ it('shows a poll whose question comes together with its message, as after a weak
   expect(messages.at(-1)?.poll?.questionText).toBe('Who drives?');
 });
 
-it('counts what the person has not seen, in each club, and tells of it', async () => {
+it('counts unread messages in each club, and announces new ones', async () => {
   const { world, chats, list, toasts, userAccountId } = await open('Noor Haddad');
   const clubs = TestBed.inject(ClubService);
   const count = (code: string) => clubs.getClubs().find(({ club }) => club === code)?.unreadChatCount ?? 0;
@@ -314,7 +314,7 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh, before.tern]);
 });
 
-it('tells who writes, and counts it, also when they have come onto the team only since', async () => {
+it('counts and announces messages from people who have only just joined the team', async () => {
   const { world, chats, list, toasts, userAccountId } = await open('Noor Haddad');
   const { conversationId, newMessages = 0 } = list().find(({ title }) => title === 'Women’s 2nds')!;
   const server = chatsOf(world);
@@ -334,7 +334,7 @@ it('tells who writes, and counts it, also when they have come onto the team only
   expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 2);
 });
 
-it('names a photo in the list while it is on its way', async () => {
+it('mentions a photo in the list while it is being uploaded', async () => {
   const { chats, list } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Women’s 2nds')!;
   const photo = { name: 'mud.png', type: 'image/png', progress: { bytesUploaded: 0, bytesTotal: 9 } };
@@ -343,7 +343,7 @@ it('names a photo in the list while it is on its way', async () => {
   expect(list().find(({ title }) => title === 'Women’s 2nds')?.recentMessage).toBe('chatView.attached.photo');
 });
 
-it('counts each message once when the list comes in the midst of many', async () => {
+it('counts each message once if the list is loaded while many messages arrive', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId, newMessages = 0 } = list().find(({ title }) => title === 'Bo Li') as Conversation;
   const server = chatsOf(world);
@@ -360,7 +360,7 @@ it('counts each message once when the list comes in the midst of many', async ()
   expect((await known(chats, conversationId)).newMessages).toBe(newMessages + 12);
 });
 
-it('counts nothing as new that is seen the moment it comes', async () => {
+it('doesn’t count a message as unread if its chat is open', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId } = list().find(({ title }) => title === 'Bo Li') as Conversation;
   chats.watchConversation(conversationId).subscribe((chat) => {
@@ -380,7 +380,7 @@ it('counts nothing as new that is seen the moment it comes', async () => {
   expect((await known(chats, conversationId)).newMessages).toBe(0);
 });
 
-it('keeps how far somebody has read when another device of theirs is behind', async () => {
+it('keeps the latest read message if another device reports an older one', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId, messages } = list().find(({ title }) => title === 'Bo Li') as Conversation;
   const bo = world.personNamed('Bo Li').userAccountId;
@@ -394,7 +394,7 @@ it('keeps how far somebody has read when another device of theirs is behind', as
   expect(conversationUsers.find((user) => user.userAccountId === bo)?.viewedId).toBe(newest);
 });
 
-it('follows what the person marks on another device, and counts nothing that they archived there', async () => {
+it('follows changes from another device, and doesn’t count messages in archived chats', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId, conversationHash } = list().find(({ title }) => title === 'Bo Li') as Conversation;
   const phone = new Answering(world);
@@ -413,7 +413,7 @@ it('follows what the person marks on another device, and counts nothing that the
   expect(chats.unreadTotal.value).toBe(before);
 });
 
-it('shows each of two new chats that begin shortly after one another', async () => {
+it('shows both of two new chats that begin shortly after each other', async () => {
   const { world, list, userAccountId, asked } = await open('Noor Haddad');
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const begin = async (title: string) => {
@@ -432,7 +432,7 @@ it('shows each of two new chats that begin shortly after one another', async () 
   expect(whole).toHaveLength(1);
 });
 
-it('brings the chats of a club as soon as the person joins it, older ones too', async () => {
+it('loads all chats of a club, including old ones, as soon as the person joins it', async () => {
   const { chats, asked } = await open('Noor Haddad');
   const clubs = TestBed.inject(ClubService);
   const all = clubs.getClubs();
@@ -453,7 +453,7 @@ it('brings the chats of a club as soon as the person joins it, older ones too', 
   expect(asked('syncConversations')).toHaveLength(before + 1);
 });
 
-it('knows after a restart how much is unread, though the clubs knew it before', async () => {
+it('counts unread messages again after a restart, even if the clubs still have their numbers', async () => {
   const { world, store, chats } = await open('Noor Haddad');
   const total = chats.unreadTotal.value;
   const clubs = TestBed.inject(ClubService).getClubs();
@@ -465,7 +465,7 @@ it('knows after a restart how much is unread, though the clubs knew it before', 
   expect(again.unreadTotal.value).toBe(total);
 });
 
-it('keeps what is written and not sent when everything is fetched afresh', async () => {
+it('keeps unsent messages when all data is loaded again', async () => {
   const { chats, list, setOnline, trouble } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
   trouble('sendMessageMkII', { delay: 100_000 });
@@ -481,7 +481,7 @@ it('keeps what is written and not sent when everything is fetched afresh', async
   expect(messages.map(({ message }) => message)).toContain('Still here');
 });
 
-it('starts a chat with a member once, and leaves nothing behind when that is refused', async () => {
+it('starts only one chat with a member, and removes it if the server refuses it', async () => {
   const { list, trouble, store } = await open('Noor Haddad');
   const navigate = vi.spyOn(TestBed.inject(NavController), 'navigateForward').mockResolvedValue(true);
   const book = TestBed.inject(AddressBookService);
@@ -506,7 +506,7 @@ it('starts a chat with a member once, and leaves nothing behind when that is ref
   expect(rows.filter(({ conversationId }) => conversationId < 1)).toEqual([]);
 });
 
-it('prepares a text before what the person has begun to write, also in an open chat', async () => {
+it('puts a prepared text before the person’s own draft, even in an open chat', async () => {
   const { chats, list } = await open('Noor Haddad');
   const { conversationId } = list()[0] as Conversation;
   const drafts: string[] = [];
@@ -520,7 +520,7 @@ it('prepares a text before what the person has begun to write, also in an open c
   expect(list().find((chat) => chat.conversationId === conversationId)?.pendingMessageText).toBe(drafts[1]);
 });
 
-it('has nothing left on the device of what was sent, when another tab is loaded a moment later', async () => {
+it('removes a sent draft from the device before another tab can load it', async () => {
   const { chats, list, store } = await open('Noor Haddad');
   const { conversationId } = list()[0] as Conversation;
   const kept = async (pendingMessageText: string, pause: number) => {
@@ -533,7 +533,7 @@ it('has nothing left on the device of what was sent, when another tab is loaded 
   expect(await kept('', 100)).toEqual([]);
 });
 
-it('tells whether a new device has heard of all chats, and can be asked again at once', async () => {
+it('reports whether a new device has loaded all chats, and can try again at once', async () => {
   const device = await signIn('Noor Haddad');
   const chats = TestBed.inject(ChatService);
   device.trouble('syncConversations', { refuse: 'Not now' });
@@ -545,7 +545,7 @@ it('tells whether a new device has heard of all chats, and can be asked again at
   }
 });
 
-it('hears at once who comes onto a team or leaves it, also who does so themselves', async () => {
+it('updates the members of a chat as soon as somebody joins or leaves the team', async () => {
   const { chats, list, world } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
   const teamIds = chat.labels!.map(({ contactLabelId }) => contactLabelId);
@@ -565,7 +565,7 @@ it('hears at once who comes onto a team or leaves it, also who does so themselve
   expect(await move('Noor Haddad', false)).toEqual([there - 1, false]);
 });
 
-it('sends the message of a poll once, though the first try heard no answer', async () => {
+it('sends a poll’s message only once, even if the first answer gets lost', async () => {
   const { chats, list, world, trouble } = await open('Noor Haddad');
   const { conversationId } = list().find(({ title }) => title === 'Quiz and curry night')!;
   const polls = () =>
@@ -583,7 +583,7 @@ it('sends the message of a poll once, though the first try heard no answer', asy
   }
   expect([await ask(), polls()]).toEqual([undefined, before + 1]);
   expect([(await ask())?.conversationId, polls()]).toEqual([conversationId, before + 1]);
-  // The next poll is another one. Who gives it up leaves no question mark behind.
+  // The next poll has its own message. If the person cancels it, this message is deleted.
   for (let times = 0; times < 2; times++) {
     trouble('sendMessage', { drop: true });
   }
@@ -594,7 +594,7 @@ it('sends the message of a poll once, though the first try heard no answer', asy
   expect(isDeleted).toEqual([false, true]);
 });
 
-it('knows at once that the person has left a group', async () => {
+it('notices at once that the person has left a group', async () => {
   const { chats, list, world } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Quiz and curry night') as Conversation;
   void chats.conversationRemoveUser(chat, world.personNamed('Noor Haddad').userAccountId);
@@ -603,7 +603,7 @@ it('knows at once that the person has left a group', async () => {
   expect(own && isInConversation(own)).toBe(false);
 });
 
-it('shows nothing of a deleted message in the answers to it', async () => {
+it('hides a deleted message in the answers that quote it', async () => {
   const world = new World();
   const writer = await open('Maëlle Kowalczyk', { world });
   const reader = await open('Noor Haddad', { world });
@@ -630,7 +630,7 @@ it('shows nothing of a deleted message in the answers to it', async () => {
 it.each([
   ['isn’t theirs', { refuse: 'Not yours' }, 'chatView.notHere'],
   ['doesn’t come', { drop: true }, 'No answer'],
-])('takes who follows a link to a chat that %s back to the list, and says why', async (_, trouble, why) => {
+])('returns to the list and explains why, if a link leads to a chat that %s', async (_, trouble, why) => {
   const device = await open('Noor Haddad');
   const router = TestBed.inject(Router);
   vi.spyOn(router, 'url', 'get').mockReturnValue('/app/chats/open/999');
@@ -645,7 +645,7 @@ it.each([
   expect(toast).toHaveBeenCalledWith(why);
 });
 
-it('tells from an address which chat is open', async () => {
+it('reads the id of the open chat from the address', async () => {
   const { chats } = await open('Noor Haddad');
   const idIn = (address: string) => {
     chats.openChatChecker(address);
@@ -729,7 +729,7 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
 const asLine = (message: Pick<ConversationMessage, 'conversationMessageId' | 'userAccountId' | 'deleted'>) =>
   `${message.conversationMessageId} ${isDeletedMessage(message)} ${message.userAccountId}`;
 
-/** Scrolls up: gaps are filled where they come to sight, then older messages come. */
+/** Scrolls up in the chat. This first loads missing messages between the known ones, and then older messages. */
 async function lookBack(chats: ChatService, conversationId: number): Promise<boolean> {
   const { messages } = await known(chats, conversationId);
   const gap = messages.find(
@@ -746,12 +746,12 @@ async function known(chats: ChatService, conversationId: number): Promise<Conver
   return chat;
 }
 
-/** Time in which the server answers. */
+/** Waits until the server has answered. */
 async function settle(): Promise<undefined> {
   await vi.advanceTimersByTimeAsync(1000);
 }
 
-it('asks for no chats while somebody looks at the app as another member', async () => {
+it('loads no chats while an administrator views the app as another member', async () => {
   const device = await signIn('Noor Haddad');
   Object.assign(TestBed.inject(UserAccountService), { isAssumed: true });
   const chats = TestBed.inject(ChatService);
@@ -763,7 +763,7 @@ it('asks for no chats while somebody looks at the app as another member', async 
   expect(chats.known).toEqual([]);
 });
 
-it('puts away what nobody wrote in for a year, for who wants that, and remembers when', async () => {
+it('removes chats that were idle for a year if the person wants that, and stores the time', async () => {
   const world = new World();
   const account = world.personNamed('Noor Haddad');
   account.brivelSettings = { ...account.brivelSettings, optimiseChats: true };

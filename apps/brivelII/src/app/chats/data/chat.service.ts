@@ -28,24 +28,32 @@ import { keyOf } from './conversations';
 import { isSent } from './message-merge';
 import { Sending } from './sending';
 
-/** What a new chat is made of, or found by. */
+/** The data of a new chat. It can also be used to find an existing one. */
 export type ConversationInput =
-  /** A group of members. `made` is its number once it is there. */
+  /** A group of members. `made` is the id of the chat once it was created. */
   | { subject: string; userIdArray: number[]; imageData?: string; made?: number }
-  /** The chat of a match day. */
+  /** The chat of a match. */
   | { conversationType: 'SelectedTeam'; eventFixtureId: number }
   /** A team's chat. */
   | { contactLabel: ContactLabel; subject: string; imageData?: string; made?: number };
 
-/** What is tied to a record is asked for again after this time. */
+/** How long the answers of `getResources()` are cached. */
 const RESOURCES_HOLD = MINUTE_MS;
-/** The server's own name for a team's first chat: nobody waits for it. */
+/**
+ * The description of a team's default chat. If it can't be created, no error is shown, because nobody is waiting for
+ * it.
+ */
 const DEFAULT_TEAM_CHAT = 'chatPages.defaultTeamChat';
-/** Who has named a group waits for it. Another try finds the one that was made in vain. */
+/**
+ * The time limit for creating a chat, because the person is waiting for it. If it was created after all, the next
+ * attempt finds it.
+ */
 const CREATING = 15_000;
 const notCreated = 'chat-refused';
 
-/** The chats of the signed-in person, in all their clubs. What the server refuses, the person is told. */
+/**
+ * All chats of the signed-in person, in all their clubs. If the server refuses a request, the person sees the reason.
+ */
 @Injectable({ providedIn: 'root' })
 export class ChatService extends Sending {
   private readonly alerts = inject(AlertsService);
@@ -53,7 +61,7 @@ export class ChatService extends Sending {
   private readonly cache = inject(SocketSubjectCacheService);
   private readonly offlineCheck = inject(OfflineCheckService);
 
-  /** Who wrote the latest message of larger chats, by their place in the conversation. */
+  /** The authors of the latest messages in chats with more than two people, by their `conversationUserId`. */
   readonly lastMessageUsersMap: Observable<Map<number, Contact>> = this.getViewConversations().pipe(
     map((conversations) => this.updateClubConversationLastMessageUsersMap(conversations ?? [])),
   );
@@ -72,12 +80,12 @@ export class ChatService extends Sending {
       });
   }
 
-  /** The chat with a member, or with the support, which begins when there is none. */
+  /** Finds the chat with a member or with the support, or starts it if there is none. */
   async standardChat(userAccountId: number): Promise<Conversation | undefined> {
     return this.oneToOne(userAccountId) ?? (await this.processCreateFindSingle(userAccountId));
   }
 
-  /** The one that exists, or a new one; nothing when it can't be had, which the person was told. */
+  /** Finds or creates a chat. Returns undefined if this fails; the person has then seen the error. */
   async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
     if ('made' in input && input.made) return this.stored.get(input.made);
     if ('eventFixtureId' in input) {
@@ -96,14 +104,17 @@ export class ChatService extends Sending {
     return this.create({ title, labels, contactLabelIds: [contactLabelId], conversationType: 'Group' });
   }
 
-  /** The conversation as `chat`, asked for when it isn't held, or must be `fresh`. */
+  /** Finds a conversation on the device. It is loaded from the server if it isn't there, or if `fresh` is set. */
   async getConversation(conversationId: number, fresh = false): Promise<{ chat?: Conversation }> {
     const held = this.stored.get(conversationId);
     if (held && !fresh) return { chat: held };
     return { chat: (await this.getConversationWs(conversationId)) || undefined };
   }
 
-  /** When somebody last wrote in the chat with the support: 1 for never, false without any chats. */
+  /**
+   * When the last message was sent in a chat with the support. It is 1 if there was none, and false if there are no
+   * chats at all.
+   */
   lastChatWithSupport(): number | false {
     const { list } = this.stored;
     if (!list.length) return false;
@@ -124,7 +135,7 @@ export class ChatService extends Sending {
     return true;
   }
 
-  /** Who was added, with their guardians. */
+  /** Adds a member to a conversation. Returns everybody who was added, including the member's guardians. */
   async conversationAddUser(
     conversation: Conversation,
     targetUserAccountId: number,
@@ -162,7 +173,7 @@ export class ChatService extends Sending {
     return 'success';
   }
 
-  /** The members of a conversation by their id, again after every change of the address book. */
+  /** The members of a conversation by their id. Emits again when the address book changes. */
   makeUserArray({ conversationUsers }: Conversation): Observable<Map<number, Contact | CurrentUser>> {
     const own = this.account.getCurrentUser();
     return this.addressBook.viewAddressBook.pipe(
@@ -177,7 +188,7 @@ export class ChatService extends Sending {
     );
   }
 
-  /** Puts a conversation away (1), takes it back (2), or does what it wasn't (-1). */
+  /** Archives a conversation (1), restores it (2), or switches between the two (-1). */
   async toggleArchiveChat(conversation: Conversation, overrideToggle: -1 | 1 | 2 = -1): Promise<boolean> {
     const request = { ...keyOf(conversation), overrideToggle };
     return this.keepMarks(conversation, () =>
@@ -185,7 +196,7 @@ export class ChatService extends Sending {
     );
   }
 
-  /** Until that time; -1 ends it. */
+  /** Mutes a conversation until the given time. With -1 it is no longer muted. */
   async muteConversation(conversation: Conversation, muteUntil: number): Promise<boolean> {
     if (!conversation.userConversationData) return false;
     const request = { ...keyOf(conversation), muteUntil, silenceConversation: false };
@@ -194,7 +205,7 @@ export class ChatService extends Sending {
     );
   }
 
-  /** Without an end. */
+  /** Mutes a conversation for good, or ends this. */
   async toggleSilenceConversation(conversation: Conversation, silence?: boolean): Promise<boolean> {
     const own = conversation.userConversationData;
     if (!own) return false;
@@ -230,14 +241,15 @@ export class ChatService extends Sending {
     return true;
   }
 
-  /** Who taps an open chat in the list has read it after all. */
+  /** Marks an open chat as read when the person taps it in the list, even if they had marked it as unread. */
   async readAgain(conversationId: number): Promise<void> {
     const latest = this.keptUnread.get(conversationId);
     const conversation = this.stored.get(conversationId);
     this.keptUnread.delete(conversationId);
     if (!latest || !conversation) return;
 
-    // It may have been seen a moment ago, before it was marked.
+    // The message may have been reported as read just before the chat was marked as unread. It has to be reported
+    // again.
     this.viewedAt.delete(latest);
     await this.viewedMessage(conversation, latest);
   }
@@ -247,7 +259,7 @@ export class ChatService extends Sending {
     super.closeConversation(conversationId);
   }
 
-  /** Deletes a message for everybody. It comes back when the server refuses. */
+  /** Deletes a message for everybody. It reappears if the server refuses. */
   async markAsDeleted(message: ConversationMessage, conversation: Conversation): Promise<boolean> {
     const { conversationId } = conversation;
     const { conversationMessageId } = message;
@@ -271,7 +283,10 @@ export class ChatService extends Sending {
     return !!answer;
   }
 
-  /** Who gives up asking a poll leaves no message without a question: it may have arrived after all. */
+  /**
+   * Deletes the message of a poll that the person gave up after an error, as the message may have arrived without its
+   * question.
+   */
   async takeBackPoll(conversationId: number): Promise<void> {
     const asked = this.unansweredPolls.get(conversationId);
     if (!this.unansweredPolls.delete(conversationId)) return;
@@ -286,7 +301,7 @@ export class ChatService extends Sending {
     }
   }
 
-  /** What is tied to a record. An answer of the last minute holds unless `noCache` is set. */
+  /** Loads everything that is linked to a record. The answer is cached for a minute, unless `noCache` is set. */
   async getResources(
     targetId: number,
     targetType: string,
@@ -314,7 +329,7 @@ export class ChatService extends Sending {
     return new Map(found);
   }
 
-  /** For support staff: in which clubs the members of a conversation are, and with which versions of the app. */
+  /** For support staff: shows the clubs of a conversation's members, and their versions of the app. */
   async conversationsUsersAppVersions(conversationId: number): Promise<void> {
     const conversations = await firstValueFrom(this.getViewConversations());
     const chat = conversations?.find((other) => other.conversationId === conversationId);
@@ -335,7 +350,6 @@ export class ChatService extends Sending {
     await this.toasts.presentToastWithOptions(lines.join('\n'), 'chatView.appVersions', 'top');
   }
 
-  /** Counts afresh what the person has not seen. */
   redisNewMessagesCount(userAccountId: number, action: 'reset'): void {
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
     if (isOwn && action === 'reset') {
@@ -343,7 +357,7 @@ export class ChatService extends Sending {
     }
   }
 
-  /** The conversation with one member, or with the support. */
+  /** Finds the existing chat with one member or with the support. */
   private oneToOne(userAccountId: number): Conversation | undefined {
     const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
@@ -355,7 +369,7 @@ export class ChatService extends Sending {
     });
   }
 
-  /** Starts the chat with a member. It stands in the lists while the server makes it. */
+  /** Starts a chat with a member. The lists already show it while the server creates it. */
   private async processCreateFindSingle(userAccountId: number): Promise<Conversation | undefined> {
     const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     const contact = isSupport ? this.utils.supportContact : await this.utils.missingContact(userAccountId);
@@ -374,7 +388,7 @@ export class ChatService extends Sending {
     });
   }
 
-  /** Asks the server for a conversation, and finishes what makes a group one. */
+  /** Creates a conversation on the server. For a new group it also does the remaining steps. */
   private async create(
     wish: Partial<NewConversation>,
     imageData?: string,
@@ -407,7 +421,7 @@ export class ChatService extends Sending {
         this.userActions.recordOnce('startedChat');
       }
       const fetched = await this.getConversationWs(conversationId, conversationHash);
-      // It exists, so who asked for it gets in even when its copy didn't come.
+      // The conversation exists now, so it is opened even if it couldn't be loaded.
       const made = fetched || { ...local, conversationId, conversationHash, localId: undefined };
       const conversation =
         this.stored.get(conversationId) ?? (await this.stored.replace(conversationId, () => made));
@@ -474,7 +488,7 @@ export class ChatService extends Sending {
     }
   }
 
-  /** Gives a group its picture, a PNG as base64. */
+  /** Uploads the picture of a group, a PNG in base64. */
   async uploadImage(conversation: Conversation, imageData: string): Promise<void> {
     const { userAccountId, userHash } = this.account.getCurrentUser();
     const fields = {
@@ -550,7 +564,7 @@ export class ChatService extends Sending {
     const ids = new Set(users.map(({ conversationUserId }) => conversationUserId));
     await this.stored.change(conversationId, (chat) => {
       const known = chat.userConversationData;
-      // Who leaves can't write there any more.
+      // The person may be one of the changed members. If they have left the chat, they can't write in it any more.
       const own = known && users.find((user) => user.conversationUserId === known.conversationUserId);
       return {
         ...chat,

@@ -3,7 +3,7 @@ import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 
 const MOST_IDS = 100_000;
 
-/** A document, picture or video of the club as an attachment. */
+/** Turns a document, picture or video of the club into an attachment. */
 export function attachmentOf(document: SessionEntity | CustomPractice): Attachment {
   const localId = 1 + Math.floor(Math.random() * MOST_IDS);
   if ('customPracticeId' in document) {

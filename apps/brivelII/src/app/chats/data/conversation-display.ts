@@ -5,7 +5,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 
-/** What the names and pictures of conversations are taken from. */
+/** The data from which the titles and pictures of conversations are made. */
 export interface Surroundings {
   user: CurrentUser;
   support: Contact;
@@ -16,12 +16,12 @@ export interface Surroundings {
 
 type Display = Pick<Conversation, 'title' | 'chatType' | 'image' | 'noImageContact' | 'eventFixture'>;
 
-/** How a conversation is called, of which kind it is and whose picture stands for it. */
+/** The title, type and picture of a conversation, as the person sees them. */
 export function displayOf(conversation: Conversation, around: Surroundings): Display {
   const { title, image, eventFixtureId = 0 } = conversation;
   const chatType = typeOf(conversation, around.support.userAccountId);
   const { support, user } = around;
-  // Support staff see who asks them.
+  // People see the support's name. Support staff see the name of the person who asks.
   if (chatType === ChatType.SUPPORT && user.userAccountId !== support.userAccountId) {
     return { chatType, title: support.fullName ?? support.firstName, image, noImageContact: support };
   }
@@ -40,15 +40,16 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   const other = counterpart(conversation, around.user);
   const noImageContact = other && around.contact(other.userAccountId);
   const name = (other && namesOf([other], around)) || title;
-  // A parent who reads along has a chat of their own with the same person. What is cut off is the end.
+  // Parents can read their child's chats, and may have their own chat with the same person. So the child's name comes
+  // first, where it is never cut off.
   const child = ownChild(conversation, around.user);
   if (!child || child === other) {
-    // The chat has the picture of whom its creator wrote to, so the other one would see their own face.
+    // The stored picture shows the person to whom the chat's creator wrote. That person would see their own face.
     const isOwnFace = conversation.creatorId !== user.userAccountId;
     return { chatType, title: name, image: isOwnFace ? '' : image, noImageContact };
   }
 
-  // The child's portrait tells it from those of brothers and sisters.
+  // The child's picture tells this chat from those of their brothers and sisters.
   const portrait = around.contact(child.userAccountId) ?? noImageContact;
   return { chatType, title: `${child.firstName} · ${name}`, image, noImageContact: portrait };
 }
@@ -62,7 +63,7 @@ function typeOf(conversation: Conversation, supportId: number): ChatType {
   return conversationType === 'Standard' ? ChatType.INDIVIDUAL : ChatType.GROUP;
 }
 
-/** With whom the person talks; a child's parents are talked to, but the chat is about the child. */
+/** The other person in the chat. If it is about another family's child, this is the child and not a parent. */
 function counterpart(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
   const others = othersIn(conversation, user);
   const child = others.find(({ primaryUser }) => primaryUser);
@@ -71,19 +72,19 @@ function counterpart(conversation: Conversation, user: CurrentUser): Conversatio
   return others.find(({ userAccountId }) => !own.has(userAccountId)) ?? others[0];
 }
 
-/** The other one in a chat of the person's own. Parents read along in those of their children. */
+/** The other person in the user's own chat. Undefined if the user only reads along because it is their child's chat. */
 export function partnerIn(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
   const other = counterpart(conversation, user);
   const child = ownChild(conversation, user);
   return child && child !== other ? undefined : other;
 }
 
-/** What somebody sent to many at once. Nobody else is in it, so what is written there reaches nobody. */
+/** Whether this is the sender's copy of a broadcast. It has no other members, so nobody would read an answer there. */
 export function isOutbox({ broadcast, labels, conversationUsers }: Conversation): boolean {
   return !!broadcast && !labels?.length && conversationUsers.filter(isInConversation).length === 1;
 }
 
-/** A chat of two with a child is read by who answers for it, too. */
+/** The guardians who can read a child's chat with the user. */
 export function readersAlong(conversation: Conversation, user: CurrentUser): ConversationUser[] {
   const others = othersIn(conversation, user);
   const isAboutChild = conversation.conversationUsers.some(({ primaryUser }) => primaryUser);
@@ -108,7 +109,10 @@ function othersIn({ conversationUsers }: Conversation, { userAccountId }: Curren
   return present.length ? present : others;
 }
 
-/** First names until the address book knows more. */
+/**
+ * The full name of a single member, or the first names of several. Members who aren't in the address book have only a
+ * first name.
+ */
 function namesOf(members: ConversationUser[], { contact }: Surroundings): string {
   if (members.length > 1) return members.map(({ firstName }) => firstName).join(', ');
   return members

@@ -40,17 +40,17 @@ import { isSent } from './message-merge';
 import { pollIdOf } from './poll-view';
 import { StoredConversationsService } from './stored-conversations.service';
 
-/** A second sync of the same changes within this time would bring nothing. */
+/** If the same changes are requested again within this time, the first answer is used. */
 const SYNC_PAUSE = 2000;
-/** So long after the start, the address book goes before all chats. */
+/** During this time after the start, the address book is loaded before the complete list of chats. */
 const START_UP = MINUTE_MS;
-/** Chats without a word for so long are idle; the server still has them. */
+/** Chats without messages for this long can be removed from the device. The server keeps them. */
 const IDLE = 365 * DAY_MS;
 
-/** Nothing when they couldn't be had. */
+/** Receives the changed conversations, or undefined if they couldn't be loaded. */
 type News = (conversations?: Conversation[]) => void;
 
-/** The conversations of all clubs: on the device, in step with the server, and counted. */
+/** Keeps the conversations of all clubs on the device up to date, and counts unread messages. */
 export abstract class Conversations {
   protected readonly wss = inject(WebsocketService);
   protected readonly store = inject(StoreWorkerAdapterService);
@@ -69,31 +69,31 @@ export abstract class Conversations {
   private readonly ready = new BehaviorSubject(false);
   private readonly ready2022 = new BehaviorSubject(false);
 
-  /** True once the device's conversations are read. */
+  /** True once the conversations on the device are loaded. */
   readonly chatsReady: Observable<boolean> = this.ready.pipe(distinctUntilChanged());
-  /** True once the list is worth being shown. */
+  /** True once there are enough chats to show the list. */
   readonly chatsReady2022: Observable<boolean> = this.ready2022.pipe(distinctUntilChanged());
-  /** The conversation on the screen. */
+  /** The id of the open conversation. */
   readonly openChatIdSubject = new BehaviorSubject<number | undefined>(undefined);
   readonly viewConversation: Observable<{ chat: Conversation } | undefined> = this.openChatIdSubject.pipe(
     switchMap((id) => (id === undefined ? of(undefined) : this.watchConversation(id))),
     map((chat) => chat && { chat }),
   );
-  /** How many messages of all clubs the person has not seen. */
+  /** The number of unread messages in all clubs. */
   readonly unreadTotal = new BehaviorSubject(0);
-  /** How many of their own have yet to reach the server. */
+  /** The number of the person's own messages that aren't sent yet. */
   readonly unsentTotal = this.stored.conversations.pipe(
     map((chats = []) => chats.flatMap(({ messages }) => messages.filter((one) => !isSent(one))).length),
     distinctUntilChanged(),
   );
 
-  /** True while somebody looks at the chats. */
+  /** True while the person is looking at the area of chats. */
   private readonly awaited = new BehaviorSubject(false);
 
-  /** When old and idle chats were last tidied up; 0 has it done again. */
+  /** When idle chats were last removed from the device. Set it to 0 to have this done at the next sync. */
   lastCleared = Date.now();
 
-  /** Who and what the names of chats speak of, anew after every change. */
+  /** The data for the titles and pictures of chats. Emits again after each change. */
   private readonly around = combineLatest([
     this.account.currentUser,
     this.storedLabels.labels,
@@ -117,13 +117,13 @@ export abstract class Conversations {
     shareReplay(1),
   );
   private readonly failed = new BehaviorSubject(false);
-  /** The last sync brought no answer. */
+  /** True if the last sync failed. */
   readonly hasFailed = this.failed.asObservable();
   private loading?: Promise<void>;
   private lastSync?: { at: number; syncTimestamp: number; answer: Promise<Conversation[] | undefined> };
-  /** Nothing was missed since the last sync: the connection has been there. */
+  /** True if the connection has lasted since the last sync, so that nothing was missed. */
   private doneSyncSinceResume = false;
-  /** The clubs whose chats are here. */
+  /** The clubs whose chats were loaded. */
   private syncedClubs?: string[];
   private blockedUserAccountIds?: number[];
   private readonly deliveredToday = new Set<number>();
@@ -141,29 +141,29 @@ export abstract class Conversations {
       .subscribe(({ urlAfterRedirects }) => this.openChatChecker(urlAfterRedirects));
   }
 
-  /** An administrator looks at the app as a member does: the member's chats stay private. */
+  /** True while an administrator views the app as another member. That member's chats stay private. */
   get adminLogin(): boolean {
     return this.account.isAssumed;
   }
 
-  /** All that the device knows now. */
+  /** All conversations on the device. */
   get known(): Conversation[] {
     return this.stored.list;
   }
 
-  /** Those of the current club and with the support, the latest first; undefined until they are known. */
+  /** The chats of the current club and with the support, with the latest first. Undefined until they are loaded. */
   getViewConversations(): Observable<Conversation[] | undefined> {
     return this.view;
   }
 
-  /** Whether the device knows of all chats. A new one has to hear of them first. */
+  /** Whether all chats are on the device. On a new device, this loads them first. */
   async isComplete(): Promise<boolean> {
     if (this.ready2022.value) return true;
     this.awaited.next(true);
     return !!(await this.wsSyncConversations(true));
   }
 
-  /** A conversation of any club, now and after every change; undefined while it isn't held. */
+  /** A conversation of any club. Emits again after each change, and undefined while it isn't on the device. */
   watchConversation(conversationId: number): Observable<Conversation | undefined> {
     return combineLatest([this.stored.conversations, this.around]).pipe(
       map(([, around]) => {
@@ -178,12 +178,12 @@ export abstract class Conversations {
     return this.stored.open(conversationId);
   }
 
-  /** Puts a conversation into the place of the one with its number; the messages of both stay. */
+  /** Stores a conversation. If there is already one with this id, the messages of both are kept. */
   async upsertConversation(conversation: Conversation): Promise<Conversation> {
     return this.stored.replace(conversation.conversationId, () => conversation);
   }
 
-  /** Tells from an address which chat it shows. */
+  /** Reads the id of the open chat from the page's address. */
   openChatChecker(address: string): void {
     this.awaited.next(address.startsWith('/app/chats'));
     const [, parameter, path] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(address) ?? [];
@@ -192,8 +192,9 @@ export abstract class Conversations {
   }
 
   /**
-   * Asks for the conversations that changed: since the last time, of the last day when that isn't known and `lastDay`
-   * is set, or all. With both `full` and `lastDay`, of the last day at least. `news` gets those that came.
+   * Loads the conversations that have changed since the last sync. If there was none, it loads those of the last day
+   * with `lastDay`, or else all. With `full` it loads all, and with both options the changes of at least the last day.
+   * `news` receives the result.
    */
   async wsSyncConversations(
     full = false,
@@ -211,7 +212,7 @@ export abstract class Conversations {
       const base = this.doneSyncSinceResume ? stored : await this.calcResumeTime();
       const dayAgo = Date.now() - DAY_MS;
       const since = full && lastDay ? base && Math.min(base, dayAgo) : !full && (base || (lastDay && dayAgo));
-      // The chats of a club that is new to the person may be older than the last sync.
+      // If the person has joined another club, its chats may be older than the last sync.
       const { syncedClubs, lastSync } = this;
       const isJoining = !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
       const syncTimestamp = (!isJoining && since) || -1;
@@ -227,14 +228,17 @@ export abstract class Conversations {
       return conversations;
     } catch (error) {
       this.failed.next(true);
-      // Who tries again gets another answer.
+      // The next attempt has to send a new request.
       this.lastSync = undefined;
       news?.();
       return this.giveUp(error);
     }
   }
 
-  /** From when on something may have been missed: clocks differ, and a message may have come while others got lost. */
+  /**
+   * The time from which messages may be missing. It is that of the last sync or of the latest message, whichever is
+   * earlier, because clocks differ and single messages can get lost.
+   */
   async calcResumeTime(): Promise<number | undefined> {
     const stored = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
     const times = this.stored.list.map(({ latestMessage }) => latestMessage?.sentTimestamp ?? 1);
@@ -242,11 +246,11 @@ export abstract class Conversations {
     return Math.min(stored, Math.max(...times));
   }
 
-  /** Fetches everything afresh. What the person has written and not sent stays. */
+  /** Loads all conversations again. Unsent messages are kept. */
   async reSyncAll(news?: News): Promise<void> {
     try {
       await firstValueFrom(this.ready.pipe(filter(Boolean)));
-      // One that begins meanwhile isn't gone.
+      // A conversation that begins during the request is missing in the answer, but must not be removed.
       const before = new Set(this.stored.list.map(({ conversationId }) => conversationId));
       const conversations = await this.sync(-1, false);
       const there = new Set(conversations?.map(({ conversationId }) => conversationId));
@@ -266,14 +270,14 @@ export abstract class Conversations {
     }
   }
 
-  /** Takes over conversations as the server has them. */
+  /** Stores conversations from the server. */
   async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     return Promise.all(
       conversations.map((sent) => this.stored.replace(sent.conversationId, (held) => updated(sent, held))),
     );
   }
 
-  /** Leaves out what nobody wrote in for a year, for who wants that. */
+  /** Leaves out chats that were idle for a year, if the person has chosen this in the settings. */
   cleanConversations(conversations: readonly Conversation[]): Conversation[] {
     if (!this.account.getCurrentUser().brivelSettings?.optimiseChats) return [...conversations];
     this.lastCleared = Date.now();
@@ -281,7 +285,7 @@ export abstract class Conversations {
     return conversations.filter(
       ({ conversationId, latestMessage, startDateTimestamp, newMessages, messages, ...draft }) =>
         !!newMessages ||
-        // The server doesn't have what is being written.
+        // Chats with a draft are kept, because the server doesn't have it.
         !!(draft.pendingMessageText || draft.pendingMarkup || draft.pendingDocuments?.length) ||
         conversationId === this.openChatIdSubject.value ||
         (latestMessage?.sentTimestamp ?? startDateTimestamp) > idleSince ||
@@ -289,7 +293,7 @@ export abstract class Conversations {
     );
   }
 
-  /** Counts for each club what the person has not seen; the support's chat belongs to every club. */
+  /** Counts the unread messages of each club. The chat with the support counts for every club. */
   updateNewMessageCount(): void {
     const clubs = this.clubs.getClubs();
     if (!clubs.length || !this.stored.isLoaded) return;
@@ -307,14 +311,14 @@ export abstract class Conversations {
     if (isChanged) {
       this.clubs.setClubs(counted);
     }
-    // The clubs may bring their counts along from before a restart, the total starts anew.
+    // After a restart the clubs may already have the right numbers, but the total still has to be set.
     const total = counted.reduce((sum, { unreadChatCount }) => sum + unreadChatCount, 0);
     if (total !== this.unreadTotal.value) {
       this.unreadTotal.next(total);
     }
   }
 
-  /** Tells the sender that the latest message has arrived here. */
+  /** Reports to the server that the latest message has arrived on this device. */
   protected reportDelivered(conversation: Conversation): void {
     const { latestMessage, userConversationData: own } = conversation;
     if (!latestMessage || latestMessage.conversationMessageId <= (own?.deliveredId ?? 0)) return;
@@ -331,26 +335,28 @@ export abstract class Conversations {
     this.wss.push('deliveredMessage', { ...key, conversationMessageId }, this.clubOf(conversation));
   }
 
-  /** A conversation belongs to its club, whichever the app shows: answers come even when that changes. */
+  /**
+   * The club of a conversation. Requests name it, so that they are answered even if the person changes to another club.
+   */
   clubOf({ addressBookId }: Pick<Conversation, 'addressBookId'>): { club: string } {
     const club = this.clubs.getClubs().find((other) => other.addressBookId === addressBookId);
     return { club: club?.club ?? SUPPORT_CLUB };
   }
 
-  /** A refusal, and what was asked for another session, only mean that there is nothing new. */
+  /** Handles a failed request. A `RequestError` only means that there is nothing new, so it isn't logged. */
   protected giveUp(error: unknown): undefined {
     if (!(error instanceof RequestError)) {
       console.error('The chats failed', error);
     }
   }
 
-  /** Brings an open chat up to date after the connection was lost. */
+  /** Loads what an open chat has missed while there was no connection. */
   protected abstract catchUp(conversationId: number): Promise<unknown>;
 
-  /** Adds the last message in a line. */
+  /** Adds the latest message as a single line of text for the list. */
   abstract updateRecentMessage(conversation: Conversation): Conversation;
 
-  /** What was written before the app was closed, or another tab, goes out in its order. */
+  /** Sends messages that were still waiting when the app or another tab was closed, in the right order. */
   protected abstract sendWaiting(messages: readonly ConversationMessage[]): void;
 
   private currentClubSubscribe(): void {
@@ -363,7 +369,9 @@ export abstract class Conversations {
     });
   }
 
-  /** Whom a person blocks changes which chats the server shows them. */
+  /**
+   * Loads the chats again when the person blocks or unblocks somebody, because the server then shows them other chats.
+   */
   private currentUserSubscribe(): void {
     this.account.currentUser
       .pipe(
@@ -379,7 +387,10 @@ export abstract class Conversations {
       });
   }
 
-  /** At the start, who is blocked is mostly known. It may have been done on another device, or as this one was closed. */
+  /**
+   * Loads all chats again without blocked people. At the start this is only necessary if one of their chats is still on
+   * the device.
+   */
   private async leaveOut(blocked: readonly number[], isStart: boolean): Promise<void> {
     await firstValueFrom(this.ready.pipe(filter(Boolean)));
     const isBlocked = (chat: Conversation) => this.isWith(blocked, chat);
@@ -388,7 +399,7 @@ export abstract class Conversations {
     }
   }
 
-  /** One to one with somebody whom the person has blocked. */
+  /** Whether this is a chat with a single person whom the user has blocked. */
   protected isBlocked(conversation: Conversation): boolean {
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
     return this.isWith(contactsFilter?.blockedUserAccountIds ?? [], conversation);
@@ -458,7 +469,7 @@ export abstract class Conversations {
 
   private async readStored(): Promise<void> {
     await this.stored.load();
-    // A chat that was started here and never got its number has nothing in it.
+    // This chat was never created on the server, so it has no messages.
     if (this.stored.get(-1)) {
       await this.stored.remove([-1]);
     }
@@ -470,7 +481,9 @@ export abstract class Conversations {
     this.sendWaiting(this.stored.list.flatMap(({ messages }) => messages));
   }
 
-  /** The list of chats says where they went, once it is remembered when that was. */
+  /**
+   * Removes idle chats from the device and stores when this was done. The list of chats then explains where they are.
+   */
   private async tidyUp(): Promise<void> {
     const { list } = this.stored;
     const kept = new Set(this.cleanConversations(list));
@@ -487,7 +500,7 @@ export abstract class Conversations {
 
   private async sync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[] | undefined> {
     const { start } = this.addressBook.addressBook;
-    // Other start-up work goes first, unless somebody waits for the chats.
+    // Right after the start, other data is loaded first, unless the person is already waiting for the chats.
     if (syncTimestamp === -1 && Date.now() - start < START_UP) {
       await firstValueFrom(race(timer(5000), this.awaited.pipe(filter(Boolean))));
     }
@@ -502,11 +515,11 @@ export abstract class Conversations {
     for (const conversation of merged) {
       this.reportDelivered(conversation);
     }
-    // The person has just asked for it.
+    // The person has just chosen to remove idle chats.
     if (!this.lastCleared) {
       await this.tidyUp();
     }
-    // What changed while the server answered comes with the next sync.
+    // The time of the request is stored, and not that of the answer. So the next sync includes changes from in between.
     await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, false, sent);
     this.doneSyncSinceResume = true;
     this.syncedClubs = codes;
@@ -514,13 +527,13 @@ export abstract class Conversations {
     return merged;
   }
 
-  /** Support staff talk to everybody: they look back some weeks at most. */
+  /** Support staff have chats with very many people, so they only load those of the last weeks. */
   private inReach(syncTimestamp: number): number {
     if (!this.account.isSupportUser()) return syncTimestamp;
     return Math.max(syncTimestamp, Date.now() - this.account.lastActive * DAY_MS);
   }
 
-  /** As the person sees it; the same record as long as nothing about it changed. */
+  /** The conversation as this person sees it. Returns the same object until something changes. */
   private shown(conversation: Conversation, around: Surroundings): Conversation {
     const before = this.shownBefore.get(conversation);
     if (before?.around === around) return before.chat;
@@ -547,7 +560,10 @@ export const keyOf = ({ conversationId, conversationHash }: Conversation) => ({
   conversationHash,
 });
 
-/** What the server sent, with what only the device knows, and with marks that are on their way to the server. */
+/**
+ * Combines a conversation from the server with data that only the device has, and with changes that are still being
+ * sent.
+ */
 function updated(sent: Conversation, held: Conversation | undefined): Conversation {
   const { latestMessage, userConversationData } = sent;
   const { latestMessage: known, userConversationData: own } = held ?? {};

@@ -4,12 +4,12 @@ const reasons: [RegExp, string[]][] = [
   [/\bcongrat|\benhorabuena\b/i, ['🎉', '👏', '🥳']],
 ];
 
-/** What rains over a chat in which somebody says such a thing. */
+/** The emojis that rain over the chat when a message contains congratulations. */
 export function confettiFor(text: string): string[] | undefined {
   return reasons.find(([said]) => said.test(text))?.[1];
 }
 
-/** Lets some signs fall over the page once. */
+/** Lets emojis fall over the page once. */
 export function rain(signs: readonly string[], random: (min: number, max: number) => number): void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
 

@@ -6,22 +6,25 @@ import { filter, firstValueFrom, from, NEVER, race, switchMap, timer } from 'rxj
 
 type Key = Pick<ConversationMessage, 'conversationId' | 'sentLocal'>;
 
-/** A long video holds up nobody who goes on writing. */
+/** Messages wait at most this long for files, such as a long video. */
 const PATIENCE = 20_000;
 
-/** Photos take longer than the words after them: "Which one?" waits a while, so that it stands behind them. */
+/**
+ * Keeps messages in their order. Photos take longer to send than text, so a text that was written after a photo waits
+ * for a while.
+ */
 @Injectable({ providedIn: 'root' })
 export class FilesFirstService {
   private readonly state = inject(AppStateService);
   private readonly socket = inject(WebsocketService);
   private readonly onTheirWay = new Map<Promise<unknown>, Key>();
 
-  /** Has what is written after a message with files wait until it is `sent` or has failed. */
+  /** Holds back later messages of this chat until this one was `sent` or has failed. */
   hold({ conversationId, sentLocal }: Key, sent: Promise<void>): Promise<void> {
     const isLong = this.socket.socketConnected.pipe(
       switchMap((state) => (state === 'isOpenWs' ? timer(PATIENCE) : NEVER)),
     );
-    // Who puts the app away right after writing means to have sent it.
+    // If the person leaves the app, the waiting messages are sent at once.
     const isLeft = this.state.paused.pipe(filter(Boolean));
     const over = firstValueFrom(race(from(Promise.allSettled([sent])), isLong, isLeft));
     this.onTheirWay.set(over, { conversationId, sentLocal });
@@ -29,7 +32,7 @@ export class FilesFirstService {
     return sent;
   }
 
-  /** Undefined when there is nothing to wait for. */
+  /** The files that a message has to wait for. Undefined if there are none. */
   before({ conversationId, sentLocal }: Key): Promise<unknown> | undefined {
     const earlier = [...this.onTheirWay]
       .filter(([, other]) => other.conversationId === conversationId && other.sentLocal < sentLocal)

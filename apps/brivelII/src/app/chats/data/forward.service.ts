@@ -16,10 +16,10 @@ import { ChatService } from './chat.service';
 import { type ChatRecipient, isChat, isLabel, isPerson, membersReached, type Recipient } from './recipients';
 
 const refusal = 'forward-refused';
-/** For so long the members of a team are known: others may join it while the app is open. */
+/** How long the list of members is used before it is loaded again, as others may have joined a team. */
 const FRESH = MINUTE_MS;
 
-/** Sends a message on to people, teams and chats. */
+/** Forwards a message to people, teams and chats. */
 @Injectable({ providedIn: 'root' })
 export class ForwardService {
   private readonly chats = inject(ChatService);
@@ -29,7 +29,7 @@ export class ForwardService {
   private readonly members = inject(MembersService);
   private readonly toasts = inject(ToastService);
 
-  /** Of the current club, once they were needed. */
+  /** The members of the current club. Undefined until they are needed. */
   readonly allClubsMembers = new BehaviorSubject<Contact[] | undefined>(undefined);
   private readAt = 0;
 
@@ -43,14 +43,14 @@ export class ForwardService {
     this.allClubsMembers.next(members || undefined);
   }
 
-  /** Others may have joined since the members were read. Nobody is kept waiting meanwhile. */
+  /** Loads the members again if the list is too old, without a loading indicator. */
   async refreshMembers(): Promise<void> {
     if (!(await this.isKnown())) {
       await this.loadAllMembers();
     }
   }
 
-  /** The members whom the chosen teams reach, and the people who were chosen themselves. */
+  /** The members of the chosen teams, and the people who were chosen individually. */
   async calcUserAccounts(
     recipients: readonly Recipient[],
     playersOnly = false,
@@ -67,20 +67,21 @@ export class ForwardService {
     return { userAccounts, userAccountsFromPeople };
   }
 
-  /** Without a network those of before have to do. */
+  /** Whether the list of members can still be used. Without a connection, an old list is better than none. */
   private async isKnown(): Promise<boolean> {
     if (!this.allClubsMembers.value) return false;
     return this.readAt > Date.now() - FRESH || !(await this.loader.isConnected());
   }
 
   /**
-   * To people one to one, and into each of the chats. Without a network it waits on the device. False when nobody got it,
-   * which the person was told.
+   * Sends a message to each person individually, and to each chat. Without a connection it waits on the device. Returns
+   * false if nobody got it; the person has then seen the reason.
    */
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
     void this.toasts.dismiss(refusal);
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
-    // Else only those would get it who were chosen by name. Why the members didn't come, the person was told.
+    // The members couldn't be loaded, and the person has seen the error. Without them, the message would miss everybody
+    // in the teams.
     if (recipients.some(isLabel) && !this.allClubsMembers.value) return false;
 
     const everybody = [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId);
@@ -122,7 +123,7 @@ export class ForwardService {
     return people.length > 0 || !refused?.byAll;
   }
 
-  /** Sends a message into each of the chats. Tells which of them didn't take it, if any, and why. */
+  /** Sends a message to each chat. If some chats refuse it, returns a text that names them and the reason. */
   async sendInto(
     chats: readonly ChatRecipient[],
     message: ConversationMessage,
@@ -130,7 +131,8 @@ export class ForwardService {
   ): Promise<{ text: string; byAll: boolean } | undefined> {
     const reasons = new Set<string>();
     const failed = (error: RequestError) => void reasons.add(error.message);
-    // All at once: without a network each waits on the device, also when the app is closed.
+    // All messages are sent at the same time. So without a connection, each of them is already stored on the device if
+    // the app is closed.
     const sent = await Promise.all(
       chats.map((chat) => {
         const { conversationId, conversationHash } = chat;

@@ -8,13 +8,13 @@ export interface Gif {
   images: { downsized_medium: { url: string } };
 }
 
-/** Finds moving pictures with an outside service. */
+/** Searches for GIFs with an external service. */
 @Injectable({ providedIn: 'root' })
 export class GifSearchService {
   private readonly http = inject(HttpService);
   private readonly results = new BehaviorSubject<{ data: Gif[] } | undefined>(undefined);
 
-  /** Of one page. */
+  /** The number of results on a page. */
   readonly searchLimit = 14;
   pageOffset = 0;
   readonly resultsObs: Observable<{ data: Gif[] } | undefined> = this.results;

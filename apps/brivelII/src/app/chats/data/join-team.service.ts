@@ -16,7 +16,10 @@ import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { filter, firstValueFrom } from 'rxjs';
 
-/** Does what a message or notification asks of its reader: for oneself or one's children, and for nobody else. */
+/**
+ * Opens the profile, or joins the team, for which a message or notification asks. People can do this for themselves and
+ * their children only.
+ */
 @Injectable({ providedIn: 'root' })
 export class JoinTeamService {
   private readonly account = inject(UserAccountService);
@@ -41,7 +44,7 @@ export class JoinTeamService {
     return this.ask(link, this.family(dependants));
   }
 
-  /** A message that says "look at your profile" may mean that of a child. */
+  /** Opens the profile that a message in the chat is about. This may be that of the reader's child. */
   openProfileInChat(conversation: Conversation | undefined): Promise<void> {
     return this.openProfile(this.inChat(conversation));
   }
@@ -62,12 +65,12 @@ export class JoinTeamService {
     }
   }
 
-  /** A notification names the children whom it concerns, and may concern its reader, too. */
+  /** A notification contains the ids of the children whom it concerns. It may also concern the reader. */
   private family(dependants: readonly number[] = []): number[] {
     return [...dependants, this.account.getCurrentUser().userAccountId];
   }
 
-  /** On a new device the chats may be there before the members. */
+  /** Waits for the address book. On a new device the chats may be loaded before it. */
   private async whenKnown(ids: number[]): Promise<Contact[]> {
     await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
     return [...new Set(ids)].flatMap((id) => this.addressBook.getContactSync(id) ?? []);
@@ -120,7 +123,10 @@ export class JoinTeamService {
     }
   }
 
-  /** The one whom the chat is about, if that is a child of the person; else whoever of the family takes part. */
+  /**
+   * If the chat is about a child of the person, returns only that child. Otherwise returns all members of the family
+   * who are in the chat.
+   */
   private inChat(conversation: Conversation | undefined): number[] {
     const user = this.account.getCurrentUser();
     const family = new Set([

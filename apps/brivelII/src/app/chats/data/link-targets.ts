@@ -1,7 +1,7 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 
-/** Where a message to many people may lead them, by the code that it carries. */
+/** The places to which a message to many people can link, each with its code. */
 export interface LinkTarget extends PageLink {
   ourUrl: string;
   value: string;
@@ -18,19 +18,19 @@ export const linkTargets: readonly LinkTarget[] = [
   { ourUrl: 'email:settings', value: 'emailSettings', appPath: '/app/settings' },
 ];
 
-/** The same as a notification carries it: a page, or the code of what it opens there. */
+/** The link for a notification: the path of a page, or the code of something that the app opens. */
 export function notificationLink({ ourUrl, value, appPath }: LinkTarget, team?: number): string | undefined {
   if (value === 'webAddress') return undefined;
   if (value === 'joinTeam') return team ? `${ourUrl}:${team}` : undefined;
   return appPath?.replace('/app/', '') ?? ourUrl;
 }
 
-/** A link within the app, as messages carry it. */
+/** Creates a link in a message that opens something in the app. */
 export function internalLink(target: string, text: string): string {
   return `<a class="internalLink" data-link="${escapeMarkup(target)}">${escapeMarkup(text)}</a>`;
 }
 
-/** The same to a page of the app by its path, "/app/fundraising". */
+/** Creates a link in a message to a page of the app, such as "/app/fundraising". */
 export function pageLink(path: string, text: string): string {
   return `<a class="internalLink" data-href="${escapeMarkup(path)}">${escapeMarkup(text)}</a>`;
 }

@@ -8,9 +8,9 @@ test.each([
   ['<STYLE>b{}</STYLE>a<br />b<script>x()</script>', 'a\nb'],
   ['<div class="x"><b>Bring</b> boots</div>', 'Bring boots\n'],
   ['Kit &amp; boots:&nbsp; 2 &lt; 3, not &amp;lt;', 'Kit & boots:  2 < 3, not &lt;'],
-])('%s reads as text', (markup, text) => expect(htmlToText(markup)).toBe(text));
+])('converts %s to plain text', (markup, text) => expect(htmlToText(markup)).toBe(text));
 
-test('a file lies on the club’s own hosts', () => {
+test('creates links to files only on the club’s own hosts', () => {
   const url = (imageSource: string) => linkOf({ sketchData: { imageSource } } as Attachment).url;
   const { mediaHost } = Environment;
   expect(url('storage/a.png')).toBe(`${mediaHost}/storage/a.png`);

@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { parseUrl } from '@common/parse-url';
 import type { Attachment } from '@common/wire/chats';
 
-/** The text of a mail for who reads it without markup. */
+/** Converts an email to plain text, for readers whose mail program doesn't show HTML. */
 export function htmlToText(markup: string): string {
   return markup
     .replace(/<(style|script)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, '')
@@ -15,7 +15,7 @@ export function htmlToText(markup: string): string {
     .replace(/&amp;/g, '&');
 }
 
-/** Where a mail leads for one of its files. */
+/** The title and address of an attachment, for the link in an email. */
 export function linkOf({ contentData, sketchData, sessionData }: Attachment): { text: string; url: string } {
   const text = sketchData?.title || sessionData?.title || contentData?.title || 'Attachment';
   if (sketchData) return { text, url: onHost(Environment.mediaHost, sketchData.imageSource ?? '') };
@@ -23,7 +23,7 @@ export function linkOf({ contentData, sketchData, sessionData }: Attachment): { 
   return { text, url: onHost(Environment.mediaStorage, contentData?.externalFilePath ?? '') };
 }
 
-/** What lies elsewhere is no file of the club, whatever its name says. */
+/** Makes sure that a link leads to our own host, even if the path contains another address. */
 function onHost(host: string, path: string): string {
   const isThere = parseUrl(path)?.host === new URL(host).host;
   return isThere ? path : `${host}/${path.replace(/^\/+/, '')}`;

@@ -12,10 +12,10 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { PaymentFilter } from './recipients';
 
-/** Who among members belongs to each of the filters by payments. */
+/** The ids of the members who match each payment filter. */
 export type MemberPayments = Record<PaymentFilter, ReadonlySet<number>>;
 
-/** Finds the members to whom treasurers write about money. */
+/** Finds members by the state of their payments, so that treasurers can write to them. */
 @Injectable({ providedIn: 'root' })
 export class MemberPaymentsService {
   private readonly clubs = inject(ClubService);
@@ -24,7 +24,7 @@ export class MemberPaymentsService {
   private readonly memberships = inject(MembershipStatusService);
   private readonly settlement = inject(SettlementService);
 
-  /** Of the current season. False when the payments can't be read. */
+  /** Sorts the members by their payments of the current season. Returns false if the payments can't be loaded. */
   async of(members: Contact[]): Promise<MemberPayments | false> {
     const club = this.clubs.getCurrentClub();
     const season = await this.cps.getCurrentClubSeason();
@@ -39,7 +39,7 @@ export class MemberPaymentsService {
       this.memberships.checkTeamListMemberships(members),
       this.settlement.gotAutoPay(club),
     ]);
-    // Nobody is told to pay again for what they have.
+    // If anything is missing, members might be reminded of something that they have already paid.
     if (!invoices || !checked.every(({ checkedMembership }) => checkedMembership)) return false;
 
     const isDue = (invoice: Invoice) =>

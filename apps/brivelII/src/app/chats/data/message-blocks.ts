@@ -1,6 +1,6 @@
 import type { ConversationMessage } from '@common/wire/chats';
 
-/** So many messages are drawn, and put away, together. */
+/** The number of messages that are rendered and removed together. */
 const BLOCK = 10;
 
 export interface MessageBlock {
@@ -9,8 +9,8 @@ export interface MessageBlock {
 }
 
 /**
- * Cuts a list of messages into blocks that stay the same when older messages come before them and new ones behind, so
- * that what is drawn already isn't drawn again.
+ * Divides a list of messages into blocks. They stay the same when messages are added at the beginning or end, so that
+ * these blocks aren't rendered again.
  */
 export class MessageBlocks {
   private readonly starts = new Set<string>();
@@ -19,7 +19,7 @@ export class MessageBlocks {
   arrange(messages: readonly ConversationMessage[]): MessageBlock[] {
     const keys = messages.map(keyOfMessage);
     const first = keys.findIndex((key) => this.starts.has(key));
-    // Older ones are cut from where the known ones begin.
+    // Older messages are divided backwards, starting at the first known block.
     for (let at = first; at > 0; at -= BLOCK) {
       this.starts.add(keys[at] as string);
     }
@@ -29,14 +29,14 @@ export class MessageBlocks {
     messages.forEach((message, at) => {
       const key = keys[at] as string;
       const block = blocks[blocks.length - 1];
-      // What fills a gap joins the messages around it.
+      // Messages that fill a gap join the block around them, which may therefore become larger.
       const isFull = !!block && block.messages.length >= (at > last ? BLOCK : 3 * BLOCK);
       if (block && !isFull && !this.starts.has(key)) return void block.messages.push(message);
 
       this.starts.add(key);
       blocks.push({ key, messages: [message] });
     });
-    // Who shows a block that didn't change has nothing to do.
+    // Returns the same object for a block that hasn't changed, so that it isn't rendered again.
     const same = blocks.map((block) => {
       const before = this.known.get(block.key);
       return before && isSameList(before.messages, block.messages) ? before : block;
@@ -49,6 +49,8 @@ export class MessageBlocks {
 const isSameList = <T>(one: readonly T[], other: readonly T[]) =>
   one.length === other.length && one.every((entry, at) => entry === other[at]);
 
-/** Names a message for good: its sender and the time on the sending device don't change when the server numbers it. */
+/**
+ * A permanent key for a message. The id changes when the server receives it, but the sender and the local time don't.
+ */
 export const keyOfMessage = ({ userAccountId, sentLocal, conversationMessageId }: ConversationMessage) =>
   sentLocal > 0 ? `${userAccountId}-${sentLocal}` : String(conversationMessageId);

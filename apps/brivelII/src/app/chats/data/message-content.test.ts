@@ -10,7 +10,7 @@ import { ChatService } from './chat.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-it('shows a video in its message once the server has it, while others still go up', async () => {
+it('shows a video in its message once it is uploaded, while other files are still being uploaded', async () => {
   const device = await signIn('Noor Haddad');
   const chats = TestBed.inject(ChatService);
   let list: Conversation[] = [];
@@ -44,7 +44,7 @@ it('shows a video in its message once the server has it, while others still go u
   expect(shown?.pendingAttachments?.map(({ attachmentLocalId }) => attachmentLocalId)).toEqual([41]);
 });
 
-it('tells a document from a photo that has the same number', async () => {
+it('distinguishes a document and a photo with the same id', async () => {
   const world = new World();
   const server = chatsOf(world);
   const attachments = [
@@ -67,7 +67,7 @@ it('tells a document from a photo that has the same number', async () => {
   ]);
 });
 
-it('names a chat with the support by who asks, for those who answer', async () => {
+it('names a chat with the support after the person who asks, for support staff', async () => {
   const device = await signIn('Brivel Support');
   const chats = TestBed.inject(ChatService);
   let list: Conversation[] = [];

@@ -22,22 +22,22 @@ import { fileOf } from './message-view';
 import { latestPoll, pollIdOf } from './poll-view';
 import { PollsService } from './polls.service';
 
-/** A poll is asked for again when it is older. */
+/** After this time, in milliseconds, a poll is loaded again. */
 const POLL_HOLDS = 120_000;
 
 type Content = { sketchData: SketchData } | { sessionData: SessionData };
 
-/** What messages show beside their text: files, the messages that they quote, and polls. */
+/** Loads what messages show in addition to their text: files, quoted messages and polls. */
 export abstract class MessageContent extends Conversations {
   protected readonly polls = inject(PollsService);
 
   readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
 
-  /** One request serves all messages with a file. */
+  /** The requests for files, so that each file is loaded only once, even if several messages contain it. */
   private readonly contents = new Map<string, Promise<Content | undefined>>();
-  /** Polls that came before their messages, by the numbers of those. */
+  /** Polls that arrived before their messages, by the ids of these messages. */
   private readonly earlyPolls = new Map<number, PollQuestion>();
-  /** Messages that the server refuses to give. */
+  /** Messages that the server refuses to send. */
   private readonly lostMessages = new Set<number>();
 
   constructor() {
@@ -51,7 +51,7 @@ export abstract class MessageContent extends Conversations {
         quietly(this.fetchPollsData(open), 'The chats');
       }
     });
-    // What goes into a folder concerns no message.
+    // Files that are uploaded to a folder don't belong to a message.
     inject(UploaderService)
       .ready.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
       .subscribe(({ objectData, sketch }) =>
@@ -59,7 +59,7 @@ export abstract class MessageContent extends Conversations {
       );
   }
 
-  /** A list tells what a poll asks that nobody has opened yet. */
+  /** Also loads the polls that the list has to show, even if their chats haven't been opened yet. */
   override async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     const merged = await super.mergeConversations(conversations);
     for (const conversation of merged) {
@@ -70,7 +70,7 @@ export abstract class MessageContent extends Conversations {
     return merged;
   }
 
-  /** Brings what the loaded messages of a conversation still lack. */
+  /** Loads the quotes, files and polls that are still missing in a conversation. */
   protected async complete(conversation: Conversation): Promise<void> {
     await Promise.all([
       this.fetchQuoted(conversation),
@@ -92,14 +92,14 @@ export abstract class MessageContent extends Conversations {
     return this.fill(conversation, (attachment) => attachment.contentId === contentId);
   }
 
-  /** Of all loaded messages, or of one. */
+  /** Loads the files of all loaded messages, or of a single one. */
   fetchAttachmentsData(conversation: Conversation, conversationMessageId?: number): Promise<void> {
     const isAsked = (_: Attachment, message: ConversationMessage) =>
       !conversationMessageId || message.conversationMessageId === conversationMessageId;
     return this.fill(conversation, isAsked);
   }
 
-  /** The message with the data of its files. */
+  /** Returns the message with the data of its files. */
   async getMessageAttachments(message: ConversationMessage): Promise<ConversationMessage> {
     const attachments = await Promise.all(
       message.attachments.map(async (attachment) =>
@@ -109,7 +109,7 @@ export abstract class MessageContent extends Conversations {
     return { ...message, attachments };
   }
 
-  /** Takes over what became of a file that was uploaded for a message. */
+  /** Adds the data of an uploaded file to its message. */
   async processAttachmentData(
     objectData: ObjectData,
     sketch?: SketchData,
@@ -141,7 +141,7 @@ export abstract class MessageContent extends Conversations {
     });
   }
 
-  /** Nothing when the server doesn't give it. */
+  /** Loads a single message. Returns undefined if this fails. */
   async wsGetMessage(
     conversation: Conversation,
     conversationMessageId: number,
@@ -158,7 +158,7 @@ export abstract class MessageContent extends Conversations {
     }
   }
 
-  /** Puts the messages that others quote into those. */
+  /** Adds the quoted messages to those that quote them. */
   async fetchQuoted(conversation: Conversation): Promise<void> {
     const { conversationId, messages } = conversation;
     const asked = new Set(
@@ -181,7 +181,8 @@ export abstract class MessageContent extends Conversations {
 
       const id = message.quotedMessageId as number;
       const found = quoted.get(id);
-      // What can't be had isn't waited for; what only got no answer is asked for again next time.
+      // If the server refuses the quoted message, the quote is removed. After any other error, it is requested again
+      // next time.
       if (!found) return this.lostMessages.has(id) ? { ...message, quotedMessageId: -1 } : undefined;
 
       const isQuotedFrom = message.conversationMessageId;
@@ -189,7 +190,7 @@ export abstract class MessageContent extends Conversations {
     });
   }
 
-  /** What was deleted can't be read in the answers to it either. */
+  /** Updates quotes when the quoted message is deleted, so that its text disappears from the answers, too. */
   protected async updateQuotes(
     conversationId: number,
     current: readonly ConversationMessage[],
@@ -204,7 +205,7 @@ export abstract class MessageContent extends Conversations {
       const isQuotedFrom = message.conversationMessageId;
       return now && { ...message, quotedMessage: { ...now, quotedMessage: undefined, isQuotedFrom } };
     });
-    // Somebody may be writing an answer.
+    // The person may be writing an answer to the deleted message.
     await this.stored.change(conversationId, (chat) => {
       const pendingQuotedMessage = changed(chat.pendingQuotedMessage);
       return pendingQuotedMessage && { ...chat, pendingQuotedMessage };
@@ -222,7 +223,10 @@ export abstract class MessageContent extends Conversations {
     }
   }
 
-  /** Refreshes a message's poll. With `returnMessage` it answers the message and keeps nothing. */
+  /**
+   * Loads a message's poll again if it is too old. With `returnMessage` it returns the message with its poll, and
+   * stores nothing.
+   */
   async fetchPollData(
     message: ConversationMessage,
     returnMessage = false,
@@ -268,17 +272,17 @@ export abstract class MessageContent extends Conversations {
     }
   }
 
-  /** Shows the news of a poll in the message that asks it. */
+  /** Updates a poll in the message that contains it. */
   async updateChatPolls({ pollQuestion, resourceTag }: PollNews): Promise<void> {
     if (resourceTag.targetType !== 'POLL_QUESTION') return;
 
     const holds = (message: ConversationMessage) =>
       pollIdOf(message) === pollQuestion.pollQuestionId ||
       message.conversationMessageId === resourceTag.resourceId;
-    // One that went to many stands in several.
+    // If the poll was sent to many people, it is in several chats.
     const asking = this.stored.list.filter(({ messages }) => messages.some(holds));
     const { resourceId = 0 } = resourceTag;
-    // After a weak spell both come at once, and the message may still be on its way into its chat.
+    // After a lost connection, the poll can arrive before its message. It is then stored until the message is there.
     if (!asking.length && resourceId) {
       this.earlyPolls.set(resourceId, pollQuestion);
     }
@@ -358,7 +362,7 @@ export abstract class MessageContent extends Conversations {
             .request('getCustomPracticeJson', { customPracticeId: contentId, objectData }, options)
             .then(({ sketch }) => ({ sketchData: sketch }));
     const content = answer.catch((error) => {
-      // Who needs it next asks again.
+      // The next message that needs this file has to request it again.
       this.contents.delete(file);
       return this.giveUp(error);
     });

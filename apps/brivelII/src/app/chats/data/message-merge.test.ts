@@ -16,13 +16,13 @@ function message(id: number, sentTimestamp: number, fields: Partial<Conversation
 
 const ids = (messages: ConversationMessage[]) => messages.map((one) => one.conversationMessageId);
 
-it('orders by the numbers of the server, whatever clocks say, and numbers the places', () => {
+it('sorts by the server’s ids and not by time, and sets the index of each message', () => {
   const merged = mergeMessages([message(3, 10), message(1, 99)], [message(2, 50), message(3, 10)]);
   expect(ids(merged)).toEqual([1, 2, 3]);
   expect(merged.map(({ messageIndex }) => messageIndex)).toEqual([0, 1, 2]);
 });
 
-it('puts what waits to be sent behind the last message that is not later', () => {
+it('puts unsent messages behind the last one that isn’t later', () => {
   const held = [message(1, 100), message(2, 300), message(3, 200)];
   const merged = mergeMessages([message(0, 250), message(0, 50), message(0, 900)], held);
   expect(merged.map((one) => one.conversationMessageId || one.sentTimestamp)).toEqual([
@@ -30,19 +30,19 @@ it('puts what waits to be sent behind the last message that is not later', () =>
   ]);
 });
 
-it('takes a sent message and its copy from the server for one', () => {
+it('treats a sent message and its copy from the server as the same', () => {
   const photo = { contentId: 5, contentType: 'CustomPractice' as const };
   const local = message(0, 100, { conversationUserId: -1, attachments: [{ ...photo, localId: 1 }] });
   const [only, ...others] = mergeMessages([message(8, 101, { sentLocal: 100 })], [local]);
   expect(others).toEqual([]);
   expect(only).toMatchObject({ conversationMessageId: 8, attachments: [{ contentId: 5 }] });
 
-  // Somebody else wrote in the same millisecond.
+  // This message was sent by somebody else in the same millisecond.
   const other = { conversationUserId: 8, userAccountId: 80 };
   expect(mergeMessages([message(8, 100, other)], [local])).toHaveLength(2);
 });
 
-it('keeps what one person wrote on two devices in the same millisecond', () => {
+it('keeps both messages if one person sends them from two devices in the same millisecond', () => {
   const written = (id: number, text: string, fields = {}) => message(id, 100, { message: text, ...fields });
   const texts = (...messages: ConversationMessage[]) =>
     mergeMessages(messages.slice(1), messages.slice(0, 1)).map((one) => one.message);
@@ -57,13 +57,13 @@ it.each([
   ['then the file', { attachmentId: 1, contentId: 5 }, { contentId: 5 }, 1],
   ['then its local name', { localId: 4 }, { contentId: 5, localId: 4 }, 1],
   ['without anything in common they differ', { localId: 4 }, { contentId: 5 }, 2],
-])('tells attachments apart: %s', (_, one, other, count) => {
+])('compares attachments: %s', (_, one, other, count) => {
   const contentType = 'CustomPractice' as const;
   const of = (fields: object) => ({ attachments: [{ contentId: 0, contentType, ...fields }] });
   expect(mergeAttachments(of(one), of(other))).toHaveLength(count);
 });
 
-it('keeps what was fetched to show a message when its new version comes', () => {
+it('keeps the loaded poll and files when a new version of the message arrives', () => {
   const poll = { pollQuestionId: 3 } as ConversationMessage['poll'];
   const sketchData = { customPracticeId: 5, mimeType: 'image/png', externalFilePath: 'a' };
   const attachment = { contentId: 5, contentType: 'CustomPractice' as const };

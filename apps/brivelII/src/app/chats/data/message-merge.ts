@@ -1,7 +1,7 @@
 import { isDeletedMessage } from '@common/conversations';
 import type { Attachment, ConversationMessage } from '@common/wire/chats';
 
-/** Puts new messages into a list of others: in order, each once, the new version in the place of the old. */
+/** Merges new messages into a list and sorts it. A new version of a message replaces the old one. */
 export function mergeMessages(
   fresh: readonly ConversationMessage[],
   held: readonly ConversationMessage[] = [],
@@ -9,7 +9,9 @@ export function mergeMessages(
   return sortBySentAsc(unionMessages(fresh, held));
 }
 
-/** Of two that are the same message, the one of the first list stays, with the attachments of both. */
+/**
+ * Combines two lists. If both contain the same message, that of the first list is kept, with the attachments of both.
+ */
 export function unionMessages(
   first: readonly ConversationMessage[],
   second: readonly ConversationMessage[],
@@ -28,7 +30,10 @@ export function unionMessages(
   return union;
 }
 
-/** Where a list has a message, by its number or, until it has one, by who sent it when. */
+/**
+ * Finds the index of a message in a list. Unsent messages have no id yet, so they are found by their sender and local
+ * time.
+ */
 class Places {
   private readonly byId = new Map<number, number>();
   private readonly bySending = new Map<number, { other: ConversationMessage; place: number }[]>();
@@ -55,7 +60,10 @@ class Places {
   }
 }
 
-/** Somebody with two devices can send two messages in the same millisecond. */
+/**
+ * Whether two messages without a common id are the same. Somebody with two devices can send two different messages in
+ * the same millisecond.
+ */
 function isSameSending(one: ConversationMessage, other: ConversationMessage): boolean {
   if (isSent(one) && isSent(other)) return false;
   const isOther =
@@ -65,14 +73,17 @@ function isSameSending(one: ConversationMessage, other: ConversationMessage): bo
   return !isOther && isSameSender(one, other);
 }
 
-/** A message on its way may not know its sender's place in the conversation yet, but always the person. */
+/**
+ * Whether two messages have the same sender. Unsent messages may not have a `conversationUserId` yet, but they always
+ * have a `userAccountId`.
+ */
 function isSameSender(one: ConversationMessage, other: ConversationMessage): boolean {
   if (one.conversationUserId === other.conversationUserId) return true;
   const isOpen = one.conversationUserId === -1 || other.conversationUserId === -1;
   return isOpen && one.userAccountId === other.userAccountId;
 }
 
-/** What only the device knows of a message; it stays when the server's version comes. */
+/** Fields that only exist on the device. They are kept when the server sends a new version of the message. */
 const ofTheDevice = [
   'quotedMessage',
   'poll',
@@ -87,7 +98,7 @@ const ofTheDevice = [
 function joined(fresh: ConversationMessage, held: ConversationMessage): ConversationMessage {
   if (fresh === held) return fresh;
 
-  // An answer may be older than the news that overtook it, and nothing that was deleted comes back.
+  // An answer from the server can be older than a push that arrived before it. So a deleted message stays deleted.
   const isStale = isDeletedMessage(held) && !isDeletedMessage(fresh);
   const [kept, other] = isStale ? [held, fresh] : [fresh, held];
   const result: ConversationMessage = { ...kept, attachments: mergeAttachments(kept, other) };
@@ -111,7 +122,7 @@ export function mergeAttachments(
     if (at < 0) {
       merged.push(attachment);
     }
-    // What was fetched to show it need not be fetched again.
+    // Keeps the data that was already loaded for this attachment.
     else {
       merged[at] = withData(merged[at] as Attachment, attachment);
     }
@@ -131,13 +142,10 @@ function withData(kept: Attachment, { sketchData, sessionData, localAttachmentIm
   return { ...kept, sketchData, sessionData, localAttachmentImg };
 }
 
-/** Whether the server has numbered it. */
+/** Whether the server has received the message and given it an id. */
 export const isSent = ({ conversationMessageId }: ConversationMessage) => conversationMessageId > 0;
 
-/**
- * The server's messages by their numbers, since clocks differ; each that waits to be sent behind the last one that
- * is not later.
- */
+/** Sorts messages by their ids, because clocks differ. Each unsent message follows the last one that isn't later. */
 export function sortBySentAsc(messages: readonly ConversationMessage[]): ConversationMessage[] {
   const sent = messages
     .filter(isSent)
@@ -152,7 +160,7 @@ export function sortBySentAsc(messages: readonly ConversationMessage[]): Convers
   return numbered(unique);
 }
 
-/** Puts those of `messages` that wait to be sent among the server's, which are in their order. */
+/** Inserts the unsent ones of `messages` into the sorted messages from the server. */
 export function withWaiting(
   sent: readonly ConversationMessage[],
   messages: readonly ConversationMessage[],
@@ -171,7 +179,9 @@ export function withWaiting(
   return numbered(all);
 }
 
-/** Tells every message its place. That says nothing of the message, so it stays the same record. */
+/**
+ * Sets the index of each message. It changes the existing objects, so that unchanged messages aren't rendered again.
+ */
 function numbered(messages: ConversationMessage[]): ConversationMessage[] {
   messages.forEach((message, index) => (message.messageIndex = index));
   return messages;

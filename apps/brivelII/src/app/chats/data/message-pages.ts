@@ -1,17 +1,17 @@
 import type { ConversationMessage } from '@common/wire/chats';
 
-/** So many messages lie together on the device; a page is cut once it has twice as many. */
+/** The number of messages that are stored together on the device. A page with more than twice as many is divided. */
 export const PAGE = 50;
 
-/** Messages that lie together, in their order. */
+/** Messages that are stored together on the device, in their order. */
 export interface Page {
-  /** The number of its first message when it was made, which names it. Earlier ones belong to the page before. */
+  /** The page's id: that of its first message when the page was created. Older messages belong to the previous page. */
   from: number;
-  /** Undefined while they are only on the device. */
+  /** Undefined while the messages are only in the device's storage. */
   messages?: readonly ConversationMessage[];
 }
 
-/** The page of a message among pages in their order; -1 for one that is older than all of them. */
+/** The index of the page to which a message belongs, or -1 if the message is older than all pages. */
 export function pageOf(pages: readonly Page[], { conversationMessageId: id }: ConversationMessage): number {
   let low = 0;
   let high = pages.length;
@@ -26,7 +26,7 @@ export function pageOf(pages: readonly Page[], { conversationMessageId: id }: Co
   return low - 1;
 }
 
-/** Messages by their page. */
+/** Groups messages by the index of their page. */
 export function byPage(
   pages: readonly Page[],
   messages: readonly ConversationMessage[],
@@ -44,7 +44,7 @@ export function byPage(
   return groups;
 }
 
-/** A page with new contents, cut into several when there are too many. */
+/** Creates a page with these messages, or several pages if there are too many. */
 export function cut(from: number | undefined, messages: readonly ConversationMessage[]): Page[] {
   const first = (at: number) => (messages[at] as ConversationMessage).conversationMessageId;
   if (messages.length <= 2 * PAGE) return messages.length ? [{ from: from ?? first(0), messages }] : [];

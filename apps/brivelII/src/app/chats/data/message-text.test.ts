@@ -14,9 +14,9 @@ it.each([
   ['*two\nlines*', '<b>two\nlines</b>'],
   ['<John> & 1 < 2', '&lt;John> & 1 &lt; 2'],
   ['<script>alert(1)</script>', '&lt;script>alert(1)&lt;/script>'],
-])('marks %j', (typed, sent) => expect(replaceItalicsIfNotUrlOrEmail(typed)).toBe(sent));
+])('formats %j', (typed, sent) => expect(replaceItalicsIfNotUrlOrEmail(typed)).toBe(sent));
 
-it('gives the text of a message without its markup', () => {
+it('returns a message without its markup', () => {
   expect(plainText('<b>Rain</b><br/>&lt;John&gt; &amp; I')).toBe('Rain\n<John> & I');
 });
 
@@ -24,22 +24,22 @@ it.each(['<b>5 < 7</b>', 'Tom & Jerry', '&amp; &#39;'])('keeps %j as it was type
   expect(plainText(replaceItalicsIfNotUrlOrEmail(typedText(typed)))).toBe(typed);
 });
 
-it('leaves what is hidden in a message as it is', () => {
+it('doesn’t format the hidden comments in a message', () => {
   const answer = 'Tap *Contacts* <!-- {"text":"a *b* c_d_"} -->';
   expect(replaceItalicsIfNotUrlOrEmail(answer)).toBe('Tap <b>Contacts</b> <!-- {"text":"a *b* c_d_"} -->');
 });
 
-it('tells a prepared link from what was typed behind it', () => {
+it('separates a prepared link from the text that was typed after it', () => {
   const link = 'Re: <em>Cup final</em> <a class="internalLink" data-link="report:cup">Open</a>...';
   expect(partsOfDraft(`${link} Typo in\nline 2`)).toEqual({ prepared: link, typed: 'Typo in\nline 2' });
   expect(partsOfDraft(link)).toEqual({ prepared: link, typed: '' });
   expect(partsOfDraft('a <b> c')).toEqual({ prepared: '', typed: 'a <b> c' });
 });
 
-it('keeps what the person has begun to write behind a message that another page prepares', () => {
+it('keeps the person’s draft after a message that another page has prepared', () => {
   const asked = 'RE <a class="internalLink" data-link="calendar/events/4">Match: </a> Can you play?';
   expect(withDraft(asked, 'About the bus')).toBe(`${asked}\nAbout the bus`);
-  // What nobody has touched gives way.
+  // A prepared text that wasn't edited is replaced.
   expect(withDraft(asked, 'Can you train?', 'Can you train?')).toBe(asked);
   expect(withDraft(asked, asked)).toBe(asked);
 });

@@ -1,13 +1,13 @@
 import { escapeTypedBrackets, markupNodes } from '@app/platform/data/markup';
 
 /**
- * What is no text to be marked: comments, web addresses, also without their beginning, e-mail addresses and names such as
- * www.club.org.
+ * Parts of a text in which `_` and `*` are no formatting: HTML comments, email addresses and web addresses, with or
+ * without "https://".
  */
 const addresses =
   /(<!--[^]*?-->|https?:\/\/\S+|[\p{L}\d._%+-]+@[\p{L}\d.-]+\.\p{L}{2,}|\b[\w.-]+\.[a-z]{2,}\/[^\s<]*|\b[\w.-]+\.[a-z]{2,}\.[a-z]{2,}\b)/giu;
 
-/** What a person typed, as the markup that messages are: it reads as it was written. */
+/** Escapes typed text, so that the message shows it exactly as it was written. */
 export function typedText(text: string): string {
   return text.replace(/&(?=#?\w+;)/g, '&amp;').replaceAll('<', '&lt;');
 }
@@ -29,7 +29,7 @@ function marked(text: string, sign: string, tag: string): string {
   });
 }
 
-/** Whether the next tag after a place is the end of a link. */
+/** Whether the next tag after this position closes a link. */
 function endsLink(text: string, from: number): boolean {
   const tag = text.indexOf('<', from);
   return tag >= 0 && text.startsWith('</a>', tag);
@@ -42,14 +42,14 @@ export function plainText(text: string): string {
   return (markupNodes(lines).textContent ?? '').trim();
 }
 
-/** What waits to be sent: markup with a link that another page prepared, and behind it what the person typed. */
+/** Splits a draft into the markup with a link that another page has prepared, and the text that was typed after it. */
 export function partsOfDraft(draft = ''): { prepared: string; typed: string } {
   const [, prepared = '', typed = draft] =
     /^(.*<a class="internalLink"[^>]*>[^<]*<\/a>\.*) ?(.*)$/s.exec(draft) ?? [];
   return { prepared, typed };
 }
 
-/** A prepared message for a chat in which the person has begun to write something of their own: that follows. */
+/** Puts a prepared message before the draft that the person has already written in this chat. */
 export function withDraft(prepared: string, draft = '', preparedBefore = ''): string {
   const before = preparedBefore.trimEnd();
   const rest = draft.startsWith(before) ? draft.slice(before.length) : draft;

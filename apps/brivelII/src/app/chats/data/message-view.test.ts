@@ -2,13 +2,13 @@ import type { ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { expect, it } from 'vitest';
 import { isShortEmoji, personalised, reachedBy } from './message-view';
 
-it('shows a few emoji large, and no words or numbers', () => {
+it('shows a few emojis large, but no words or numbers', () => {
   const large = ['👍🏽👍🏽', '⚽ 🥅', '👨‍👩‍👧‍👦', '❤️', '🇬🇧', '🇪🇸🏆'];
   const small = ['', '2', '👍 ok', '⚽'.repeat(20)];
   expect([...large, ...small].filter(isShortEmoji)).toEqual(large);
 });
 
-it('counts who has read a message and left since among its readers, and nobody who came later', () => {
+it('lists readers who have left since then, but nobody who joined later', () => {
   const user = (userAccountId: number, viewedId: number, more: Partial<ConversationUser> = {}) =>
     ({
       userAccountId,
@@ -31,7 +31,7 @@ it('counts who has read a message and left since among its readers, and nobody w
   expect(reachedBy(message, users, 'viewedId').map(({ userAccountId }) => userAccountId)).toEqual([2, 3]);
 });
 
-it('names who reads a text and the club, as text, and leaves everything else as it was written', () => {
+it('fills in the names of the reader and the club, and escapes them', () => {
   const reader = { firstName: 'Jó <3', lastName: 'Baptista' };
   const filled = (text: string, to?: typeof reader) => personalised(text, to, 'Tern & Co');
   expect(filled('!{firstName}, of !{clubName}: !{fullName}  !{other}', reader)).toBe(

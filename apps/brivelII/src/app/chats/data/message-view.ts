@@ -5,7 +5,7 @@ import { HOUR_MS } from '@common/time';
 import type { Attachment, Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 
-/** Whether one message follows another so closely that both stand under one name. */
+/** Whether two messages are so close that the sender's name is shown only once. */
 export function isSameRun(
   one: ConversationMessage | undefined,
   other: ConversationMessage | undefined,
@@ -16,14 +16,17 @@ export function isSameRun(
   return one.userAccountId === other.userAccountId && isNear && isSameDay;
 }
 
-/** Up to three emoji and nothing else. */
+/** Whether a text consists only of a few emojis. */
 export function isShortEmoji(text: string): boolean {
   return /^\s*(?:\p{Emoji_Presentation}|\p{Extended_Pictographic})(?:[\p{M}\p{Emoji_Modifier}\p{RI}\u200D\uFE0F]|\p{Extended_Pictographic}|\s){0,12}$/u.test(
     text,
   );
 }
 
-/** Fills in whom a text speaks to, and for which club. What went to many names nobody. */
+/**
+ * Replaces placeholders such as `!{firstName}` with the names of the reader and the club. Without a reader, the first
+ * name becomes "…".
+ */
 export function personalised(
   text: string,
   reader: { firstName?: string; lastName?: string } | undefined,
@@ -37,7 +40,10 @@ export function personalised(
   );
 }
 
-/** To whom such a text speaks: to the person, or of their own texts to the only other one there. */
+/**
+ * The person whose name replaces the placeholders. In the user's own messages, this is the other member of the chat, if
+ * there is only one.
+ */
 export function addressee<Other extends { userAccountId: number }, Own extends { userAccountId: number }>(
   senderId: number,
   people: readonly Other[],
@@ -48,13 +54,15 @@ export function addressee<Other extends { userAccountId: number }, Own extends {
   return more.length ? undefined : other;
 }
 
-/** What tells a file from all others: a document and a picture may have the same number. */
+/** A unique key for a file. The id isn't enough, because a document and a picture may have the same. */
 export const fileOf = ({ contentType, contentId }: Attachment) => `${contentType} ${contentId}`;
 
-/** One of a sender's colours, the same in every chat. Neighbours in a list lie far apart. */
+/** The hue for a member's name. It is the same in every chat, and very different for consecutive ids. */
 export const userColour = (userAccountId: number) => (userAccountId * 137) % 360;
 
-/** The others who have seen a message, or have it on their device. Who left since has seen it all the same. */
+/**
+ * The members who have seen or received a message, without its sender. This includes people who have left since then.
+ */
 export function reachedBy(
   message: ConversationMessage,
   users: readonly ConversationUser[],
@@ -65,12 +73,12 @@ export function reachedBy(
     (user) =>
       user.userAccountId !== message.userAccountId &&
       user[mark] >= message.conversationMessageId &&
-      // Who came later never got it.
+      // People who joined later never received the message.
       wasMemberWhenSent(user, message),
   );
 }
 
-/** The first message of somebody else that the person had not seen. */
+/** The first unread message from somebody else. */
 export function firstUnread(
   { messages, userConversationData: own }: Conversation,
   viewedId = own?.viewedId ?? 0,
@@ -84,7 +92,7 @@ export function firstUnread(
   )?.conversationMessageId;
 }
 
-/** The monthly statement to which a message objects. */
+/** The id of the monthly statement that a message disputes. */
 export function disputeIdOf({ resourceTags }: ConversationMessage): number | undefined {
   return resourceTags?.find(({ targetType }) => targetType === AUTO_PAY_DISPUTE)?.targetId;
 }

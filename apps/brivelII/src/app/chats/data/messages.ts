@@ -10,20 +10,23 @@ import { keyOf } from './conversations';
 import { MessageContent } from './message-content';
 import { isSent, unionMessages } from './message-merge';
 
-/** A message that was asked for may be asked for again after this time. */
+/** After this time, in milliseconds, a message can be requested again. */
 const ASK_AGAIN = 15_000;
-/** Messages that arrive one by one are merged together. */
+/** Messages that arrive within this time are merged together. */
 const MERGE_PAUSE = 200;
 
-/** The messages of each conversation: brought up to date, older ones fetched, and merged as they come. */
+/** Loads new and older messages of the conversations, and merges them as they arrive. */
 export abstract class Messages extends MessageContent {
-  /** Before which messages others were asked for, and when; answered ones stay asked. */
+  /**
+   * The times at which the messages before these ids were requested. It is `Infinity` if they have arrived, so that
+   * they aren't requested again.
+   */
   private readonly fetchingMessageIds = new Map<number, number>();
   private readonly askedMessages = new Map<number, number>();
   private readonly gotMissingMessages = new Map<number, ConversationMessage[]>();
   private mergeTimer?: ReturnType<typeof setTimeout>;
 
-  /** Shows what the device has of a conversation; one that it hasn't is asked for. */
+  /** Loads a conversation from the device. If it isn't there, it is requested from the server. */
   async loadStoredConversationMessages(conversationId: number): Promise<Conversation | undefined> {
     await firstValueFrom(this.chatsReady.pipe(filter(Boolean)));
     const stored = await this.stored.open(conversationId);
@@ -32,7 +35,10 @@ export abstract class Messages extends MessageContent {
     return stored;
   }
 
-  /** In which of these the device has a message with a text, also where nobody has looked since the start. */
+  /**
+   * The ids of the conversations in which a message on the device contains the text. This also finds messages that
+   * aren't loaded yet.
+   */
   async whereSaid(
     conversations: readonly Conversation[],
     text: string,
@@ -51,7 +57,10 @@ export abstract class Messages extends MessageContent {
     return found;
   }
 
-  /** With the newest messages that the device has of each, and then older ones, until there are so many. */
+  /**
+   * Adds messages from the device to the conversations, beginning with the newest of each, until there are `most` in
+   * total.
+   */
   async withNewest(conversations: readonly Conversation[], most: number): Promise<Conversation[]> {
     const all = conversations.map((conversation) => ({
       conversation,
@@ -81,26 +90,26 @@ export abstract class Messages extends MessageContent {
     );
   }
 
-  /** Nobody looks at its older messages any more. */
+  /** Removes older messages from memory when a chat is closed. */
   closeConversation(conversationId: number): void {
     quietly(this.stored.close(conversationId), 'The chats');
   }
 
-  /** Asks for what came since a conversation was last brought up to date, and what was deleted meanwhile. */
+  /** Loads the new and the deleted messages since the conversation was last updated. */
   async catchUp(conversationId: number): Promise<void> {
     const key = `${SyncTimeKey.conversationMessagesSyncTime}${conversationId}` as const;
     const since = (await this.store.getGlobalSyncTime(key)) ?? (await this.reachesBackTo(conversationId));
     const news = await (since
       ? this.wsSyncMessagesSince(conversationId, since)
       : this.wsSyncMessages(conversationId, -1));
-    // By the server's clock. A later change may have come after the server answered.
+    // This is the server's time. The device's own time could be later, and changes in between would be missed.
     const until = Math.max(since ?? 0, ...news.map(({ sentTimestamp }) => sentTimestamp));
     if (until) {
       await this.store.setGlobalSyncTime(key, false, until);
     }
   }
 
-  /** Asks for the messages after one, or after the newest. */
+  /** Loads the messages after the given one, or after the newest. */
   async wsSyncMessages(
     conversationId: number,
     lastReceivedMessageId?: number,
@@ -118,7 +127,7 @@ export abstract class Messages extends MessageContent {
     return conversation ? this.ask(conversation, -1, syncTimestamp) : [];
   }
 
-  /** Brings older messages, from the device or the server. False when there are none. */
+  /** Loads older messages from the device or the server. Returns false if there are none. */
   async wsPreviousMessages(conversationId: number): Promise<boolean> {
     const first = this.stored.get(conversationId)?.messages.find(isSent);
     if (!first || !(first.previousMessageId > 0)) return false;
@@ -133,7 +142,7 @@ export abstract class Messages extends MessageContent {
     return isLoaded || fetched > 0;
   }
 
-  /** Fills the gap before a message. Each is asked for once, unless the answer got lost. */
+  /** Loads the missing messages before this one. They are requested only once, unless the answer gets lost. */
   async getMissingPrevious(conversationMessageId: number, conversationId: number): Promise<void> {
     const asked = this.fetchingMessageIds.get(conversationMessageId) ?? 0;
     if (conversationMessageId < 1 || Date.now() - asked < ASK_AGAIN) return;
@@ -146,12 +155,12 @@ export abstract class Messages extends MessageContent {
     }
   }
 
-  /** Whether what stood before a message was asked for and came. */
+  /** Whether the messages before this one were requested and have arrived. */
   hasAskedBefore(conversationMessageId: number): boolean {
     return this.fetchingMessageIds.get(conversationMessageId) === Infinity;
   }
 
-  /** Asks for one message, which is merged when it arrives. */
+  /** Requests a single message, and merges it when it arrives. */
   async getMessage(conversationMessageId: number, conversationId: number): Promise<void> {
     const asked = this.askedMessages.get(conversationMessageId) ?? 0;
     const conversation = this.stored.get(conversationId);
@@ -166,7 +175,7 @@ export abstract class Messages extends MessageContent {
     this.mergeMessagesDebounce();
   }
 
-  /** The conversation as the server has it now, or false. */
+  /** Loads the current conversation from the server. Returns false if this fails. */
   async getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
     try {
       return (await this.fetchConversation(conversationId, conversationHash)) ?? false;
@@ -176,8 +185,8 @@ export abstract class Messages extends MessageContent {
   }
 
   /**
-   * Merges messages into their conversation, as far as the person took part when they were written. Who joined an old
-   * conversation sees since when in their place.
+   * Merges messages into their conversation, without those from times when the person wasn't a member. If they joined
+   * later, a note with that date comes first.
    */
   async getMergeConversationMessages(
     conversationId: number,
@@ -204,7 +213,10 @@ export abstract class Messages extends MessageContent {
     return merged;
   }
 
-  /** Since when the device has messages; undefined when there is only the latest, which the newest ones bring along. */
+  /**
+   * The time of the oldest message on the device. Undefined if there is only the latest one, which comes with the list
+   * of chats.
+   */
   private async reachesBackTo(conversationId: number): Promise<number | undefined> {
     const [first, ...others] = (await this.stored.open(conversationId))?.messages.filter(isSent) ?? [];
     return others.length ? first?.sentTimestamp : undefined;
@@ -233,7 +245,7 @@ export abstract class Messages extends MessageContent {
     return conversationMessages;
   }
 
-  /** A message that was deleted says nothing to a device that doesn't reach back so far. */
+  /** Leaves out deleted messages that are older than all messages on this device. */
   protected withoutIslands(
     conversationId: number,
     messages: readonly ConversationMessage[],
@@ -242,14 +254,14 @@ export abstract class Messages extends MessageContent {
     const isIsland = (message: ConversationMessage) =>
       isDeletedMessage(message) && message.conversationMessageId < oldest;
     const islands = messages.filter(isIsland);
-    // A later message may quote it all the same.
+    // A newer message may still quote the deleted one.
     if (islands.length) {
       quietly(this.updateQuotes(conversationId, islands), 'The chats');
     }
     return messages.filter((message) => !isIsland(message));
   }
 
-  /** Answers how many came. */
+  /** Loads older messages, and returns their number. */
   private async fetchBefore(conversationId: number, lastReceivedMessageId: number): Promise<number> {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return 0;
@@ -267,23 +279,24 @@ export abstract class Messages extends MessageContent {
     conversationHash?: string,
   ): Promise<Conversation | undefined> {
     const held = this.stored.get(conversationId);
-    // It may be of another club, to which the app turns meanwhile.
+    // The request names the club, because the person may change to another club meanwhile.
     const options = held ? this.clubOf(held) : { club: this.clubs.getCurrentClub().club || SUPPORT_CLUB };
     const request = { conversationId, conversationHash };
     const conversation = await this.wss.request('getConversation', request, options);
-    // It has just left the list, and an open page may still ask for it. Who writes to them again has its key.
+    // The chat of a blocked person was removed from the list, but an open page may still request it. If the user writes
+    // to this person again, the request contains the `conversationHash`.
     if (!conversationHash && this.isBlocked(conversation)) {
       throw new RequestError('They are blocked', 'refused');
     }
     return (await this.mergeConversations([conversation]))[0];
   }
 
-  /** Who has followed a link to a chat that isn't theirs goes back to the list. */
+  /** Loads a conversation for an open page. If the person may not see it, they are sent back to the list. */
   private async fetchForPage(conversationId: number): Promise<Conversation | undefined> {
     try {
       return await this.fetchConversation(conversationId);
     } catch (error) {
-      // The list of chats may have brought it.
+      // The conversation may have arrived with the list of chats in the meantime.
       const known = await this.stored.open(conversationId);
       if (known || !isWorthReporting(error)) return known;
       if (!this.router.url.includes('/app/chats/open')) return undefined;
@@ -306,7 +319,7 @@ export abstract class Messages extends MessageContent {
   }
 }
 
-/** Takes the newest message over as the latest. */
+/** Sets the newest message as the latest one. */
 export function withLatest(conversation: Conversation): Conversation {
   const latest = conversation.messages.filter(isSent).at(-1);
   if (!latest || latest.conversationMessageId < (conversation.latestMessageId ?? 0)) return conversation;

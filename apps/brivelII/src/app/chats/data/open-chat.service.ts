@@ -15,22 +15,22 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { ChatUtilsService } from './chat-utils.service';
 import { ChatService } from './chat.service';
 
-/** Where a notification, a status or a text leads. */
+/** What a notification, a status or a link in a text opens. */
 export interface ParamTarget {
   event?: number;
   chatId?: number;
-  /** The fees of a match; for one member, and with one product. */
+  /** The id of an event whose match fees are shown. `uaId` limits them to one member, and `spId` to one product. */
   matchFee?: number;
   uaId?: number;
   spId?: number;
-  /** The fees of an event that a team's manager looks through. */
+  /** The id of an event whose fees a manager checks. `cLId` is the manager's team. */
   reviewFees?: number;
   cLId?: number;
-  /** An event whose tickets are given to people. */
+  /** The id of an event for which tickets are given to people. */
   tickets?: number;
 }
 
-/** Opens chats: with a member, a team or the support. It begins those that there aren't yet. */
+/** Opens chats with members, teams and the support. If a chat doesn't exist yet, it is created. */
 @Injectable({ providedIn: 'root' })
 export class OpenChatService {
   private readonly account = inject(UserAccountService);
@@ -47,7 +47,10 @@ export class OpenChatService {
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(ChatUtilsService);
 
-  /** Opens the chat with a member, or a team's, with a text that is ready to be sent. `outside`: from another page. */
+  /**
+   * Opens the chat with a member or a team. `message` is put into the text field, and `outside` closes all open modals
+   * first.
+   */
   async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
     if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
     if (!(await this.liftsBlock(target))) return;
@@ -63,15 +66,15 @@ export class OpenChatService {
     await this.openConversation(conversationId);
   }
 
-  /** Opens the chat with the product's support, with a text that is ready to be sent. */
+  /** Opens the chat with Brivel's support. `message` is put into the text field. */
   openSupportChat(outside = true, message = ''): Promise<void> {
     return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, outside, message);
   }
 
-  /** Opens what a parameter names. */
+  /** Opens the page that the parameters describe. */
   async navToParamFake({ event, chatId, ...fees }: ParamTarget): Promise<void> {
     if (chatId) return this.openConversation(chatId);
-    // On a phone the arrow leads back to the chat.
+    // On a phone, this path makes the back button return to the chat.
     const beside = this.resolution.isMobileResolution && /^\/app\/chats/.test(location.pathname);
     const events = beside ? '/app/chats/s/events' : '/app/events';
     if (event) {
@@ -87,14 +90,14 @@ export class OpenChatService {
 
   async openConversation(conversationId: number, detail = false): Promise<void> {
     const path = `/app/chats/open${this.suffix}/${conversationId}`;
-    // On a phone the arrow leads back to the event or team from which somebody writes.
+    // On a phone, this makes the back button return to the page from which the chat was opened.
     const { pathname } = location;
     const isElsewhere = this.resolution.isMobileResolution && !pathname.startsWith('/app/chats');
     const state = isElsewhere ? { from: pathname } : undefined;
     await this.navigation.navigateForward(detail ? `${path}?detail` : path, { state });
   }
 
-  /** Whom the person blocked they can't write to, unless they lift that. False when they turned back. */
+  /** If the person has blocked this member, asks whether to unblock them. Returns false if they stay blocked. */
   private async liftsBlock(userAccountId: number): Promise<boolean> {
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
     if (!contactsFilter?.blockedUserAccountIds?.includes(userAccountId)) return true;
@@ -109,14 +112,14 @@ export class OpenChatService {
     return isMeant && this.addressBook.unBlockUser(userAccountId);
   }
 
-  /** Offers a team's chats, or a new one. */
+  /** Lets the person choose one of the team's chats, or create a new one. */
   async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
     const find = async () =>
       (await firstDefinedValue(this.chats.getViewConversations())).filter(
         ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
       );
     const known = await find();
-    // Nobody makes a team a second chat because the first one hasn't come yet.
+    // All chats have to be loaded first. Otherwise the team could get a second chat by mistake.
     if (!known.length && !(await this.hasAllChats())) return undefined;
 
     const chats = known.length ? known : await find();
@@ -151,7 +154,7 @@ export class OpenChatService {
     return this.searchChatsForTeamChat(label);
   }
 
-  /** False when it can't be told, which the person hears. */
+  /** Whether all chats are loaded. If this fails, it shows an error and returns false. */
   private async hasAllChats(): Promise<boolean> {
     try {
       if (await this.loader.withLoader(() => this.chats.isComplete())) return true;

@@ -28,11 +28,11 @@ test.each([
   ],
   ['one in all', poll([answer(1, 2)]), [1, 0]],
   ['none', poll([]), [0, 0]],
-])('gives each option its share: %s', (_, asked, shares) => {
+])('calculates the share of each option: %s', (_, asked, shares) => {
   expect(marks(asked)).toEqual(shares.map((share) => [false, share]));
 });
 
-test('moves the only answer, and adds to many', () => {
+test('replaces the answer, or adds to it if several are allowed', () => {
   const first = [answer(1, me), answer(1, 2)];
   expect(marks(withAnswer(poll(first), answer(2, me)))).toEqual([
     [false, 0.5],
@@ -46,14 +46,14 @@ test('moves the only answer, and adds to many', () => {
   expect(marks(withAnswer(poll(first), back)).map(([checked]) => checked)).toEqual([false, false]);
 });
 
-test('ticks what the person answered for a child in the chat, and not what the child answered', () => {
+test('marks answers that the person gave for a child in the chat, but not those that the child gave', () => {
   const asked = poll([answer(1, 7, me), answer(2, 8)]);
   expect(marks(asked, [7, 8]).map(([checked]) => checked)).toEqual([true, false]);
-  // Once the child has left, the same tap is the person's own answer.
+  // The child has left the chat. A tap would now be the person's own answer, so the option isn't marked.
   expect(marks(asked, [8]).map(([checked]) => checked)).toEqual([false, false]);
 });
 
-test('a poll that went to many is known from the message to all', () => {
+test('finds the poll of a message that was sent to many people', () => {
   const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: 5 }];
   const sentToAll = { resourceTags } as ConversationMessage;
   expect(pollIdOf({ resourceTags: [], broadcastConversationMessage: sentToAll })).toBe(5);

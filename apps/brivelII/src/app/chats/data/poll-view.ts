@@ -1,6 +1,6 @@
 import type { ConversationMessage, PollAnswer, PollAnswerOption, PollQuestion } from '@common/wire/chats';
 
-/** The poll that a message asks. One that went to many may be named only in the message that they all got. */
+/** The id of the poll in a message. If it was sent to many people, only the original message may contain this id. */
 export function pollIdOf({
   resourceTags,
   broadcastConversationMessage: sentToAll,
@@ -9,7 +9,7 @@ export function pollIdOf({
   return tags?.find(({ targetType }) => targetType === 'POLL_QUESTION')?.targetId;
 }
 
-/** What an answer changes: in a poll with one answer each, a new one takes the place of the one before. */
+/** Adds an answer to a poll. If only one answer is allowed, it replaces the person's previous answer. */
 export function withAnswer(poll: PollQuestion, answer: PollAnswer): PollQuestion {
   const isReplaced = (other: PollAnswer) =>
     other.userAccountId === answer.userAccountId &&
@@ -19,8 +19,8 @@ export function withAnswer(poll: PollQuestion, answer: PollAnswer): PollQuestion
 }
 
 /**
- * The poll with the person's own answers, and those for others, marked, and each option's share of all answers.
- * A tick is there to be taken away, so it needs the person's own answer or that for a child who is still asked.
+ * Calculates each option's share of the answers, and marks the options that the person has chosen. An option is marked
+ * only if the person can undo it: if it is their own answer, or that for a child who is still in the chat.
  */
 export function checkIfAnswered(
   poll: PollQuestion,
@@ -56,7 +56,7 @@ export function answersTo(
   return answers.filter((answer) => answer.pollAnswerOptionId === pollAnswerOptionId);
 }
 
-/** What was answered a second time, on a weak line, may come after newer answers. */
+/** The newer one of two versions of a poll. On a weak connection, an old version may arrive last. */
 export function latestPoll(known: PollQuestion | undefined, news: PollQuestion): PollQuestion {
   return known?.pollQuestionId === news.pollQuestionId && known.edited > news.edited ? known : news;
 }

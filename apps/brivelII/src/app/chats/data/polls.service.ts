@@ -13,14 +13,14 @@ import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { filter, firstValueFrom, map, merge, Subject } from 'rxjs';
 
-/** Who asks again within this time gets the same answer. */
+/** How long a poll is cached, in milliseconds. */
 const HOLDS = 10_000;
-/** What is remembered of who was told about polls. */
+/** The name of the stored action that tells whether somebody has seen the tip about polls. */
 export const SEEN_POLL_PROMPT = 'seenPollPrompt';
-/** A chat that was just opened comes first. */
+/** The tip about polls waits for this time, so that a chat can open first. */
 const BEFORE_PROMPT = 1000;
 
-/** Questions with fixed answers, which a chat asks in one of its messages. */
+/** Loads, creates and answers the polls in chats. */
 @Injectable({ providedIn: 'root' })
 export class PollsService {
   private readonly userActions = inject(UserActionService);
@@ -33,14 +33,14 @@ export class PollsService {
 
   readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
 
-  /** True when the open chat should introduce polls beside the button that starts them. */
+  /** True when the open chat should show the tip about polls. */
   readonly toShowPrompt = signal(false);
   private alreadyCheckedPrompt = false;
 
   private readonly answered = new Subject<PollNews>();
   private readonly saved = new Subject<PollNews>();
 
-  /** News of answers, and of new polls, by this device and others. */
+  /** Emits when a poll is answered or created, on this device or another one. */
   readonly pollAnswerSubscribe = merge(
     this.answered,
     this.wss.pushes('answerPoll', { everyClub: true }).pipe(map(dirty)),
@@ -50,22 +50,23 @@ export class PollsService {
     this.wss.pushes('savePoll', { everyClub: true }).pipe(map(dirty)),
   );
 
-  /** Nobody heard of the answers before: the connection was lost. */
+  /** When the connection was last restored. Polls that were cached before may have missed answers. */
   hearsSince = 0;
 
   constructor() {
     this.wss.reconnected.subscribe(() => (this.hearsSince = Date.now()));
-    // A chat that is opened from now on shows these answers.
+    // Marks the cached poll as outdated, so that the next chat loads the new answers.
     merge(this.pollAnswerSubscribe, this.savePollSubscribe).subscribe(({ pollQuestion }) => {
       this.cache.getSubject('pollById', pollQuestion.pollQuestionId).lastStart = 0;
     });
-    // They waited on the device, so nobody has heard the server's answer.
+    // Answers that were waiting on the device have been sent now. Nobody received the result, so the poll is loaded
+    // again.
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'answerPoll'))
       .subscribe(({ pollAnswer }) => void this.lookAgain((pollAnswer as PollAnswer).pollQuestionId));
   }
 
-  /** Ties a new poll to the message that asks it. False when the server refused, which the person was told. */
+  /** Creates a poll for a message. If the server refuses, it shows the error and returns false. */
   async savePoll(
     pollQuestion: PollQuestion,
     attachTo: 'CONVERSATION_MESSAGE',
@@ -80,7 +81,7 @@ export class PollsService {
     return news;
   }
 
-  /** False when it can't be had. */
+  /** Loads a poll. Returns false if this fails. */
   async getPoll(pollQuestionId: number, holds = HOLDS): Promise<{ pollQuestion: PollQuestion } | false> {
     try {
       const { pollQuestion } = await this.cache.request(
@@ -96,7 +97,10 @@ export class PollsService {
     }
   }
 
-  /** The poll with the answer, which waits on the device for a network. False when it was refused: the person was told. */
+  /**
+   * Saves an answer, and returns the changed poll. Without a connection, the answer waits on the device. If the server
+   * refuses, it shows the error and returns false.
+   */
   async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
     const news = await toastOnError(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
     if (news) {
@@ -113,7 +117,7 @@ export class PollsService {
     }
   }
 
-  /** Who looks after others hears once of polls. It is found out once in a run of the app. */
+  /** Shows the tip about polls once to administrators and managers of a team. */
   async checkForPrompt(currentUser: CurrentUser): Promise<void> {
     if (this.alreadyCheckedPrompt) return;
 
@@ -124,7 +128,7 @@ export class PollsService {
     setTimeout(() => this.toShowPrompt.set(true), BEFORE_PROMPT);
   }
 
-  /** Contacts by their id, once the address book is there. */
+  /** Finds people by their ids, after waiting for the address book. */
   async makeUserArray(
     userAccountIds: number[],
     currentUser: CurrentUser,

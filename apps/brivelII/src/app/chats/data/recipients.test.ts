@@ -13,7 +13,7 @@ const member = (userAccountId: number, labelId: number, more: object = {}, place
     addressLabels: [{ contactLabelId: labelId, deletedTimestamp: -1, ...place } as AddressLabel],
   }) as unknown as Contact;
 
-test('a section reaches all who are on its teams, and nobody who waits or has left', () => {
+test('a section includes everybody on its teams, except people who wait to be accepted or have left', () => {
   const labels = [label(1), label(2, 1), label(3, 1), label(4)];
   const members = [
     member(20, 2),
@@ -29,7 +29,7 @@ test('a section reaches all who are on its teams, and nobody who waits or has le
   expect(reached(label(3), label(4))).toEqual([30, 40]);
 });
 
-test('finds members by name, and by team and role together', () => {
+test('finds members by name, or by team and role together', () => {
   const named = (userAccountId: number, firstName: string, labelId: number, isManager = false) =>
     member(
       userAccountId,
@@ -48,11 +48,11 @@ test('finds members by name, and by team and role together', () => {
   expect(found('otters manager')).toEqual([1]);
   expect(found('otters, coach')).toEqual([1, 2]);
   expect(found('otters herons')).toEqual([]);
-  // "Men" must not find the women.
+  // Only the beginning of a word counts, so that "men" doesn't find "women".
   expect(found('tters')).toEqual([]);
 });
 
-test('one search stands for all recipients only while it found all of them', () => {
+test('shows one search for all recipients only if it found all of them', () => {
   const found = [1, 2].map((id) =>
     personRecipient(member(id, 1, { address: {} }, { clubRole: {} }), 'otters, coach'),
   );

@@ -12,13 +12,13 @@ export interface PersonRecipient {
   isCaptain: boolean;
   position: string;
   shirtNumber: string;
-  /** What was searched for, when all who were found were chosen at once. */
+  /** The search term, if the person selected all of its results at once. */
   searchQuery: string;
   fromSearch: boolean;
 }
 export type ChatRecipient = Conversation & { sendTo: ConversationUser[] };
 
-/** Who gets something: a person, all members of a team, group or section, or a chat. */
+/** Somebody who gets a message: a person, all members of a team, group or section, or a chat. */
 export type Recipient = PersonRecipient | ContactLabel | ChatRecipient;
 
 export const isChat = (recipient: Recipient): recipient is ChatRecipient => 'conversationId' in recipient;
@@ -47,7 +47,7 @@ export function personRecipient(contact: Contact, searchQuery = ''): PersonRecip
 
 export type Role = 'Captain' | 'Manager' | 'Admin';
 
-/** For treasurers: who still has to pay something, or lacks what others have. */
+/** Filters for treasurers: members who owe money, or have no membership or pass. */
 export type PaymentFilter = 'Owing' | 'NoMembership' | 'NoPass';
 
 export interface RecipientFilter {
@@ -69,7 +69,7 @@ export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: 
   );
 }
 
-/** The search that describes all recipients, if they were found by the same one. */
+/** The search term that found all of the recipients, or an empty string. */
 export function commonSearch(recipients: readonly Recipient[]): string {
   const [first] = recipients;
   if (!first || !isPerson(first)) return '';
@@ -78,9 +78,9 @@ export function commonSearch(recipients: readonly Recipient[]): string {
 }
 
 /**
- * Finds by name, and by team and role together: "otters manager" is who manages the Otters, whatever the club calls
- * its managers. Each word has to begin one of theirs, so "men" doesn't find the women. `manager` is the word for managers
- * in the person's language.
+ * Finds members by name, or by team and role together, such as "otters manager". `manager` is this word in the user's
+ * language, as clubs have other names for their managers. Only the beginning of a word counts, so that "men" doesn't
+ * find "women".
  */
 export function memberFinder(labels: readonly ContactLabel[], manager: string) {
   const shown = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
@@ -104,7 +104,7 @@ export function memberFinder(labels: readonly ContactLabel[], manager: string) {
     );
 }
 
-/** A chat with those whom a message there reaches. */
+/** A chat as a recipient, with the members who would get the message. */
 export function chatRecipient(conversation: Conversation, userAccountId: number): ChatRecipient {
   const sendTo = conversation.conversationUsers.filter(
     (user) => user.userAccountId !== userAccountId && isInConversation(user),
@@ -112,7 +112,7 @@ export function chatRecipient(conversation: Conversation, userAccountId: number)
   return { ...conversation, sendTo };
 }
 
-/** One and the same whatever else is known of it. */
+/** A unique key for a recipient. */
 export function keyOfRecipient(recipient: Recipient): string {
   if (isChat(recipient)) return `chat ${recipient.conversationId}`;
   return isLabel(recipient) ? `label ${recipient.contactLabelId}` : `person ${recipient.userAccountId}`;
@@ -128,7 +128,7 @@ export function without(recipients: readonly Recipient[], recipient: Recipient):
   return recipients.filter((other) => keyOfRecipient(other) !== key);
 }
 
-/** The members of the chosen teams and groups; a section stands for all of its teams. */
+/** All members of the chosen teams and groups. A section includes all of its teams. */
 export function membersReached(
   members: readonly Contact[],
   chosen: readonly ContactLabel[],

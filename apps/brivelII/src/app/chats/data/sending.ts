@@ -38,23 +38,23 @@ import { draftOf } from './stored-conversations.service';
 const VIEWED_PAUSE = 2000;
 const TYPING_PAUSE = 3000;
 const DRAFT_PAUSE = 1000;
-/** By then the message of a poll is there, or the person hears that it isn't. */
+/** The time limit for sending the message of a poll. After it, the person sees an error. */
 const POLL_PATIENCE = 20_000;
-/** How often a message that gets no answer is sent, each time twice, before the person is asked. */
+/** If a message gets no answer, it is sent again this many times before it is shown as failed. */
 const ROUNDS = 2;
-/** By then it is known whether the person is still in the club of a refused message. */
+/** How long to wait for the news that the person was removed from the club, after a message was refused. */
 const CLUB_PAUSE = 10_000;
-/** How long it shows that a message to many has gone out. */
+/** How long the confirmation of a broadcast is shown, in milliseconds. */
 const SENT_SHOWS = 2000;
 
-/** What somebody is writing in one tab, for the others. */
+/** A draft that is sent to the app's other tabs. */
 interface DraftNews {
   userAccountId: number;
   conversationId: number;
   draft: Draft;
 }
 
-/** The person's messages on their way out, those of others coming in, and who has seen what. */
+/** Sends the person's messages, receives those of others, and keeps track of who has read them. */
 export abstract class Sending extends Messages {
   protected readonly userActions = inject(UserActionService);
   private readonly dates = inject(DateTimeService);
@@ -62,17 +62,20 @@ export abstract class Sending extends Messages {
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
 
-  /** True each time a message to many people has gone out, once that was shown. */
+  /** Emits true after each broadcast, once the confirmation was shown. */
   readonly broadcastSubject = new BehaviorSubject(false);
 
-  /** Each conversation's messages leave one after another, in the order in which they were written. */
+  /**
+   * The last message that is being sent in each conversation. The next one waits for it, so that they arrive in the
+   * right order.
+   */
   private readonly leaving = new Map<number, Promise<unknown>>();
-  /** Another page or tab has written something for a conversation, which may be open. */
+  /** Emits when another page or tab has changed the draft of a conversation. */
   readonly prepared = new Subject<{ conversationId: number; draft: Draft }>();
   private readonly preparedTexts = new Map<number, string>();
-  /** When each message was reported as seen. */
+  /** When each message was last reported as read. */
   protected readonly viewedAt = new Map<number, number>();
-  /** Of open chats that the person marked as unread: their latest message then. */
+  /** Open chats that the person has marked as unread, with their latest message at that time. */
   protected readonly keptUnread = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
   private lastWritten = 0;
@@ -80,7 +83,7 @@ export abstract class Sending extends Messages {
   private messageQueuedThisSession = false;
   private readonly drafted = new Set<number>();
   private draftTimer?: ReturnType<typeof setTimeout>;
-  /** The app's other tabs, in which the same chat may be open. */
+  /** Sends drafts to the app's other tabs. */
   private readonly tabs?: BroadcastChannel;
 
   constructor() {
@@ -95,10 +98,10 @@ export abstract class Sending extends Messages {
     inject(DestroyRef).onDestroy(() => this.tabs?.close());
   }
 
-  /** A message of the signed-in person, ready to be sent. */
+  /** Creates a message from the signed-in person. It isn't sent yet. */
   newMessage(message: string, chat?: Conversation): ConversationMessage {
     const last = chat?.messages.at(-1)?.sentTimestamp ?? 0;
-    // Behind what is there, even when the device's clock is late. No two are of the same moment.
+    // The time has to be after the latest message, even if the device's clock is slow. It also has to be unique.
     const now = Math.max(Date.now() > last ? Date.now() : last + 5000, this.lastWritten + 1);
     this.lastWritten = now;
     return {
@@ -119,13 +122,16 @@ export abstract class Sending extends Messages {
     };
   }
 
-  /** Has the next message answer this one, or none. */
+  /** Sets the message that the next one will answer, or removes it. */
   async quote(conversationId: number, message: ConversationMessage | undefined): Promise<void> {
     await this.stored.change(conversationId, (chat) => ({ ...chat, pendingQuotedMessage: message }));
     this.tellTabs(conversationId);
   }
 
-  /** Keeps what is being written; it is stored once the person pauses, and what was sent is gone at once. */
+  /**
+   * Keeps a draft. It is stored on the device when the person stops typing for a moment, or at once if the draft is
+   * empty.
+   */
   keepDraft(conversationId: number, draft: Draft): void {
     this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
     this.tellTabs(conversationId);
@@ -142,7 +148,7 @@ export abstract class Sending extends Messages {
     );
   }
 
-  /** Has a text wait in a conversation, ready to be sent. */
+  /** Puts a text into the draft of a conversation. */
   async prepareMessage(conversationId: number, message: string): Promise<void> {
     const before = this.preparedTexts.get(conversationId);
     const changed = await this.stored.change(conversationId, (chat) => ({
@@ -166,7 +172,7 @@ export abstract class Sending extends Messages {
     this.prepared.next({ conversationId, draft });
   }
 
-  /** Shows a message in its conversation at once, while its files still go up. */
+  /** Shows a message in its conversation while its files are still being uploaded. */
   async preSendMessage(
     message: ConversationMessage,
     { conversationId }: Conversation,
@@ -176,8 +182,8 @@ export abstract class Sending extends Messages {
   }
 
   /**
-   * Sends a message to a conversation, or with `broadcast` to each of some people on their own. That one fails with
-   * a `RequestError` when the server refuses; what becomes of one to a conversation shows there.
+   * Sends a message to a conversation, or with `broadcast` to several people individually. If the server refuses a
+   * broadcast, this throws a `RequestError`. A message to a conversation is marked as failed instead.
    */
   async sendMessageMkII(
     message: ConversationMessage,
@@ -191,12 +197,12 @@ export abstract class Sending extends Messages {
     const written = this.written(message, bot);
     const ready = { ...written, attachments: written.attachments.map(toSend) };
     if (conversation && !broadcast) {
-      // One that may have arrived keeps its name, so that nobody gets it twice.
+      // If the message may have arrived already, it keeps its id, so that the server doesn't add it twice.
       const sendUuid = message.sendUuid ?? crypto.randomUUID();
       const waiting = { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined };
       quietly(this.stored.keepUnsent(waiting), 'The chats');
       const kept = this.stored.merge(conversation.conversationId, [waiting]);
-      // It leaves at once: who closes the app right after sending means to have sent it.
+      // This doesn't wait for the storage, because the person may close the app right after sending.
       quietly(kept, 'The chats');
       return this.leave(conversation.conversationId, ready, sendUuid, bot);
     }
@@ -208,7 +214,8 @@ export abstract class Sending extends Messages {
       broadcast,
       userAccountIds,
     };
-    // The chats that get it too follow, wherever the person is by then. Without a network it waits, also over a restart.
+    // The request names the club, as the person may change to another one. Without a connection, it waits on the
+    // device, even if the app is restarted.
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
     this.userActions.recordOnce('sent1Message');
@@ -220,8 +227,8 @@ export abstract class Sending extends Messages {
   }
 
   /**
-   * Sends a message as it is; it shows once the server has it. Some of the conversation may get a copy by mail. Why it
-   * didn't get there hears only who asks for it.
+   * Sends a message without showing it first. `emailUserAccountIds` get a copy by email, and `failed` receives the
+   * error if the server refuses.
    */
   async sendMessage(
     message: ConversationMessage,
@@ -246,7 +253,6 @@ export abstract class Sending extends Messages {
     }
   }
 
-  /** Tries a failed message once more. */
   async resendMessage(message: ConversationMessage, bot?: BotOptions): Promise<void> {
     const conversation = this.stored.get(message.conversationId);
     if (conversation) {
@@ -254,31 +260,32 @@ export abstract class Sending extends Messages {
     }
   }
 
-  /** Shows that a message can't go out, such as when one of its files didn't get up. */
+  /** Marks a message as failed, for example because a file couldn't be uploaded. */
   async messageFailed({ conversationId, sentLocal, sendUuid }: ConversationMessage): Promise<void> {
     await this.stored.changeMessages(conversationId, (other) =>
       !isSent(other) && other.sentLocal === sentLocal ? { ...other, sendUuid, sendFailed: true } : undefined,
     );
   }
 
-  /** Takes away a message that never went out. */
+  /** Removes a message that was never sent. */
   async removeUnsent({ conversationId, sentLocal }: ConversationMessage): Promise<void> {
     await this.stored.removeUnsent(conversationId, sentLocal);
   }
 
-  /** The message that will hold a poll. It goes out now or not at all: the poll has to follow. */
+  /** Sends the message for a poll. It doesn't wait for a connection, because the poll itself has to follow. */
   async sendPollMessage(conversationId: number): Promise<SentMessage | undefined> {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return undefined;
 
-    // One whose answer got lost may stand there already, without its question: another try is the same message.
+    // If the answer to the first attempt got lost, the message may already be in the chat. So the next attempt sends
+    // the same one.
     const message =
       this.unansweredPolls.get(conversationId) ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
     this.unansweredPolls.set(conversationId, message);
     const poll = { ...message, quotedMessageId: -1 };
-    // It may ask about them.
+    // The poll may be about files that are still being uploaded.
     await this.filesFirst.before(message);
-    // The person has turned back meanwhile.
+    // The person has cancelled the poll in the meantime.
     if (!this.unansweredPolls.has(conversationId)) return undefined;
 
     const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_PATIENCE });
@@ -288,7 +295,7 @@ export abstract class Sending extends Messages {
     return sent;
   }
 
-  /** A word of the app's own to new members, once while the app runs. */
+  /** Sends an automatic message to new members, only once until the app is closed. */
   async sendAutoMessage(fields: Record<string, unknown>): Promise<string> {
     if (this.messageQueuedThisSession) return 'already queued this session';
     this.messageQueuedThisSession = true;
@@ -301,7 +308,7 @@ export abstract class Sending extends Messages {
     }
   }
 
-  /** Has a conversation say what happened in it. */
+  /** Adds a status message to a conversation, which tells what has happened there. */
   async sendStatusMessage(key: ChatStatusMessage, conversationId: number, data?: string): Promise<void> {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return;
@@ -309,7 +316,7 @@ export abstract class Sending extends Messages {
     await this.sendMessage({ ...message, statusMessage: true, quotedMessageId: -1 }, conversation);
   }
 
-  /** What a status message says to the person; nothing for what is none of their business. */
+  /** The text of a status message, as this person sees it. Empty if the message isn't meant for them. */
   prepareStatusMessage(
     text: string,
     conversation: Pick<Conversation, 'title'>,
@@ -339,7 +346,7 @@ export abstract class Sending extends Messages {
     });
   }
 
-  /** Adds the last message in a line. */
+  /** Adds the latest message as a single line of text for the list. */
   updateRecentMessage(conversation: Conversation): Conversation {
     const message = conversation.messages.at(-1);
     if (!message) {
@@ -359,7 +366,7 @@ export abstract class Sending extends Messages {
     return { ...conversation, recentMessage };
   }
 
-  /** A message as text, or who sent a moving picture. */
+  /** A message without markup. For a GIF, it tells who has sent it. */
   sanitizeString(
     text: string,
     sender?: Pick<ConversationUser, 'userAccountId' | 'firstName'> | null,
@@ -370,7 +377,7 @@ export abstract class Sending extends Messages {
     return `${name} ${this.language.text('chatView.sharedGif')}`.trim();
   }
 
-  /** Reports the newest message that the person has before their eyes. */
+  /** Reports the newest message that the person has seen. */
   async viewedMessage(conversation: Conversation, conversationMessageId: number): Promise<void> {
     const last = this.viewedAt.get(conversationMessageId) ?? 0;
     if (Date.now() - last < VIEWED_PAUSE) return;
@@ -391,7 +398,7 @@ export abstract class Sending extends Messages {
     });
   }
 
-  /** Whether the person marked a chat as unread that they still have open, and nothing has come since. */
+  /** Whether the person has marked the open chat as unread, and no message has arrived since. */
   staysUnread(conversationId: number): boolean {
     const latest = this.keptUnread.get(conversationId);
     return !!latest && latest === this.latestIn(conversationId);
@@ -401,12 +408,12 @@ export abstract class Sending extends Messages {
     return this.stored.get(conversationId)?.messages.filter(isSent).at(-1)?.conversationMessageId;
   }
 
-  /** Says that the person looks at a conversation, and learns how far the others are. */
+  /** Reports that the person has opened a conversation, and updates what the other members have read. */
   async openedConversation(conversation: Conversation): Promise<void> {
     const answer = await this.wss
       .request('openedConversation', keyOf(conversation), this.clubOf(conversation))
       .catch((error: unknown) => {
-        // Nobody waits for it, and the chat can be read all the same.
+        // The chat can be read without this answer, so the error isn't shown.
         if (!(error instanceof RequestError)) throw error;
       });
     if (!answer) return;
@@ -417,7 +424,7 @@ export abstract class Sending extends Messages {
 
     const chat = await this.stored.change(conversation.conversationId, (held) => ({
       ...held,
-      // What is new is read once the person gets there.
+      // Messages only count as read when the person scrolls to them.
       newMessages: this.staysUnread(held.conversationId)
         ? held.newMessages
         : this.leftToResolve(held, held.newMessages),
@@ -432,12 +439,12 @@ export abstract class Sending extends Messages {
     }
   }
 
-  /** Says now and then that the person is writing. */
+  /** Tells the others that the person is typing, but not with every key. */
   typingMessage(conversation: Conversation): void {
     const { conversationId } = conversation;
     if (Date.now() - (this.typedAt.get(conversationId) ?? 0) < TYPING_PAUSE) return;
     this.typedAt.set(conversationId, Date.now());
-    // Nobody wants to know later.
+    // This information is only useful right now, so it doesn't wait for a connection.
     if (this.wss.connected !== 'isOpenWs') return;
     this.wss.push('typingMessage', keyOf(conversation), this.clubOf(conversation));
   }
@@ -457,13 +464,16 @@ export abstract class Sending extends Messages {
     }
   }
 
-  /** The device has kept them. */
+  /** Sends a message whose files were stored on the device. */
   private async sendFiles(message: ConversationMessage): Promise<void> {
     const { ChatAttachmentsService } = await import('./chat-attachments.service');
     await this.injector.get(ChatAttachmentsService).goOn(message);
   }
 
-  /** A conversation that support staff work through keeps its count when they only look at it. */
+  /**
+   * The number of unread messages. In the mode "resolve" of support staff, it is counted from the last message that
+   * they have read.
+   */
   private leftToResolve({ messages, userConversationData: own }: Conversation, unread = 0): number {
     const isWorkedThrough =
       this.account.getCurrentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
@@ -522,10 +532,10 @@ export abstract class Sending extends Messages {
       return sent;
     } catch (error) {
       const { reason, serverMessage } = error instanceof RequestError ? error : {};
-      // Signed out elsewhere: it waits until the person has signed in again.
+      // If the person was signed out elsewhere, the message waits until they sign in again.
       if (reason === 'refused' && serverMessage !== SIGNED_OUT_MESSAGE) {
         await this.messageFailed({ ...message, sendUuid: undefined });
-        // The person may have been taken out of it.
+        // The person may have been removed from the conversation, so it is loaded again.
         void this.getConversationWs(conversationId);
         quietly(this.tellOutsider(conversationId), 'The chats');
       }
@@ -536,7 +546,10 @@ export abstract class Sending extends Messages {
     }
   }
 
-  /** Who was taken out of the club has its chats in no list, where the message would stand as not sent. */
+  /**
+   * Tells people who were removed from the club that their message wasn't sent. They can't see this in the chat any
+   * more.
+   */
   private async tellOutsider(conversationId: number): Promise<void> {
     const chat = await firstValueFrom(this.watchConversation(conversationId));
     const { addressBookId: support } = this.clubs.SUPPORT_USER;
@@ -546,7 +559,7 @@ export abstract class Sending extends Messages {
       map((clubs) => clubs.every(({ addressBookId }) => addressBookId !== chat.addressBookId)),
       filter(Boolean),
     );
-    // The server may tell of the club a little later than of the message.
+    // The server may report the change of the club shortly after refusing the message.
     if (!(await firstValueFrom(race(isOut, timer(CLUB_PAUSE).pipe(map(() => false)))))) return;
 
     const id = `unsent-${conversationId}`;
@@ -564,7 +577,7 @@ export abstract class Sending extends Messages {
     }
   }
 
-  /** The next one leaves when this one has arrived or failed. */
+  /** Sends a message when the previous one in this conversation has arrived or failed. */
   private inTurn<T>(conversationId: number, send: () => Promise<T>): Promise<T> {
     const done = (this.leaving.get(conversationId) ?? Promise.resolve()).then(send);
     const settled = done.catch(() => undefined);
@@ -572,7 +585,7 @@ export abstract class Sending extends Messages {
     return done;
   }
 
-  /** The server has numbered the message. */
+  /** Updates a message that the server has received. */
   private async arrived(message: ConversationMessage, sent: SentMessage): Promise<void> {
     const { conversationMessageId, previousMessageId, conversationUserId, sentTimestamp, attachments } = sent;
     const numbered: ConversationMessage = {
@@ -625,7 +638,7 @@ export abstract class Sending extends Messages {
     return personalised(message, reader, title);
   }
 
-  /** Files count already while they are on their way. */
+  /** Describes the files of a message, including those that are still being uploaded. */
   private attached({
     attachments,
     preUploadedAttachments = [],
@@ -676,7 +689,7 @@ export abstract class Sending extends Messages {
     if (!chat || known || isOwn || isDeletedMessage(message)) return;
 
     const isSender = (user: ConversationUser) => user.conversationUserId === message.conversationUserId;
-    // Who has only just come onto a team isn't known in its chat.
+    // If the sender has only just joined the team, the chat has to be loaded again to know them.
     const isStranger = !chat.conversationUsers.some(isSender);
     const current = isStranger ? await this.getConversationWs(conversationId) : chat;
     const sender = current && current.conversationUsers.find(isSender);
@@ -686,13 +699,13 @@ export abstract class Sending extends Messages {
     const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
     if (isMerged && !message.statusMessage) {
       await this.stored.change(conversationId, (held) => {
-        // By now the server may have counted it, or who has the chat open have seen it.
+        // The server may have counted the message already, or the person has read it in the open chat.
         const { userConversationData: own, countedId = 0, newMessages = 0 } = held;
         const isNew = conversationMessageId > Math.max(own?.viewedId ?? 0, countedId);
         return isNew ? { ...held, newMessages: newMessages + 1 } : undefined;
       });
     }
-    // Who has sent it types no more.
+    // The sender has stopped typing.
     this.stored.show(conversationId, ({ info, ...held }) => (info ? held : undefined));
     if (message.statusMessage) return this.processStatusMessage(chat);
     if (isOpen || isMuted(chat)) return;
@@ -705,18 +718,18 @@ export abstract class Sending extends Messages {
         import('./open-chat.service'),
         import('@app/shared/modal.service'),
       ]);
-      // What is being written may be for the club that this leaves.
+      // The person may be asked whether to discard unsaved changes. If they stay, the chat isn't opened.
       if (!(await this.injector.get(ModalService).dismissAll())) return;
       await this.injector.get(OpenChatService).openConversation(conversationId);
     };
-    // "Open" leads into another club then.
+    // The message is from another club. Its name is shown, because "Open" changes to that club.
     const { club } = this.clubOf(chat);
     const isElsewhere = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
     const title = isElsewhere ? this.clubs.getClubs().find((other) => other.club === club)?.title : undefined;
     void this.toasts.presentToast(text, title, { text: 'chatView.openRename', go });
   }
 
-  /** What was deleted before the person saw it needs no looking at. */
+  /** Reduces the number of unread messages if one of them was deleted. */
   private async forgetUnseen({ conversationId }: Conversation, message: ConversationMessage): Promise<void> {
     await this.stored.change(conversationId, (chat) => {
       const { newMessages = 0, userConversationData: own } = chat;
@@ -726,7 +739,7 @@ export abstract class Sending extends Messages {
     });
   }
 
-  /** Who takes part, or how it is called, has changed. */
+  /** Loads the conversation again, because its members or its title have changed. */
   private async processStatusMessage({ conversationId, conversationHash }: Conversation): Promise<void> {
     await this.getConversationWs(conversationId, conversationHash);
   }
@@ -740,7 +753,7 @@ export abstract class Sending extends Messages {
 
       const statusJSON = { firstName: member.firstName, text: this.language.text(key) };
       this.stored.show(conversationId, (held) => ({ ...held, statusJSON }));
-      // Who goes on typing is shown anew.
+      // If the member continues to type, a newer status has replaced this one, which then stays.
       const shown = this.utils.timeOutStatus(conversationId, this.stored.list, ({ info }) =>
         this.stored.show(conversationId, (held) =>
           held.info === shown?.info ? { ...held, info } : undefined,
@@ -763,7 +776,10 @@ export abstract class Sending extends Messages {
       );
   }
 
-  /** The person archived or muted a conversation on another device, or left it unread there. */
+  /**
+   * Applies changes from another device, where the person has archived or muted the conversation, or marked it as
+   * unread.
+   */
   private async markedElsewhere(row: ConversationUser, newMessages: number): Promise<void> {
     const { conversationId } = row;
     const latest = this.latestIn(conversationId);
@@ -786,12 +802,12 @@ export abstract class Sending extends Messages {
     const marks = viewedTimestamp
       ? { viewedId: id, viewedDateTimestamp: viewedTimestamp }
       : { deliveredId: id, deliveredDateTimestamp: deliveredTimestamp ?? -1 };
-    // Another device of theirs may be behind.
+    // Another device may report an older message than the one that is already known.
     const marked = (user: ConversationUser) =>
       (viewedTimestamp ? user.viewedId : user.deliveredId) > id ? user : { ...user, ...marks };
     await this.stored.change(conversationId, (chat) => ({
       ...chat,
-      // Who has seen more here by now has told the server, which counts anew.
+      // If more messages were read on this device, the server already knows and will send a new number.
       ...(counted &&
         id >= (chat.userConversationData?.viewedId ?? 0) && {
           newMessages: this.leftToResolve(chat, counted.newMessages),
@@ -834,7 +850,7 @@ function outgoing(message: ConversationMessage, conversationHash: string): Outgo
   return sent;
 }
 
-/** A file as the server needs it to file it with the message. */
+/** Prepares an attachment in the form that the server expects. */
 function toSend(attachment: Attachment): Attachment {
   const { contentData, contentType } = attachment;
   const rest = { ...attachment };

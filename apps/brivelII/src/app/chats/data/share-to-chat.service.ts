@@ -10,7 +10,7 @@ import { ChatService } from './chat.service';
 import { typedText } from './message-text';
 import { OpenChatService } from './open-chat.service';
 
-/** Sends what the app made to be shared, or what another app shared into this one, to a chat. */
+/** Shares something to a chat that was created in the app, or that another app has shared. */
 @Injectable({ providedIn: 'root' })
 export class ShareToChatService {
   private readonly attaching = inject(ChatAttachmentsService);
@@ -19,7 +19,7 @@ export class ShareToChatService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
-  /** True once it stands in a chat, which then opens: there the person sees what becomes of it. */
+  /** Asks for a chat and sends the item there. Then it opens the chat, and returns true. */
   async share(item: SharedItem): Promise<boolean> {
     const conversationId = await this.modals.open(chooseChat, {});
     if (!conversationId) return false;
@@ -44,7 +44,7 @@ export class ShareToChatService {
     }
     return new Promise((resolve) => {
       const shown = () => resolve(true);
-      // A file that can't be taken is named to the person, and nothing shows.
+      // If no message appears because a file isn't accepted, the person has already seen the reason.
       void this.attaching
         .sendMessage(chat, typedText(text.trim()), { files, shown })
         .finally(() => resolve(false));

@@ -7,7 +7,7 @@ import { cardOf, sharedFiles, type SharingItem, sharingText } from './sharing-it
 
 const drill = { customPracticeId: 5, title: 'Corners', imageSource: 'a/b.png' } as CustomPractice;
 
-/** As members get it. */
+/** The message as members see it. */
 function said(item: SharingItem) {
   const words = (key: string, { sender, title }: Record<string, string>) => `${sender} ${key} ${title}`;
   const text = replaceItalicsIfNotUrlOrEmail(sharingText(item, 'Bo Li', words));
@@ -36,9 +36,9 @@ it.each<[string, SharingItem, string, string | undefined]>([
     'Bo Li important Lottery Lottery',
     '/app/fundraising',
   ],
-])('names %s', (_, item, text, path) => expect(said(item)).toEqual({ text, path }));
+])('describes %s', (_, item, text, path) => expect(said(item)).toEqual({ text, path }));
 
-it('sends a file along, and shows how it lies', () => {
+it('attaches a file, and shows whether it is portrait or landscape', () => {
   expect(sharedFiles(drill)).toMatchObject([{ contentType: 'CustomPractice', contentId: 5 }]);
   expect(sharedFiles({ folderName: 'Forms', sessionFolderId: 7 })).toEqual([]);
   const shape = (width: number, height: number) => cardOf({ ...drill, width, height })?.isPortrait;

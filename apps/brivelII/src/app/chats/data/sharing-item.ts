@@ -7,26 +7,25 @@ import { attachmentOf } from './club-document';
 import { pageLink } from './link-targets';
 import { typedText } from './message-text';
 
-/** A page of the app. */
 export interface QuickLink {
   isQuickLink: true;
   title: string;
-  /** Begins with "/app". */
+  /** The path of the page, beginning with "/app". */
   helpLink: string;
-  /** Above 0 for what members shouldn't miss. */
+  /** Above 0 if the link is important. */
   priority?: number;
 }
 
 type SharedFolder = Pick<SessionFolder, 'folderName' | 'sessionFolderId'>;
 type SharedFile = FolderFile & Dated & { width?: number; height?: number };
 
-/** What an area shares with members. */
+/** Something from the app that can be shared with members. */
 export type SharingItem = SharedFolder | SharedFile | QuickLink;
 
 const isLink = (item: SharingItem): item is QuickLink => 'isQuickLink' in item;
 const isFolder = (item: SharingItem): item is SharedFolder => 'folderName' in item;
 
-/** How it looks to who shares it; nothing for a link. */
+/** The preview of the shared item. Undefined for a link. */
 export function cardOf(item: SharingItem) {
   if (isLink(item)) return undefined;
   if (isFolder(item)) return { title: item.folderName, icon: 'folder-outline' };
@@ -35,12 +34,12 @@ export function cardOf(item: SharingItem) {
   return { title, date, picture, icon: 'document-outline', isPortrait: !!height && width <= height };
 }
 
-/** A file goes along with the message. */
+/** The attachments of the message. Only files are attached, but not folders or links. */
 export function sharedFiles(item: SharingItem | undefined): Attachment[] {
   return item && !isLink(item) && !isFolder(item) ? [attachmentOf(item)] : [];
 }
 
-/** What the message says of it, as markup. `text` gives the words in the sender's language. */
+/** The text of the message, as HTML. `text` translates into the sender's language. */
 export function sharingText(
   item: SharingItem,
   sender: string,
@@ -48,7 +47,7 @@ export function sharingText(
 ): string {
   if (isFolder(item)) {
     const path = `/app/club/documents/${item.sessionFolderId}`;
-    // Who reads a copy by mail needs the address.
+    // The full address is shown, because members may read a copy by email.
     const link = pageLink(path, `${Environment.webHost}${path}`);
     return `${typedText(text('folder', { sender, title: item.folderName }))} <b>${link}</b>`;
   }

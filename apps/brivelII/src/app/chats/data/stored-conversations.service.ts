@@ -13,18 +13,18 @@ type Row = StoreRows[StoreCollection.CONVERSATIONS];
 
 interface Held {
   conversation: Conversation;
-  /** What the device has of its messages, the oldest first. The last ones are loaded. */
+  /** The messages on the device, with the oldest first. Only the last pages are loaded into memory. */
   pages: Page[];
-  /** What the device has of what is being written. */
+  /** The draft as it is stored on the device. */
   draft: Draft;
 }
 
-/** Makes a change of what it gets; nothing when there is none to make. */
+/** Returns a changed conversation, or undefined if nothing has to change. */
 export type Change = (conversation: Conversation) => Conversation | undefined;
 
 /**
- * The conversations of the signed-in person as the device keeps them, each with its newest messages and, when they are
- * asked for, the older ones. Changes to one conversation run one after another, each on what the one before left.
+ * Stores the person's conversations on the device. Each has its newest messages in memory, and older ones when they are
+ * needed. Changes to the same conversation run one after another, so that none is lost.
  */
 @Injectable({ providedIn: 'root' })
 export class StoredConversationsService {
@@ -36,11 +36,11 @@ export class StoredConversationsService {
   private readonly turns = new Map<number, Promise<unknown>>();
   private willPublish = false;
 
-  /** Undefined until the device's rows are read; each change publishes new records of what changed. */
+  /** All conversations on the device. Undefined until they are loaded. */
   readonly conversations: Observable<readonly Conversation[] | undefined> = this.published;
 
   constructor() {
-    // Another person's session, or none.
+    // The person has signed out, or somebody else has signed in.
     this.store.isLoaded.subscribe((isLoaded) => {
       if (isLoaded) return;
       this.held.clear();
@@ -79,7 +79,7 @@ export class StoredConversationsService {
       );
       this.held.set(conversation.conversationId, {
         draft,
-        // Until it is opened, the last message stands for all.
+        // Until the conversation is opened, only its latest message is loaded.
         conversation: {
           ...conversation,
           ...draft,
@@ -91,7 +91,7 @@ export class StoredConversationsService {
     this.published.next(this.list);
   }
 
-  /** They were kept under the time of sending alone. */
+  /** Moves unsent messages to their new key. Older versions of the app used only the time of sending. */
   private async rename(rows: StoreRows[StoreCollection.UNSENT_MESSAGES][]): Promise<void> {
     if (!rows.length) return;
     const collectionName = StoreCollection.UNSENT_MESSAGES;
@@ -103,7 +103,7 @@ export class StoredConversationsService {
     );
   }
 
-  /** They were kept in the rows of their conversations. */
+  /** Moves drafts to their own collection. Older versions of the app stored them with the conversation. */
   private async moveDrafts(rows: Row[]): Promise<void> {
     if (!rows.length) return;
     const drafts = rows.map((row) => ({ conversationId: row.conversationId, ...draftOf(row) }));
@@ -112,7 +112,7 @@ export class StoredConversationsService {
     await this.store.updateStore({ collectionName: StoreCollection.CONVERSATIONS, row });
   }
 
-  /** Answers the changed record, or the present one when nothing changed. */
+  /** Changes a conversation. Returns the new version, or the current one if nothing has changed. */
   change(conversationId: number, change: Change): Promise<Conversation | undefined> {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
@@ -124,7 +124,7 @@ export class StoredConversationsService {
     });
   }
 
-  /** Puts a conversation into the place of the one with its number, if there is one. The messages of both stay. */
+  /** Stores a conversation. If there is already one with this id, it is replaced, but the messages of both are kept. */
   replace(conversationId: number, make: (held?: Conversation) => Conversation): Promise<Conversation> {
     return this.inTurn(conversationId, async () => {
       const known = this.held.get(conversationId);
@@ -154,7 +154,7 @@ export class StoredConversationsService {
     await this.store.dropRows(StoreCollection.DRAFTS, conversationIds);
   }
 
-  /** Shows a change that is not worth writing. */
+  /** Changes a conversation without storing this on the device. */
   show(conversationId: number, change: Change): void {
     const held = this.held.get(conversationId);
     const shown = held && change(held.conversation);
@@ -163,7 +163,7 @@ export class StoredConversationsService {
     this.publishSoon();
   }
 
-  /** Writes what is being written in a conversation, as it is shown. */
+  /** Stores the current draft of a conversation. */
   async keepDraft(conversationId: number): Promise<void> {
     const held = this.held.get(conversationId);
     if (!held) return;
@@ -178,14 +178,14 @@ export class StoredConversationsService {
     }
   }
 
-  /** Writes a message to the device at once; its place in the conversation may take a moment. */
+  /** Stores an unsent message immediately, even before it is added to its conversation. */
   async keepUnsent(message: ConversationMessage): Promise<void> {
     if (!this.held.has(message.conversationId)) return;
     const row = { uuid: keyOf(message), message };
     await this.store.updateStore({ collectionName: StoreCollection.UNSENT_MESSAGES, row });
   }
 
-  /** Merges messages into a conversation. `change` is made in the same turn. */
+  /** Merges messages into a conversation, and applies `change` in the same step. */
   merge(
     conversationId: number,
     messages: readonly ConversationMessage[],
@@ -200,7 +200,7 @@ export class StoredConversationsService {
     });
   }
 
-  /** Changes messages as they are, wherever they lie. */
+  /** Changes messages of a conversation that are in memory. */
   changeMessages(
     conversationId: number,
     change: (message: ConversationMessage) => ConversationMessage | undefined,
@@ -215,7 +215,7 @@ export class StoredConversationsService {
     });
   }
 
-  /** Messages that wait on the device since another tab wrote them, which may be closed by now. They show here, too. */
+  /** Loads unsent messages from other tabs, which may be closed by now, and shows them in this tab. */
   async takeUnsent(): Promise<ConversationMessage[]> {
     const collectionName = StoreCollection.UNSENT_MESSAGES;
     const rows = await this.store.getRowsOfAllTabs(collectionName);
@@ -229,7 +229,7 @@ export class StoredConversationsService {
         if (held.conversation.messages.some(isIt)) {
           taken.push(message);
         }
-        // It has arrived meanwhile.
+        // The message was sent in the meantime.
         else {
           await this.store.dropRows(collectionName, [uuid]);
         }
@@ -238,7 +238,7 @@ export class StoredConversationsService {
     return taken;
   }
 
-  /** Takes away messages that never got to the server. */
+  /** Removes a message that was never sent. */
   removeUnsent(conversationId: number, sentLocal: number): Promise<Conversation | undefined> {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
@@ -253,7 +253,7 @@ export class StoredConversationsService {
     });
   }
 
-  /** Brings the newest messages, so that the conversation can be shown. */
+  /** Loads a conversation's newest messages, so that it can be shown. */
   open(conversationId: number): Promise<Conversation | undefined> {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
@@ -264,7 +264,7 @@ export class StoredConversationsService {
     });
   }
 
-  /** Keeps only the newest messages in memory. */
+  /** Removes all but the newest messages from memory. */
   close(conversationId: number): Promise<void> {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
@@ -275,7 +275,7 @@ export class StoredConversationsService {
     });
   }
 
-  /** Brings older messages from the device. False when it has none. */
+  /** Loads older messages from the device. Returns false if there are none. */
   loadOlder(conversationId: number): Promise<boolean> {
     return this.inTurn(conversationId, async () => {
       const held = this.held.get(conversationId);
@@ -283,12 +283,12 @@ export class StoredConversationsService {
     });
   }
 
-  /** The number of the oldest message that the device has; 0 for none. */
+  /** The id of the oldest message on the device, or 0 if there is none. */
   oldestId(conversationId: number): number {
     return this.held.get(conversationId)?.pages[0]?.from ?? 0;
   }
 
-  /** A message that the device has, however old. */
+  /** Finds a message on the device, even if it isn't in memory. */
   async findMessage(conversationId: number, id: number): Promise<ConversationMessage | undefined> {
     const held = this.held.get(conversationId);
     const isIt = (message: ConversationMessage) => message.conversationMessageId === id;
@@ -299,7 +299,7 @@ export class StoredConversationsService {
     return page && !page.messages ? (await this.read(conversationId, page)).find(isIt) : undefined;
   }
 
-  /** All that the device has of a conversation, the newest messages first. Nothing of it is loaded. */
+  /** Reads all messages of a conversation on the device, beginning with the newest page. They aren't kept in memory. */
   async *messagesOf(conversationId: number): AsyncGenerator<readonly ConversationMessage[]> {
     const { pages = [] } = this.held.get(conversationId) ?? {};
     for (const page of [...pages].reverse()) {
@@ -319,7 +319,7 @@ export class StoredConversationsService {
     return done;
   }
 
-  /** Merges messages in, or with `isExact` puts them into the place of what is there. */
+  /** Merges messages into a conversation. With `isExact` they replace the existing versions instead. */
   private async fold(
     held: Held,
     fresh: readonly ConversationMessage[],
@@ -329,7 +329,7 @@ export class StoredConversationsService {
     await this.loadNewest(held);
     const { conversationId, messages: before } = held.conversation;
 
-    // The server's version of a message on its way takes its place.
+    // If one of the new messages is the server's version of an unsent one, it replaces that one.
     const waiting = before.filter((message) => !isSent(message));
     const touched = new Set(fresh.map(({ sentLocal }) => sentLocal));
     const others = waiting.filter(({ sentLocal }) => !touched.has(sentLocal));
@@ -348,7 +348,7 @@ export class StoredConversationsService {
       const kept = known?.filter((message) => !replaced.has(message.conversationMessageId));
       const parts = cut(page?.from, await this.merger.merge(messages, kept));
       changed.push(...parts);
-      // What isn't shown need not stay in memory.
+      // Pages that aren't shown don't have to stay in memory.
       const isShown = page ? !!page.messages : !pages[0] || !!pages[0].messages;
       const shown = isShown ? parts : parts.map(({ from }) => ({ from }));
       pages.splice(Math.max(at, 0), page ? 1 : 0, ...shown);
@@ -377,7 +377,7 @@ export class StoredConversationsService {
     return true;
   }
 
-  /** Shows the messages of the loaded pages. */
+  /** Updates the conversation's messages from the pages in memory. */
   private arrange(held: Held): void {
     const { conversation, pages } = held;
     const waiting = conversation.messages.filter((message) => !isSent(message));
@@ -391,7 +391,7 @@ export class StoredConversationsService {
     return row?.messages ?? [];
   }
 
-  /** Shows a conversation at once, and writes what changed of it. */
+  /** Shows a changed conversation immediately, and then stores the changes. */
   private async keep(held: Held, conversation: Conversation, pages: Page[] = []): Promise<void> {
     const before = held.conversation;
     const hasTalk = before.hasTalk || conversation.messages.some((message) => !isNews(message));
@@ -400,7 +400,7 @@ export class StoredConversationsService {
     await Promise.all([
       this.writePages(conversation.conversationId, pages),
       this.writeUnsent(before, held.conversation),
-      // Of a message that has just left, nothing may wait there at the next start.
+      // A sent draft has to be removed from the device, so that it doesn't reappear after a restart.
       draftFields.some((field) => held.draft[field] !== conversation[field]) &&
         this.keepDraft(conversation.conversationId),
       this.store.updateStore({
@@ -436,7 +436,7 @@ export class StoredConversationsService {
     }
   }
 
-  /** Many changes at once are one for the screens. */
+  /** Combines several changes, so that the pages are updated only once. */
   private publishSoon(): void {
     if (this.willPublish) return;
     this.willPublish = true;
@@ -467,7 +467,7 @@ const draftFields = [
   'pendingQuotedMessage',
 ] as const satisfies (keyof Draft)[];
 
-/** Of nothing it is one that takes the place of any other. */
+/** Only the fields of a draft. Empty ones are included, so that they overwrite those of an older draft. */
 export const draftOf = (chat: Draft = {}): Draft =>
   Object.fromEntries(draftFields.map((field) => [field, chat[field]]));
 
@@ -475,7 +475,10 @@ function latestOf({ latestMessage }: Pick<Conversation, 'latestMessage'>): Conve
   return latestMessage ? [latestMessage] : [];
 }
 
-/** The latest message stands for all until the conversation is opened, so it has to know what its own record knows. */
+/**
+ * Updates `latestMessage` when this message has changed. Until the conversation is opened, it is the only message in
+ * memory.
+ */
 function withCurrentLatest(conversation: Conversation): Conversation {
   const { latestMessage, messages } = conversation;
   if (!latestMessage) return conversation;

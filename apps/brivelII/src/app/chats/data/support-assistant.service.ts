@@ -18,14 +18,17 @@ import { isSent } from './message-merge';
 import { plainText } from './message-text';
 import { SupportBotService } from './support-bot.service';
 
-/** After so many questions without an answer people take over. */
+/** After this many questions without an answer, the support staff take over from the assistant. */
 const MOST_MISSES = 3;
 const PAUSE = 1000;
-/** Nobody waits longer for the assistant. */
+/** If the assistant hasn't answered after this time, the message that it is thinking disappears. */
 const PATIENCE = 15_000;
 const THREAD = 'usedBrivelAIBot';
 
-/** What an open chat with the product's support does beyond others. The page provides it, and it ends with the page. */
+/**
+ * Adds the assistant and the support's hours to an open chat with Brivel's support. Each chat page has its own
+ * instance.
+ */
 @Injectable()
 export class SupportAssistantService {
   private readonly account = inject(UserAccountService);
@@ -39,12 +42,12 @@ export class SupportAssistantService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
 
-  /** Goes along with each message while the assistant answers. */
+  /** Options that are sent with each message while the assistant answers. Undefined when people answer. */
   readonly bot = signal<BotOptions | undefined>(undefined);
   readonly botThinking = signal(false);
   private readonly supportMessage = signal('');
   private readonly showSupportMessage = signal(false);
-  /** When people are there, below the messages. */
+  /** Tells below the messages when the support staff will answer. */
   readonly notice = computed(() => (this.showSupportMessage() ? this.supportMessage() : ''));
 
   private conversation?: Conversation;
@@ -59,7 +62,7 @@ export class SupportAssistantService {
     });
   }
 
-  /** Who is asked for help has come to the chat, or has left it. */
+  /** Called when the conversation changes. Starts the assistant if it should answer here. */
   follow(conversation: Conversation): void {
     this.conversation = conversation;
     if (!this.isActivateBot()) return;
@@ -68,7 +71,7 @@ export class SupportAssistantService {
     }
   }
 
-  /** The person has written something. */
+  /** Called when the person has sent a message. */
   asked(): void {
     if (!this.bot()) return void this.checkSupport();
     this.showSupportMessage.set(false);
@@ -77,7 +80,7 @@ export class SupportAssistantService {
     this.patience = setTimeout(() => this.botThinking.set(false), PATIENCE);
   }
 
-  /** Support staff see the club of the member who asks on the administration's page. */
+  /** For support staff: selects the club of the member who asks, so that the administration page shows it. */
   async doSupportLoad(): Promise<void> {
     const others = this.others();
     const [asking] = others;
@@ -89,7 +92,7 @@ export class SupportAssistantService {
       await this.addressBook.getMissingSupportContact(userAccountId, true);
       await wait(PAUSE);
     }
-    // The next chat is open by now.
+    // Another chat was opened in the meantime.
     if (this.others()[0]?.userAccountId !== userAccountId) return;
 
     const [voucher] = find()?.dravoVouchers ?? [];
@@ -97,7 +100,10 @@ export class SupportAssistantService {
     await this.addressBook.updateUserActivity(others.map((user) => user.userAccountId));
   }
 
-  /** For support staff: what the AI assistant would say to a message. It goes on where it was with that member. */
+  /**
+   * For support staff: shows how the AI assistant would answer a message. It continues the previous thread with this
+   * member.
+   */
   async goBot({ userAccountId, message }: ConversationMessage): Promise<void> {
     const sender = userAccountId > 0 ? this.addressBook.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
@@ -222,14 +228,14 @@ export class SupportAssistantService {
     );
   }
 
-  /** Says when people will answer, unless they just did. */
+  /** Shows when the support staff will answer, unless they have just done so. */
   private async showBotDefaulted(): Promise<void> {
     if (this.isLastMessageSupport()) return;
     const hours = this.language.text(`chatView.bot.${this.isWorkHours() ? 'isWorkHours' : 'isNotWorkHours'}`);
     await this.show(`${hours} ${await this.lastSeen()}`);
   }
 
-  /** The same for who writes to people from the beginning. */
+  /** Does the same when the person writes to the support staff without the assistant. */
   private async checkSupport(): Promise<void> {
     const isSupportHere = this.conversation?.conversationUsers.some(
       ({ userAccountId }) => userAccountId === this.supportId,

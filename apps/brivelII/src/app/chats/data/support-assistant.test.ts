@@ -7,7 +7,7 @@ import { SupportAssistantService } from './support-assistant.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-/** Noor in the chat with the support, at a time. */
+/** Opens Noor's chat with the support at a certain time. */
 async function open(time: string) {
   vi.setSystemTime(new Date(time));
   const device = await signIn('Noor Haddad');
@@ -30,7 +30,7 @@ async function open(time: string) {
   return { ...device, assistant, ask, last: () => chat?.messages.at(-1)?.message };
 }
 
-it('lets the assistant answer, and people once it has failed three times', async () => {
+it('lets the assistant answer, and hands over to people after three failures', async () => {
   const { assistant, ask, last } = await open('2026-12-16T11:00Z');
   await ask('How do I add members?');
   expect(last()).toContain('You can add members');
@@ -48,7 +48,7 @@ it.each([
   ['2026-12-18T16:58Z', 'isWorkHours'],
   ['2026-12-18T17:00Z', 'isNotWorkHours'],
   ['2026-12-19T12:00Z', 'isNotWorkHours'],
-])('says at %s when people are there', async (time, text) => {
+])('tells at %s when people will answer', async (time, text) => {
   const { assistant, ask } = await open(time);
   await ask('Where is my left boot?');
   expect(assistant.notice()).toContain(`chatView.bot.${text}`);

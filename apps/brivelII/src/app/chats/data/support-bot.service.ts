@@ -3,7 +3,10 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { AssistantMessage, BotFinding } from '@common/wire/chats';
 import { filter, map, type Observable, share } from 'rxjs';
 
-/** The assistant that answers first in the chat with the support, and the AI assistant that support staff try out. */
+/**
+ * Connects to two assistants: the one that answers first in chats with the support, and the AI assistant that support
+ * staff can try.
+ */
 @Injectable({ providedIn: 'root' })
 export class SupportBotService {
   private readonly wss = inject(WebsocketService);
@@ -11,7 +14,7 @@ export class SupportBotService {
   private readonly findings = this.wss.pushes('supportBot', { everyClub: true }).pipe(share());
   private threadId?: string;
 
-  /** Each message to which it had no answer. */
+  /** Emits when the assistant has no answer to a message. */
   getBotDefaulted(): Observable<BotFinding> {
     return this.findings.pipe(filter(({ answered }) => !answered));
   }
@@ -23,12 +26,14 @@ export class SupportBotService {
     );
   }
 
-  /** The next question to the AI assistant goes on in this thread; without one it begins anew. */
+  /** Sets the thread of the AI assistant in which the next question is asked. Undefined begins a new one. */
   setThreadId(threadId: string | undefined): void {
     this.threadId = threadId;
   }
 
-  /** The whole thread, the newest message first; nothing when there is no answer. */
+  /**
+   * Asks the AI assistant. Returns the whole thread with the newest message first, or undefined if there is no answer.
+   */
   async sendMessage(text: string, instructions: string): Promise<AssistantMessage[] | undefined> {
     try {
       const { threadId } = this;

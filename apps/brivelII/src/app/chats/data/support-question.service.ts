@@ -5,14 +5,17 @@ import { markup } from '@app/platform/data/markup';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 
-/** Before somebody writes to the product's support: the club's own administrators may know better. */
+/** Suggests to ask the club's own administrators before somebody writes to Brivel's support. */
 @Injectable({ providedIn: 'root' })
 export class SupportQuestionService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
 
-  /** True for who wants the support; who would rather ask the club is shown its administrators. */
+  /**
+   * Returns true if the person wants to write to the support. If they prefer the administrators, it opens the list of
+   * these.
+   */
   async ask({ portraitSource }: Pick<Contact, 'portraitSource'>): Promise<boolean> {
     const text = (key: string) => this.language.text(`chatView.${key}`);
     const picture = portraitSource ? markup`<img src="${portraitSource}" alt="" /><br/>` : '';

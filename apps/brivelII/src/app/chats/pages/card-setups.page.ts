@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** What the provider of card payments says of attempts to save a card, for support staff. */
+/** For support staff: shows what the payment provider reports about attempts to save a card. */
 @Component({
   selector: 'app-stripe-card-setup-intent-response',
   imports: [ionic, ModalHeadComponent, JsonPipe, TranslatePipe],

@@ -7,7 +7,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Says what each kind of chat is good for, and starts one. */
+/** Explains each kind of chat, with a button to start one. */
 @Component({
   selector: 'app-chat-options-explainer',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -55,7 +55,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
   private readonly rights = inject(RightsService).rights;
-  /** Only to administrators. */
   protected readonly showBroadcast = computed(() => this.rights().clubAdmin);
   /** "Match Day Chat" puts the chats of events first. */
   readonly priority = input('');

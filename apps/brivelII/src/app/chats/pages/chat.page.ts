@@ -72,20 +72,23 @@ import { firstUnread } from '../data/message-view';
 import { OpenChatService } from '../data/open-chat.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
-/** So near to the newest message, new ones come to sight by themselves. */
+/** If the chat is scrolled to the end, or at most this many pixels away, it shows new messages by itself. */
 const NEAR_BOTTOM = 120;
-/** Older messages are fetched before the first one comes to sight. */
+/** Older messages are loaded when the beginning of the list is less than this many pixels away. */
 const AHEAD = 1200;
 const PATIENCE = 1500;
-/** Older messages that couldn't be had are left alone for so long. */
+/** How long to wait after older messages couldn't be loaded, in milliseconds. */
 const REFUSED_FOR = 5000;
-/** Who has several hundred new messages begins somewhere among them. */
+/**
+ * How often older messages are loaded to reach the first unread one. With several hundred new messages, the chat opens
+ * in the middle of them.
+ */
 const MOST_BATCHES = 6;
 const ACTIVITY_STEP = 2000;
-/** The list, the chat and who it is with side by side. */
+/** From this width on, there is room for the list, the chat and the other person's profile. */
 const ROOM_FOR_PROFILE = 1440;
 
-/** An open conversation: the newest message at the foot, older ones as one looks back. */
+/** An open chat, with the newest message at the bottom. */
 @Component({
   selector: 'app-chat',
   imports: [
@@ -121,9 +124,9 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly utils = inject(ChatUtilsService);
   protected readonly assistant = inject(SupportAssistantService);
 
-  /** From the address, or from who opens it over another page. */
+  /** The id from the path, or from the page that opens this chat as a modal. */
   readonly conversationId = input<string | number>();
-  /** The message to begin at. */
+  /** The id of a message to scroll to. */
   readonly conversationMessageId = input<string | number>();
 
   protected readonly helpCenter = Environment.publicSite;
@@ -145,17 +148,20 @@ export class ChatPage extends NoAlertBannerPage {
     { initialValue: new Map() },
   );
 
-  /** What the messages need to know of it: nothing that changes with each of them. */
+  /**
+   * The conversation for the message components. It only changes with the data that they need, so that they aren't
+   * rendered again for each new message.
+   */
   protected readonly frame = computed(() => this.conversation(), { equal: isSameFrame });
   private readonly blocksOf = new MessageBlocks();
   protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
   protected readonly blocks = computed(() => this.blocksOf.arrange(this.viewMessages()));
   private readonly dayHeaders = computed(() => this.utils.dayHeaders(this.viewMessages()));
-  /** True once the device's messages are there; until then the latest one would stand alone. */
+  /** True once the messages are loaded from the device. Until then there would only be the latest one. */
   protected readonly messagesReady = signal(false);
 
   protected readonly isSupport = computed(() => !!this.currentUser().isSupportUser);
-  /** The support's place in the list while its assistant looks for an answer. */
+  /** A placeholder for the answer while the support's assistant is thinking. */
   protected readonly fakeBotThinkingMessage = computed(() => {
     const chat = this.conversation();
     const { userAccountId } = this.clubs.SUPPORT_USER;
@@ -168,7 +174,7 @@ export class ChatPage extends NoAlertBannerPage {
     return { ...message, userAccountId, conversationUserId, quotedMessageId: -1 };
   });
 
-  /** Whom one talks to stands beside the chat where there is room. */
+  /** True if there is room for the other person's profile beside the chat. */
   private readonly isVeryWide = toSignal(
     fromEvent(window, 'resize').pipe(
       startWith(undefined),
@@ -181,7 +187,7 @@ export class ChatPage extends NoAlertBannerPage {
     const { conversationType, chatType, conversationUsers = [] } = this.conversation() ?? {};
     const isOneToOne = conversationType === 'Standard' && chatType !== ChatType.SUPPORT;
     if (this.isModal || !this.isVeryWide() || this.isProfileClosed() || !isOneToOne) return undefined;
-    // Support staff have their tools there.
+    // Support staff have their tools in this place.
     if (this.isSupport()) return undefined;
 
     const others = conversationUsers.filter(
@@ -190,7 +196,7 @@ export class ChatPage extends NoAlertBannerPage {
     return (others.find(({ primaryUser }) => primaryUser) ?? others[0])?.userAccountId;
   });
 
-  /** In an open chat nothing is new for long. */
+  /** The conversation for the icon, which shows no unread messages here because the chat is open. */
   protected readonly icon = computed(() => {
     const chat = this.conversation();
     return chat && { ...chat, eventFixture: this.eventFixture(), newMessages: 0, latestMessage: null };
@@ -198,21 +204,27 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly members = computed(
     () => this.conversation()?.conversationUsers.filter(isInConversation) ?? [],
   );
-  /** All others have left. What somebody sends to many has a list of readers of its own. */
+  /**
+   * True if all others have left the chat. Copies of broadcasts don't count, because their recipients are listed
+   * separately.
+   */
   protected readonly isAlone = computed(() => {
     const [one, another] = this.members();
     return (
       one?.userAccountId === this.currentUser().userAccountId && !another && !this.conversation()?.broadcast
     );
   });
-  /** Who is out of the club finds its chats by a link only, and may read no answer. */
+  /**
+   * The first name of the other person if they have left the club. They may not read an answer, because they can only
+   * open the chat with a link.
+   */
   protected readonly partnerLeft = computed(() => {
     const chat = this.conversation();
     const partner = chat?.conversationType === 'Standard' ? partnerIn(chat, this.currentUser()) : undefined;
     const contact = partner && this.userMap().get(partner.userAccountId);
     return contact && isDeletedMember(contact) ? contact.firstName : '';
   });
-  /** Who writes to a child knows that it isn't read by the child alone. */
+  /** Tells people who write to a child which guardians can read the messages, too. */
   protected readonly readsAlong = computed(() => {
     const chat = this.conversation();
     const readers = chat ? readersAlong(chat, this.currentUser()) : [];
@@ -221,10 +233,10 @@ export class ChatPage extends NoAlertBannerPage {
     );
     return names && this.language.text('chatView.readsAlong', { names, count: readers.length });
   });
-  /** Of a match day's chat. Who comes straight to the chat has no calendar yet. */
+  /** The event of a match's chat. It is loaded here if the person has opened the chat directly. */
   private readonly askedEvent = toSignal(
     toObservable(computed(() => this.conversation()?.eventFixtureId ?? 0)).pipe(
-      // Without a connection its files may not come, and the chat does without the event.
+      // Without a connection, the code of this service can't be loaded. The chat then doesn't show the event.
       switchMap(async (id) => id > 0 && (await this.eventService().catch(() => undefined))?.getEvent(id)),
       switchMap((event) => event || of(undefined)),
     ),
@@ -245,13 +257,13 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     return !!chat && !canWriteIn(chat, this.currentUser().userAccountId);
   });
-  /** Stands where others wrote before the person came. */
+  /** A note with the date on which the person joined. It takes the place of older messages. */
   protected readonly youJoined = computed(() => {
     const chat = this.conversation();
     const joined = chat && !this.notInConversation() && joinedLater(chat);
     return joined ? this.chats.youJoined(joined) : undefined;
   });
-  /** Where nobody has written yet. */
+  /** The text that invites the person to write the first message. */
   protected readonly invitation = computed(() => {
     if (this.notInConversation() || this.onlyReads() || this.isOutbox()) return undefined;
     const isWithSupport = this.conversation()?.chatType === ChatType.SUPPORT && !this.isSupport();
@@ -261,14 +273,14 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     return !!chat && isOutbox(chat);
   });
-  /** Who sends the news that others only read. */
+  /** The member who sends the news in a chat that others can only read. */
   protected readonly sender = computed(() =>
     this.members().find(({ userAccountId }) => userAccountId === this.conversation()?.creatorId),
   );
   protected readonly brandedChat = computed(() => this.currentClub().branding.brandedChat !== false);
   protected readonly showBroadcastExplanation = signal(false);
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
-  /** The names of those that the person's broadcasts went to. */
+  /** The names of the teams to which the person has sent this broadcast. */
   protected readonly linkedTeams = computed(() => {
     const ids = this.conversation()?.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const teams = this.labels()?.filter(({ contactLabelId }) => ids.includes(contactLabelId)) ?? [];
@@ -281,28 +293,28 @@ export class ChatPage extends NoAlertBannerPage {
     return info?.style ? info.message : this.activity();
   });
 
-  /** The first message that was new when the chat was opened. */
+  /** The id of the first unread message when the chat was opened. It has a heading. */
   protected readonly unreadHeading = signal<number | undefined>(undefined);
-  /** The message to which the person is being brought. */
+  /** The id of the message to which the chat is scrolling. */
   protected readonly sought = signal<number | undefined>(undefined);
   protected readonly isNearToBottom = signal(true);
-  /** What is new is there, or can't be had. */
+  /** True once the new messages are loaded, or couldn't be. */
   private readonly isCaughtUp = signal(false);
-  /** The chat has opened where they go on reading. Until then nothing is known of what they see. */
+  /** True once the chat has scrolled to the right place. Before that, no message is reported as read. */
   private readonly isPlaced = signal(false);
   private readonly openChatId = toSignal(this.chats.openChatIdSubject);
-  /** False while this page lies behind another one. */
+  /** False while another page covers this one. */
   private readonly isOpen = computed(() => this.openChatId() === this.id());
   private readonly isAtNewest = computed(
     () => this.isOpen() && this.isCaughtUp() && this.isPlaced() && this.isNearToBottom(),
   );
   protected readonly hasOlder = signal(true);
   private isFetchingPrevious = false;
-  /** The person has just come, and done nothing here yet. */
+  /** True while the chat is opening and the person hasn't done anything yet. */
   private readonly isArriving = signal(true);
-  /** They have begun to look round, so nothing moves them any more. */
+  /** True once the person has scrolled. The chat then no longer scrolls by itself. */
   private goesOwnWay = false;
-  /** How far the person had read when they came. */
+  /** The id of the last message that was read before the chat was opened. */
   private viewedBefore?: number;
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
@@ -332,14 +344,14 @@ export class ChatPage extends NoAlertBannerPage {
     let wasThere = false;
     effect(() => {
       const isThere = !!this.conversation();
-      // A new sign-in brings all chats anew.
+      // After a new sign-in, all chats are loaded again. Then this one isn't gone for good.
       const isGone = wasThere && !isThere && !!isKnown();
       wasThere = isThere;
       if (isGone && untracked(this.isOpen)) {
         untracked(() => void this.leave());
       }
     });
-    // What is looked at stays where it is, whatever comes above or below.
+    // Keeps the visible messages in their place when others are added.
     effect(() => {
       this.blocks();
       untracked(() => this.maintainScrollPosition());
@@ -354,7 +366,7 @@ export class ChatPage extends NoAlertBannerPage {
         untracked(() => this.show(chat));
       }
     });
-    // After that: what has just come may lead them to another place.
+    // This has to be the last effect, because new messages may first make the chat scroll to another place.
     effect(() => {
       const latest = this.viewMessages().filter(isSent).at(-1);
       if (latest && this.isAtNewest()) {
@@ -392,7 +404,7 @@ export class ChatPage extends NoAlertBannerPage {
     const element = this.scroller()?.nativeElement;
     if (!element) return;
     const { scrollTop, scrollHeight, clientHeight } = element;
-    // The list grows upwards, so its end is at 0.
+    // The list grows upwards, so `scrollTop` is 0 at its end and negative above.
     this.isNearToBottom.set(-scrollTop <= NEAR_BOTTOM);
     if (scrollHeight - clientHeight + scrollTop < AHEAD) {
       void this.loadDataStart();
@@ -419,7 +431,7 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected showOwn(): void {
     this.goOwnWay();
-    // What comes from now on is an answer, and nothing that waited for the person.
+    // The person has written a message, so later ones aren't marked as unread any more.
     this.viewedBefore = Infinity;
     this.scroller()?.nativeElement.scrollTo({ top: 0 });
   }
@@ -442,7 +454,7 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** Long texts that the person reads to their end; they stay so while other messages come and go. */
+  /** Long messages that the person has opened completely. They stay open when the messages are rendered again. */
   protected readonly unfolded = signal<ReadonlySet<string>>(new Set());
 
   protected unfold(message: ConversationMessage): void {
@@ -453,14 +465,14 @@ export class ChatPage extends NoAlertBannerPage {
     return this.joining.joinTeamAlert(asked.message, asked.link, this.conversation());
   }
 
-  /** The event of a match day, else who takes part. */
+  /** Opens the event of a match's chat, or the details of other chats. */
   protected async titleTapped(): Promise<void> {
     const eventFixture = this.eventFixture();
     if (!eventFixture) return this.openDetails();
 
     const { eventFixtureId } = eventFixture;
     if (!this.isModal) return this.chatOpener.navToParamFake({ event: eventFixtureId });
-    // Over the event's page the chat only makes way for it.
+    // If the chat was opened from the event's page, it closes to show that page.
     if (!/events\/(details|open)/.test(location.pathname)) return undefined;
 
     await this.close();
@@ -481,7 +493,7 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** For support staff. */
+  /** For support staff: shows which versions of the app the members have. */
   protected showVersions(): Promise<void> {
     return this.chats.conversationsUsersAppVersions(this.id());
   }
@@ -495,7 +507,10 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** The chat is gone from the list, as with somebody who was blocked here or on another device. */
+  /**
+   * Closes the page, because the chat was removed from the list. This happens when the other person is blocked, here or
+   * on another device.
+   */
   private async leave(): Promise<void> {
     if (this.hasLeft) return;
     this.hasLeft = true;
@@ -504,18 +519,18 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected async back(): Promise<void> {
     const { from = '/app/chats' } = (history.state ?? {}) as { from?: string };
-    // A page of the club before, such as an event, can't be used in this one.
+    // If the app has changed to the chat's club, the previous page may belong to another club and can't be opened.
     await this.navigation.navigateBack(this.hasChangedClub ? '/app/chats' : from);
   }
 
-  /** Older messages come before the first one is reached. */
+  /** Loads older messages before the person reaches the first one. */
   protected async loadDataStart(): Promise<void> {
     if (this.isFetchingPrevious || !this.messagesReady() || !this.hasOlder()) return;
     this.isFetchingPrevious = true;
     try {
       this.hasOlder.set(await this.chats.wsPreviousMessages(this.id()));
     } catch {
-      // The place where they are asks again at once, and a server in trouble would only get into more.
+      // The page would try again at once, which would be too much for a server with problems. So it waits first.
       await wait(REFUSED_FOR);
     } finally {
       this.isFetchingPrevious = false;
@@ -529,7 +544,7 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   private hasLeft = false;
-  /** The app turned to another club for this chat. */
+  /** True if the app has changed to another club to show this chat. */
   private hasChangedClub = false;
   private newestKey = '';
 
@@ -547,7 +562,7 @@ export class ChatPage extends NoAlertBannerPage {
     const stored = await this.chats.loadStoredConversationMessages(id);
     if (!stored) return;
 
-    // The latest message alone would be a strange beginning, but better than none without a connection.
+    // If only the latest message is on the device, the chat waits a moment for the others.
     if (stored.messages.length > 1) {
       this.show(stored);
     }
@@ -559,17 +574,17 @@ export class ChatPage extends NoAlertBannerPage {
       await this.chats.catchUp(id);
       await this.reachUnread(id);
     } catch (error) {
-      // It can be read all the same, and what is new comes with the next message.
+      // Without an answer, the messages on the device can still be read.
       if (!(error instanceof RequestError)) throw error;
     }
     clearTimeout(patience);
-    // Who left before anything was there hasn't read it.
+    // If the page was closed in the meantime, the messages don't count as read.
     if (this.destroyRef.destroyed) return;
 
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
     this.isCaughtUp.set(true);
-    // What is new may still be on its way into the list.
+    // New messages may not be in the list yet.
     setTimeout(() => this.isArriving.set(false), PATIENCE);
     await this.changeClub(conversation);
     void this.chats.wsSyncConversations();
@@ -583,7 +598,9 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** On a new device, more may be new than comes at once. */
+  /**
+   * Loads older messages until the first unread one is there. On a new device, not all unread messages arrive at once.
+   */
   private async reachUnread(id: number): Promise<void> {
     for (let times = 0; times < MOST_BATCHES && !this.destroyRef.destroyed; times++) {
       const chat = (await this.chats.getConversation(id)).chat;
@@ -602,7 +619,8 @@ export class ChatPage extends NoAlertBannerPage {
   private show(conversation: Conversation): void {
     this.viewedBefore ??= conversation.userConversationData?.viewedId;
     const first = firstUnread(conversation, this.viewedBefore);
-    // What came meanwhile may have moved it out of sight, or begin earlier. Who reads elsewhere by now stays there.
+    // New messages may have moved the first unread one, or there may be an earlier one now. Then the chat scrolls
+    // again, unless the person is already reading elsewhere.
     const isThere = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
     if (this.messagesReady() && (!first || isThere || this.goesOwnWay)) return;
 
@@ -612,15 +630,15 @@ export class ChatPage extends NoAlertBannerPage {
     this.onceDrawn(() => void this.place());
   }
 
-  /** At the message that was named, or the first new one when it isn't in sight, else at the newest. */
+  /** Scrolls to the requested message or to the first unread one. Without these, it shows the newest message. */
   private async place(): Promise<void> {
     const named = Number(this.conversationMessageId() ?? 0);
     const id = named || this.unreadHeading();
     if (!id) return this.begin();
-    // The person is on the way there.
+    // The chat is already scrolling to this message.
     if (this.sought() === id) return;
 
-    // However far back it is, unless the person begins to look round.
+    // Loads older messages until this one is there, unless the person begins to scroll.
     const isFurtherBack = () => (this.viewMessages().find(isSent)?.conversationMessageId ?? 0) > id;
     while (isFurtherBack() && !this.goesOwnWay && !this.destroyRef.destroyed) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
@@ -649,10 +667,13 @@ export class ChatPage extends NoAlertBannerPage {
     this.isPlaced.set(true);
   }
 
-  /** What is drawn on the way there, a little later, is higher or lower than it was thought to be. */
+  /**
+   * Scrolls to a message again until it stays in place, because messages that are rendered on the way change the height
+   * of the list.
+   */
   private async bringTo(id: number): Promise<void> {
     for (let times = 0, stayed = 0; times < 100 && stayed < 20; times++) {
-      // The person goes their own way.
+      // The person has begun to scroll.
       if (this.sought() !== id) return;
       this.rowOf(id)?.scrollIntoView({ block: 'start' });
       const { top } = this.rowOf(id)?.getBoundingClientRect() ?? {};
@@ -665,24 +686,26 @@ export class ChatPage extends NoAlertBannerPage {
     return !!id && messages.some(({ conversationMessageId }) => conversationMessageId === id);
   }
 
-  /** Fills the newest gap; the next one follows when that has come. */
+  /**
+   * Loads missing messages, beginning with the newest gap. After this, the messages change and the next gap is filled.
+   */
   private async checkMissingMessages(messages: readonly ConversationMessage[]): Promise<void> {
     const message = this.newestAfterGap(messages);
     if (!message) return;
     await this.chats.getMissingPrevious(message.conversationMessageId, this.id());
-    // Nothing may be missing after all.
+    // If no message was missing after all, the messages don't change, so they have to be reported as read here.
     if (!this.destroyRef.destroyed) {
       await this.reportViewed();
     }
   }
 
-  /** The newest message before which others are missing that can still be fetched. */
+  /** The newest message with missing messages before it. Gaps that couldn't be filled are ignored. */
   private newestAfterGap(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
     for (let at = messages.length - 1; at > 0; at--) {
       const message = messages[at] as ConversationMessage;
       const { previousMessageId, conversationMessageId } = message;
       const before = messages[at - 1]?.conversationMessageId ?? 0;
-      // What waits to be sent has its place, but no number.
+      // Unsent messages have no id, so there is no gap after them.
       const isGap = before > 0 && previousMessageId > 0 && previousMessageId !== before;
       if (isGap && !this.chats.hasAskedBefore(conversationMessageId)) return message;
     }
@@ -718,7 +741,8 @@ export class ChatPage extends NoAlertBannerPage {
     const seen = conversation?.userConversationData?.viewedId ?? 0;
     if (!conversation || !latest || this.state.isPaused || !this.isAtNewest()) return;
     if (this.chats.staysUnread(conversation.conversationId)) return;
-    // The list of chats may have brought the latest message before those that the person missed.
+    // The latest message may have arrived with the list of chats while earlier ones are still missing. Then it doesn't
+    // count as read yet.
     if ((this.newestAfterGap(conversation.messages)?.previousMessageId ?? 0) > seen) return;
 
     const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
@@ -728,7 +752,7 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** A chat of another club turns the app to that club. */
+  /** Changes to the club of this chat, if another one is open. */
   private async changeClub({ addressBookId }: Conversation): Promise<void> {
     const known = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
     const club = await firstValueFrom(race(known, timer(10_000)));
@@ -742,7 +766,7 @@ export class ChatPage extends NoAlertBannerPage {
     this.clubs.changeClub(addressBookId);
   }
 
-  /** Says for a moment when the other was last there, or who takes part. */
+  /** Shows for a moment when the other person was last active, or who is in the group. */
   private async doActivityCheck(chat: Conversation): Promise<void> {
     const { conversationType, conversationUsers, eventFixtureId = 0, addressBookId } = chat;
     const others = conversationUsers.filter(
@@ -754,7 +778,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (conversationType === 'Standard') {
       const [found] = await this.addressBook.updateUserActivity([other.userAccountId]);
       const time = found?.lastActive ?? 0;
-      // The assistant of the support is always there.
+      // The support's assistant is always available, so the last activity doesn't matter.
       const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
       if (time <= 0 && isWithSupport) return;
       this.activity.set(
@@ -763,7 +787,7 @@ export class ChatPage extends NoAlertBannerPage {
           : this.language.text('chatView.notActive'),
       );
     } else {
-      // The title of a match day leads to its event.
+      // In a match's chat, a tap on the title opens the event and not the details of the group.
       if (!(eventFixtureId > 0)) {
         this.activity.set(`>>> ${this.language.text('chatView.groupDetails')}`);
         await wait(ACTIVITY_STEP);

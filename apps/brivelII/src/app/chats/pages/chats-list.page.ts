@@ -55,15 +55,15 @@ import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 import { OpenChatService } from '../data/open-chat.service';
 
-/** Pulled so much further than needed, everything is asked for again. */
+/** If the list is pulled this much further than necessary, all data is loaded again. */
 const BIG_PULL = 3;
-/** No pull holds the page longer, and no other follows sooner. */
+/** The minimum time between two refreshes. The indicator also disappears after it. */
 const PULL_PAUSE = 15_000;
-/** After this time the list is shown, whatever came. */
+/** After this time the list is shown again, even if it isn't completely loaded. */
 const PATIENCE = 10_000;
 const NEWS_TIME = 2000;
 
-/** The conversations of the signed-in person; on a wide window the open one stands beside them. */
+/** The list of the person's chats. On a wide screen, the open chat is shown beside it. */
 @Component({
   selector: 'app-chats',
   imports: [
@@ -100,7 +100,7 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected readonly row = rowHeight(28, 48);
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  /** An administrator looks at the app as a member does: the member's chats stay private. */
+  /** True while an administrator views the app as another member. That member's chats stay private. */
   protected readonly showPrivacy = this.chats.adminLogin;
   protected readonly supportUser = this.utils.supportContact;
   protected readonly lastMessageUsersMap = this.chats.lastMessageUsersMap;
@@ -111,7 +111,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly clubCode = computed(() => this.club().club);
   protected readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
   private readonly failed = toSignal(this.chats.hasFailed, { initialValue: false });
-  /** Nobody could say which chats there are. */
+  /** True if the list of chats couldn't be loaded. */
   protected readonly isUnknown = computed(
     () => this.failed() && !this.ready() && !this.conversations()?.length,
   );
@@ -122,7 +122,7 @@ export class ChatsListPage implements ViewDidEnter {
   );
   protected readonly chatProfileOpen = signal(true);
 
-  /** Everything is fetched afresh. */
+  /** True while all chats are loaded again. */
   private readonly reloading = signal(false);
   protected readonly updateMessage = signal('');
   private readonly isDrawn = renderedSignal();
@@ -143,7 +143,10 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected readonly filterOn = signal(false);
   protected readonly searched = signal('');
-  /** Until a chat is opened, the device has loaded no more than its latest message. */
+  /**
+   * The chats in which the searched text was found. This searches the device's storage, because only the latest message
+   * of each chat is in memory.
+   */
   protected readonly said = resource({
     params: () =>
       this.searched().trim() ? { text: this.searched(), chats: untracked(this.known) ?? [] } : undefined,
@@ -152,18 +155,18 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly unreadBubble = signal<{ event: Event; count: number } | undefined>(undefined);
   protected readonly viewConversations = computed(() => {
     const all = this.conversations() ?? [];
-    // What is being read stays in its place.
+    // The open chat stays in the list, even once it is read.
     const isNew = ({ newMessages, conversationId }: Conversation) =>
       !!newMessages || conversationId === this.openChatId();
     if (this.filterOn()) return all.filter(isNew);
-    // Who looks for a chat may have put it away.
+    // The search also finds archived chats.
     if (this.searched().trim()) {
       const said = this.said.hasValue() ? this.said.value() : undefined;
       return searchConversations([...listed(all), ...listed(all, true)], this.searched(), said);
     }
 
     const chats = listed(all, this.isArchiveView());
-    // A word to many stands in the list once, and with each of them only when they answer.
+    // A broadcast is listed only once. The separate chats with its recipients appear when they answer.
     return chats.filter((chat) => chat.conversationId === this.openChatId() || !isOwnBroadcast(chat));
   });
 
@@ -223,14 +226,14 @@ export class ChatsListPage implements ViewDidEnter {
       }
     });
     effect(() => {
-      // Who has read all that was new looks for the other chats.
+      // When all chats are read, the filter is switched off, so that the list isn't empty.
       if (this.filterOn() && this.conversations() && !this.viewConversations().length) {
         this.filterOn.set(false);
       }
     });
     const injector = inject(Injector);
     effect(() => {
-      // What a match's chat is called stands in the calendar, which nobody has read yet if the app starts here.
+      // The titles of match chats come from the calendar. Creating this service loads it, if no other page has done so.
       const isOfMatch = ({ eventFixtureId = 0 }: Conversation) => eventFixtureId > 0;
       if (this.conversations()?.some(isOfMatch)) {
         untracked(() => injector.get(EventFixtureService));
@@ -314,7 +317,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected async newSupportChat(): Promise<void> {
-    // It sends nobody to the administrators who is one.
+    // This suggests to ask the club's administrators first, unless the person is one of them.
     const target = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
     if (target) {
       await this.startChatWithSupport();
@@ -341,7 +344,7 @@ export class ChatsListPage implements ViewDidEnter {
     const before = new Map(this.chats.known.map((chat) => [chat.conversationId, chat.latestMessageId]));
     const news = (conversations?: Conversation[]) =>
       void this.refresherCallback(
-        // After a long pull everything comes, also what was there before.
+        // A big pull loads all chats, so those that haven't changed don't count as news.
         conversations?.filter((chat) => before.get(chat.conversationId) !== chat.latestMessageId),
       );
     if (isBig) {
@@ -395,7 +398,7 @@ export class ChatsListPage implements ViewDidEnter {
     }
   }
 
-  /** Shows the shape of the list until everything came, or it took too long. */
+  /** Loads all chats again. The list shows placeholders until this is done or takes too long. */
   private async reload(news?: (conversations?: Conversation[]) => void): Promise<void> {
     this.reloading.set(true);
     this.updateMessage.set(this.language.text('chatsPage.fullReloadTriggered'));
@@ -428,7 +431,7 @@ export class ChatsListPage implements ViewDidEnter {
     this.chats.redisNewMessagesCount(this.account.getCurrentUser().userAccountId, 'reset');
   }
 
-  /** The way to the archive is seldom needed: it is out of sight until somebody scrolls up to it. */
+  /** Scrolls past the link to the archive, because it is seldom needed. It appears when the person scrolls up. */
   private checkScrollPosition(): void {
     setTimeout(() => {
       const element = this.scroller()?.nativeElement;
@@ -444,7 +447,7 @@ export class ChatsListPage implements ViewDidEnter {
     }, 300);
   }
 
-  /** Support staff talk to members of all clubs. Who isn't known yet is asked for, and so gets a name and a picture. */
+  /** For support staff: loads the names and pictures of people from other clubs, who aren't in the address book. */
   private async runMissingUserCheck(conversations: readonly Conversation[]): Promise<void> {
     await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
     const { userAccountId: own } = this.account.getCurrentUser();

@@ -12,7 +12,7 @@ import { ChatIconComponent } from '../components/chat-icon.component';
 import { isOwnBroadcast, listed } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 
-/** The person's chats, to choose the one that gets something. */
+/** A list of the person's chats, to choose one for sharing something. */
 @Component({
   selector: 'app-choose-chat',
   imports: [ionic, ModalHeadComponent, NotLoadedComponent, ChatIconComponent, TranslatePipe],
@@ -49,10 +49,10 @@ import { ChatService } from '../data/chat.service';
 export class ChooseChatPage extends ModalScreen<number> {
   private readonly chats = inject(ChatService);
   private readonly all = toSignal(this.chats.getViewConversations());
-  /** A new device may not have heard of them yet. */
+  /** Makes sure that all chats are loaded, which may not be the case on a new device. */
   protected readonly complete = resource({ loader: () => this.chats.isComplete() });
 
-  /** Without those in which the person can't write; false when nobody could say which there are. */
+  /** The chats in which the person can write. False if they couldn't be loaded. */
   protected readonly conversations = computed((): Loadable<Conversation[]> => {
     const known = listed(this.all() ?? []).filter(takesMessages);
     if (known.length) return known;

@@ -43,7 +43,7 @@ import { htmlToText, linkOf } from '../data/mail-text';
 const target = { currentChatId: BROADCAST_CHAT_ID };
 const refusal = 'mail-refused';
 
-/** Writes a mail of the club to members. */
+/** Writes an email from the club to members. */
 @Component({
   selector: 'app-compose-email',
   imports: [
@@ -177,11 +177,11 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   private readonly files = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
   protected readonly sending = signal(false);
   protected readonly isReady = computed(() => !!this.written() && this.changed());
-  /** Nobody gets it twice when it is tried again for the others. */
+  /** The members who already got the email. If sending fails for some, the next attempt leaves these out. */
   private readonly reached = new Set<number>();
   private isLeft = false;
 
-  /** The files of a mail that wasn't sent must not go out with the next one. */
+  /** Removes the files when the page is closed, so that they aren't sent with the next email. */
   ngOnDestroy(): void {
     this.isLeft = true;
     this.picker.removeFilesFor(target);
@@ -235,7 +235,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     try {
       const files = await this.picker.broadcastMessageAttachmentChecker();
       if (this.isLeft) return;
-      // What is uploaded stays with the mail, whatever becomes of it now.
+      // The files are uploaded now. They are kept for another attempt, in case sending fails.
       this.attachments.update((attachments) => [...attachments, ...files]);
       const html = this.editor().markup();
       const dataMap = {
@@ -255,14 +255,18 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     }
   }
 
-  /** Holds the screen: who turns back from mails on their way would be told that they are lost. */
+  /**
+   * Blocks the page while the emails are sent. Otherwise the person could leave it, and would be told that the email is
+   * lost.
+   */
   private async mailEach(dataMap: WrittenMail['dataMap']): Promise<void> {
     let mails = undefined as Promise<void> | undefined;
     try {
       await this.loader.withLoader(() => (mails = this.mailOthers(dataMap)));
     } catch (error) {
       if (!mails) throw error;
-      // They may still arrive: a second try would bring them twice.
+      // The emails may still be sent after the time limit. So this waits, because a second attempt would send them
+      // twice.
       await mails;
     }
   }
@@ -278,7 +282,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     }
   }
 
-  /** They stand below the text. */
+  /** Scrolls down to the files, which are below the text. */
   private showFiles(): void {
     afterNextRender(() => void this.content().scrollToBottom(200), { injector: this.injector });
   }

@@ -53,11 +53,11 @@ import { ChatService } from '../data/chat.service';
 import { partnerIn } from '../data/conversation-display';
 
 const SHORTEST_TITLE = 3;
-/** A group of fewer isn't left. */
+/** People can only leave groups with at least this many members. */
 const FEW = 5;
 const FAR_ENOUGH = 100;
 
-/** "Chat Info": who takes part in a conversation, its name and picture, and how much the person hears of it. */
+/** Shows a chat's members, name, picture and notification settings. */
 @Component({
   selector: 'app-conversation-details',
   imports: [
@@ -92,7 +92,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly conversation = toSignal(
     toObservable(this.conversationId).pipe(switchMap((id) => this.chats.watchConversation(id))),
   );
-  /** Of a match day's chat. */
+  /** The event of a match's chat. */
   protected readonly event = toSignal(
     toObservable(computed(() => this.conversation()?.eventFixtureId ?? -1)).pipe(
       switchMap((id) => this.events.getEvent(id)),
@@ -115,7 +115,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
         (user) => isInConversation(user) && !(user.deleted > 0),
       ) ?? [],
   );
-  /** Where a guardian reads along, it isn't with one person. */
+  /** The type of the chat. If guardians can read a chat with their child, it isn't called individual. */
   protected readonly kind = computed(() => {
     const type = this.conversation()?.chatType;
     return type === ChatType.INDIVIDUAL && this.users().length > 2 ? undefined : type;
@@ -135,14 +135,14 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     });
   });
 
-  /** This closes as soon as they are out. */
+  /** True while the person is leaving the chat. The page then closes, so it shouldn't change before. */
   private readonly leaves = signal(false);
-  /** Somebody may take the person out while this is open. */
+  /** Whether the person is still in the chat. Somebody else may remove them while this page is open. */
   protected readonly takesPart = computed(() => {
     const own = this.conversation()?.userConversationData;
     return this.leaves() || !own || isInConversation(own);
   });
-  /** Who only reads the club's news decides about no more than their own place there. */
+  /** Whether the person can change the chat. People who can only read it can't. */
   private readonly mayChange = computed(() => {
     const chat = this.conversation();
     return !!chat && this.takesPart() && canWriteIn(chat, this.currentUser().userAccountId);
@@ -154,7 +154,8 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   protected readonly showAddParticpant = computed(() => {
     const chat = this.conversation();
     const isOpen = this.isOwnGroup() && !((chat?.eventFixtureId ?? 0) > 0);
-    // Its broadcasts go to those who were chosen, and none of them reads here.
+    // This is the sender's copy of a broadcast. New members would get nothing, as broadcasts only go to the chosen
+    // recipients.
     return isOpen && !!chat && !isSentBroadcastCopy(chat, chat.conversationUsers);
   });
   protected readonly mayRename = computed(() => {
@@ -163,15 +164,21 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const isForMany = conversationType !== 'Standard' && this.users().length >= 3 && about !== 1;
     return this.mayChange() && (conversationType === 'Group' || isForMany);
   });
-  /** People come and go as they like: it is no team's, no match day's, and about nobody. */
+  /**
+   * Whether people can join and leave freely. This isn't possible in the chats of teams and matches, nor in those about
+   * one child.
+   */
   private readonly isOpen = computed(() => {
     const { labels, eventFixtureId = 0, conversationType } = this.conversation() ?? {};
     const about = this.users().filter(({ primaryUser }) => primaryUser).length;
-    // Two children with their parents are several people, too.
+    // With two or more children and their parents, the chat is a group and not about one child.
     const isGroup = conversationType !== 'Standard' && this.users().length >= 3 && about !== 1;
     return this.takesPart() && !labels?.length && eventFixtureId <= 0 && isGroup;
   });
-  /** Whoever came for a child that was taken out has no reason to stay, however few are left. */
+  /**
+   * Whether the person is only in the group because of their child, who has been removed. They can then leave, even if
+   * the group is small.
+   */
   private readonly isLeftBehind = computed(() => {
     const chat = this.conversation();
     if (!chat || !this.takesPart() || chat.conversationType !== 'Group') return false;
@@ -181,7 +188,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const were = chat.conversationUsers.filter(({ userAccountId }) => children.includes(userAccountId));
     return were.length > 0 && !were.some(isInConversation);
   });
-  /** The person's own place, when they may give it up. */
+  /** The person's own entry in the list of members, if they can leave the chat. */
   protected readonly ownPlace = computed(() => {
     const mayGo = this.isLeftBehind() || (this.isOpen() && this.users().length >= FEW);
     if (!mayGo) return undefined;
@@ -208,9 +215,11 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private finger?: Touch;
   private readonly titleField = viewChild<IonInput>('field');
 
-  /** The new title while it is written. */
+  /** The new title while the person is editing it. Undefined otherwise. */
   protected readonly title = signal<string | undefined>(undefined);
-  /** The one that stood there: who leaves it as it was doesn't take back what somebody else called the chat meanwhile. */
+  /**
+   * The title when editing began. If the person doesn't change it, a new title from somebody else isn't overwritten.
+   */
   private titleBefore = '';
   protected readonly titleSaving = signal(false);
   protected readonly showSaveTitle = computed(() => {
@@ -226,7 +235,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     });
     effect(() => {
       const field = this.titleField();
-      // Once the page has come to rest.
+      // Waits until the animation of the page has finished.
       if (field) {
         setTimeout(() => void field.setFocus(), 500);
       }
@@ -245,7 +254,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     this.title.set(this.titleBefore);
   }
 
-  /** Ends the renaming, and saves what is a new name. */
+  /** Stops editing the title, and saves it if it has changed. */
   protected async entered(): Promise<void> {
     if (this.showSaveTitle()) {
       await this.saveTitle();
@@ -258,7 +267,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     this.finger = finger;
   }
 
-  /** The panel came from the right, and goes back there. */
+  /** Closes the panel when it is swiped to the right, where it came from. */
   protected async onSwipe({ changedTouches: [finger] }: TouchEvent): Promise<void> {
     const { finger: start } = this;
     if (!finger || !start) return;
@@ -318,7 +327,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     }
   }
 
-  /** The person's own row leads nowhere while there is nothing to leave. */
+  /** Whether a tap on this member does nothing. This is so for the person's own entry if they can't leave the chat. */
   protected isStill({ userAccountId }: ConversationUser): boolean {
     const isMe = userAccountId === this.currentUser().userAccountId;
     return isMe && this.users().length < FEW && !this.isLeftBehind();
@@ -361,7 +370,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     if (!isSure) return;
     this.leaves.set(true);
     try {
-      // The chat says the rest.
+      // The chat itself shows that the person has left.
       if (await this.removeUserFromChat(own)) {
         await this.close();
       }
@@ -376,7 +385,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
     const excludedContacts = this.users().map(({ userAccountId }) => userAccountId);
     const picked = await this.modals.open(memberPicker, { action: 'addToConversation', excludedContacts });
-    // Somebody else may have been quicker.
+    // Somebody else may have added this member in the meantime.
     if (typeof picked !== 'number' || this.has({ userAccountId: picked })) return;
     await this.loader.withLoader(() => this.chats.conversationAddUser(chat, picked), 20_000, {
       spinner: 'bubbles',
@@ -398,7 +407,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const me = this.currentUser();
     const others = this.users().filter(({ userAccountId }) => userAccountId !== me.userAccountId);
     const chat = this.conversation();
-    // Parents who read along don't make a group of it.
+    // A chat between two people stays one if parents can read it, too.
     const partner = chat?.conversationType === 'Standard' ? partnerIn(chat, me) : undefined;
     const [first] = others;
     const only =
@@ -425,7 +434,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     if (hours === 999) {
       await this.chats.toggleSilenceConversation(chat, true);
     }
-    // Ends a silence without an end, too.
+    // With -1, this also ends a permanent mute.
     else {
       await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR_MS : -1);
     }
@@ -455,7 +464,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     return this.users().some((user) => user.userAccountId === userAccountId);
   }
 
-  /** A guardian stays as long as the child does. */
+  /** Guardians can't be removed while their child is in the chat. */
   private mayBeRemoved({ userAccountId }: ConversationUser): boolean {
     const contact = this.addressBook.getContactSync(userAccountId, true);
     const children = contact ? dependantIdsOf(contact, this.conversation()?.addressBookId ?? 0) : [];

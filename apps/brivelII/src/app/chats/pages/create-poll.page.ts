@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 const SHORTEST_QUESTION = 3;
 
-/** Asks a question with answers to choose from. */
+/** The form for a new poll. */
 @Component({
   selector: 'app-create-poll',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -10,7 +10,7 @@ import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { ChatService, type ConversationInput } from '../data/chat.service';
 
-/** What a deleted message said, for those who may still see it. */
+/** Shows the text of a deleted message to people who may still see it. */
 @Component({
   selector: 'app-deleted-message-viewer',
   imports: [ModalHeadComponent, ChatMessageComponent, DateTimePipe, TranslatePipe],

@@ -76,21 +76,21 @@ import {
 
 type GroupType = 'recents' | 'people' | 'teams';
 
-/** A line of the list: what may be chosen, or what follows. */
+/** A row of the list: a heading, or a possible recipient. */
 type Row =
   | { key: string; heading: GroupType }
   | { key: string; person: Contact }
   | { key: string; chat: Conversation; depth: number }
   | { key: string; label: ContactLabel; depth: number };
 
-/** What the chooser closes with: those whom a message went to, or those who were chosen for something else. */
+/** The result of this page: the recipients of a forwarded message, or those who were chosen for another purpose. */
 export type Chosen = { messageRecipients: Recipient[] } | { recipients: Recipient[]; showSearchTerm: string };
 
 const SENT_SHOWS = 2000;
 
 /**
- * Chooses people, teams and chats: to send them a message, for a broadcast, or, as a page of the quick links, members
- * who get a product.
+ * Chooses people, teams and chats. It is used to forward a message, to choose the recipients of a broadcast, and to
+ * choose the members who get a product.
  */
 @Component({
   selector: 'app-forward-message-page',
@@ -133,11 +133,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   readonly forwardMessage = input<ConversationMessage>();
   readonly fromShare = input(false);
   readonly recipients = model<Recipient[]>([]);
-  /** The search that found all of the recipients. */
+  /** The search term, if the person selected all of its results. */
   readonly showSearchTerm = model('');
-  /** The kind of product that members get: a fine goes to one at a time. */
+  /** The type of product that the members will get. For a fine, only one member can be chosen. */
   readonly productTypeId = input<number>();
-  /** What follows for the members who get it. Who is to be fined is asked for what at once. */
+  /** Receives the chosen members. It isn't used for fines, because this page opens their form itself. */
   readonly callBack = input<(members: Contact[]) => unknown>();
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -147,9 +147,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly conversations = toSignal(this.chats.getViewConversations());
-  /** Administrators search the whole club, by team and role as well. */
+  /** Administrators can search the whole club, also by team and role. */
   protected readonly canAdvanceSearch = computed(() => this.rights.rights().clubAdmin);
-  /** Who keeps the club's money can charge all of its members. */
+  /** Treasurers can charge all members of the club. */
   private readonly reachesAll = computed(
     () => this.canAdvanceSearch() || (!!this.productTypeId() && this.rights.rights().canManagePayments),
   );
@@ -159,7 +159,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     () =>
       !!this.book() &&
       !!this.labels() &&
-      // A new device knows a few before the others come: they aren't all.
+      // On a new device only some members are loaded at first, so this waits for all of them.
       (!this.listsPeople() || (!!this.isWhole() && !this.payments.isLoading())),
   );
 
@@ -169,13 +169,13 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     return this.fromShare() || this.forwardMessage() ? ['recents', 'people', 'teams'] : ['people', 'teams'];
   });
   protected readonly groupType = linkedSignal<GroupType>(() => this.groupTypes()[0] ?? 'people');
-  /** Leaves the text out and sends only the files. */
+  /** True if only the files are forwarded, without the text. */
   protected readonly clearedMessage = signal(false);
   protected readonly sending = signal(false);
 
   protected readonly typed = signal('');
   private readonly searchTerm = computed(() => searchWordsOf(this.typed()));
-  /** Who begins a club alone has nobody to charge or to write to yet. */
+  /** Shows an invitation button to administrators, because a new club may have no members to choose from. */
   protected readonly canInvite = computed(
     () => this.rights.rights().clubAdmin && (!!this.productTypeId() || !this.contacts().length),
   );
@@ -190,7 +190,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly filtersPayments = computed(() =>
     this.currentFilters().some(({ name, checked }) => checked && isPaymentFilter(name)),
   );
-  /** Read once somebody filters by it. */
+  /** The members by the state of their payments. They are loaded when one of these filters is used. */
   private readonly payments = resource({
     params: () => (this.filtersPayments() && this.contacts().length ? this.contacts() : undefined),
     loader: async ({ params }) => {
@@ -202,7 +202,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     },
   });
 
-  /** Who looks after others finds more than the people of their own teams. It is asked for once. */
+  /** True once the members of other teams are needed. Managers can also find people outside their own teams. */
   private readonly loadSectionStarted = signal(false);
   private readonly section = resource({
     params: shallowEqualComputed(() => (this.loadSectionStarted() && this.labels() ? true : undefined)),
@@ -210,7 +210,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   });
   protected readonly showSearchClubMessage = this.section.isLoading;
 
-  /** One charges the members of one's own teams, and not with whom one plays. */
+  /**
+   * Whether a member can be charged. Managers can only charge members of the teams that they manage, and not of those
+   * where they play.
+   */
   private readonly mayGet = computed(() => {
     const teams = this.productTypeId() && !this.reachesAll() && this.teamPayments.chargedLabelIds();
     return (contact: Contact) => !teams || isOnTeam(contact, teams);
@@ -226,13 +229,13 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       labels,
       club: this.club(),
       excluded: new Set<number>(),
-      // Who keeps the books of a section has no place on its teams.
+      // Treasurers of a section can choose its members without being on any of its teams.
       administrator: this.canAdvanceSearch() || !!this.productTypeId(),
       manages: this.labelService.managedBy(user),
     };
     const reached = reachable(this.book() ?? [], asking);
     const near = reached.filter(({ address }) => address.inactive === -1);
-    // Nobody writes to themselves, but who runs a club pays there as others do.
+    // People can't write to themselves, but they can add a product for themselves.
     const self = this.productTypeId()
       ? this.book()?.find((one) => one.userAccountId === user.userAccountId)
       : undefined;
@@ -266,7 +269,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly recentChats = computed(() => {
     const all = this.conversations() ?? [];
     const { userAccountId } = this.user();
-    // Those that were put away come last.
+    // Archived chats come last.
     return [...listed(all), ...listed(all, true)].filter(
       (chat) =>
         chat.conversationId !== this.forwardMessage()?.conversationId &&
@@ -323,7 +326,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       .filter(isPerson)
       .map(({ contact }) => contact),
   );
-  /** Whom the chosen teams and chats reach as well. */
+  /** The people and teams that already get the message because of a chosen team, section or chat. */
   private readonly covered = computed(() => {
     const recipients = this.recipients();
     const labels = new Set(recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId));
@@ -342,7 +345,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     params: () => (this.forwardMessage() && this.recipients().length ? this.recipients() : undefined),
     loader: async ({ params }) => {
       const hasTeams = params.some(isLabel);
-      // Before they are counted: that would hold the screen, and the person goes on choosing.
+      // This is done before counting, where it would block the page with a loading indicator.
       if (hasTeams) {
         await this.forwarding.refreshMembers();
       }
@@ -350,7 +353,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       return isKnown ? (await this.broadcasts.reach(params))?.total : undefined;
     },
   });
-  /** How many get the message: with a section there may be far more than were ticked. */
+  /** The number of people who get the message. With a section, it can be much larger than the number of chosen rows. */
   protected readonly reached = keepPreviousValue(this.reach.value);
   protected readonly toggleAllChecked = computed(() =>
     this.people().every((person) => this.isChecked(person)),
@@ -377,7 +380,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     return this.chosen().has(`person ${person.userAccountId}`) || this.isCovered(person);
   }
 
-  /** They get it with their team or a chat, so there is nothing to choose. */
+  /** Whether a member already gets the message with their team or a chat. They can't be chosen separately then. */
   protected isCovered({ userAccountId, addressLabels }: Contact): boolean {
     const { labels, people } = this.covered();
     return (
@@ -386,7 +389,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     );
   }
 
-  /** It gets it with its section. */
+  /** Whether a team already gets the message with its section. */
   protected isWithin({ contactLabelId }: ContactLabel): boolean {
     return this.covered().within.has(contactLabelId);
   }
@@ -444,7 +447,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     }
   }
 
-  /** For a broadcast. */
+  /** Closes the page with the recipients for a broadcast. */
   protected done(): Promise<void> {
     return this.close({ recipients: this.recipients(), showSearchTerm: this.showSearchTerm() });
   }
@@ -475,7 +478,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     }
   }
 
-  /** The files are on the server already. */
+  /** Copies a message to forward it. Its files are on the server already, so they aren't uploaded again. */
   private copyOf({ message, attachments }: ConversationMessage): ConversationMessage {
     const made = this.chats.newMessage(this.clearedMessage() ? '' : message);
     return {
@@ -489,7 +492,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     };
   }
 
-  /** One yes takes in all that is below. */
+  /** Asks whether to add the groups below the chosen one, too. */
   private async offerSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
     const below = this.labelService
       .findSubLabels(contactLabelId)
@@ -508,7 +511,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     this.recipients.update((recipients) => [...recipients, ...added]);
   }
 
-  /** All members for administrators, else those of the sections that the person looks after. */
+  /** Loads all members for administrators. Others get the members of the sections that they manage. */
   private async loadMembersFromClubSection(): Promise<Contact[]> {
     const {
       labels = [],
@@ -534,7 +537,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   }
 }
 
-/** How many of the listed labels stand above one. */
+/** The number of levels above a team or group in the list. */
 function depthOf(label: ContactLabel, labels: readonly ContactLabel[]): number {
   const byId = labelsById(labels);
   let depth = 0;

@@ -11,7 +11,7 @@ import { type Gif, GifSearchService } from '../data/gif-search.service';
 
 const SHORTEST = 3;
 
-/** Finds a moving picture for a message. */
+/** Searches for a GIF to send in a message. */
 @Component({
   selector: 'app-gif-search',
   imports: [
@@ -100,7 +100,7 @@ const SHORTEST = 3;
 export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
   private readonly service = inject(GifSearchService);
 
-  /** What is being written: the search begins with it when it is a word or two. */
+  /** The text in the message field. The search begins with it if it is only one or two words. */
   readonly currentUnsent = input('');
 
   protected readonly rowHeight = 148;
@@ -110,7 +110,7 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
     return this.typed() ?? (/^[\p{L}\d]+( [\p{L}\d]+)?$/u.test(unsent) ? unsent : '');
   });
   protected readonly isShort = computed(() => this.text().trim().length < SHORTEST);
-  /** Another one with the same number asks for it again. */
+  /** The current page of results. Setting a new object with the same number loads the page again. */
   protected readonly page = signal({ number: 0 });
   protected readonly searching = signal(false);
   protected readonly failed = signal(false);
@@ -138,7 +138,7 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
     this.typed.set(text);
   }
 
-  /** The next ones come before the last row is reached. */
+  /** Loads the next results before the person reaches the last row. */
   protected more(firstRow: number): void {
     const count = this.found()?.data.length ?? 0;
     const next = this.page().number + 1;

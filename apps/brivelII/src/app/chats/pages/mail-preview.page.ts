@@ -7,7 +7,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** A mail as its readers get it. */
+/** Shows an email as its recipients will see it. */
 @Component({
   selector: 'app-mail-preview',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe],
@@ -64,14 +64,14 @@ export class MailPreviewPage extends ModalScreen<'send' | 'test'> {
   readonly html = input.required<string>();
   readonly showSend = input<boolean>();
   readonly showTest = input<boolean>();
-  /** Whom it goes to. */
+  /** The text that says who will get the email. */
   readonly sendMessage = input<string>();
 
   protected readonly hidesPictures = computed(() =>
     hasBlockedImages(parseHtml(this.html()).querySelectorAll('img')),
   );
 
-  /** A mail program has a font of its own, too. */
+  /** Adds a simple font, as mail programs do. */
   protected readonly page = computed(
     () =>
       `<style>body { margin: 16px; font: 16px/1.45 system-ui, sans-serif; overflow-wrap: anywhere } img { max-width: 100% }</style>${this.html()}`,

@@ -17,10 +17,10 @@ import { ChatService } from '../data/chat.service';
 import { isOutbox } from '../data/conversation-display';
 import { reachedBy } from '../data/message-view';
 
-/** So many people of each list at a time: some messages go to a whole club. */
+/** At most this many people are shown at first, because some messages go to a whole club. */
 const MANY = 100;
 
-/** How far one of the person's own messages has got. */
+/** Shows who has received and read one of the person's own messages. */
 @Component({
   selector: 'app-message-info',
   imports: [
@@ -87,7 +87,7 @@ export class MessageInfoComponent extends ModalScreen<void> {
       switchMap(({ conversationId }) => this.chats.watchConversation(conversationId)),
     ),
   );
-  /** What went to many people is read in a chat with each of them. */
+  /** A broadcast is read in separate chats, so its readers have to be loaded. */
   protected readonly sentToMany = resource({
     params: () => (isOutbox(this.conversation()) ? this.message().conversationMessageId : undefined),
     loader: ({ params: id }) => this.chats.wsGetMessage(this.conversation(), id),
@@ -128,7 +128,7 @@ export class MessageInfoComponent extends ModalScreen<void> {
     return [
       {
         title: 'chatView.info.read',
-        // Of a message before the last that they saw, the time is not known.
+        // Only the time of the last message that they have read is known, and not that of earlier ones.
         people: read.map((user) => ({ ...user, time: user.viewedId === id ? user.viewedDateTimestamp : -1 })),
       },
       {

@@ -20,7 +20,7 @@ const broadcast: Kind = {
   explained: 'Broadcast Chat ExplainedShort',
 };
 
-/** The kinds of chat that a person can start. */
+/** Lists the kinds of chats that the person can start. */
 @Component({
   selector: 'app-new-chat',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
@@ -42,9 +42,9 @@ const broadcast: Kind = {
   `,
 })
 export class NewChatComponent extends ModalScreen<ChatType> {
-  /** On a fresh device it becomes known only while the sheet is open. */
+  /** On a new device, the rights may only be loaded while this sheet is open. */
   private readonly rights = inject(RightsService).rights;
-  /** To administrators, the support, and whoever manages a team or group. */
+  /** Broadcasts are offered to administrators, to the support and to managers of a team or group. */
   protected readonly showBroadcast = computed(() => this.rights().isManager);
   protected readonly kinds = computed((): Kind[] => [
     {

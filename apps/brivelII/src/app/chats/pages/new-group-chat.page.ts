@@ -15,7 +15,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatService, type ConversationInput } from '../data/chat.service';
 
-/** The last step to a new group's or a team's chat: its name, its picture, and who is in it. */
+/** The last step before a group's or team's chat is created: its name, picture and members. */
 @Component({
   selector: 'app-new-group-chat',
   imports: [
@@ -34,11 +34,11 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   private readonly cropper = inject(CropperService);
   private readonly stack = inject(IonNav, { optional: true });
 
-  /** For a team's chat. */
+  /** The team, if this is to be its chat. */
   readonly contactLabel = input<ContactLabel>();
   readonly selectedUsers = input<Contact[]>([]);
   readonly newConversation = input<{ title: string; imageData?: string }>();
-  /** Takes what there is so far back to where the members are picked. */
+  /** Returns the data entered so far to the member picker when the person goes back. */
   readonly callBack = input<(back: PickerHandBack) => void>();
 
   protected readonly users = linkedSignal(() => this.selectedUsers());
@@ -49,7 +49,7 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   protected readonly canEdit = computed(() => !!this.stack && !!this.callBack());
   protected readonly hasPeople = computed(() => !!this.contactLabel() || this.users().length > 0);
   protected readonly isTried = signal(false);
-  /** The page stays until the chat is there, with the name and all who were picked. */
+  /** Creates the chat. The page stays open until this has worked, so that nothing has to be entered again. */
   protected readonly making = new Task(() => this.make());
   private readonly titleInput = viewChild.required<IonInput>('titleInput');
 

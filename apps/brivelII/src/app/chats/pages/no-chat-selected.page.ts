@@ -21,7 +21,7 @@ const icons: Partial<Record<ChatType, string>> = {
   [ChatType.BROADCAST]: 'megaphone',
 };
 
-/** Stands beside the list of chats while none is open, and leads into the latest ones or a new one. */
+/** Shown beside the list while no chat is open. It offers the latest chats and new ones. */
 @Component({
   selector: 'app-no-chat-selected',
   imports: [ionic, ChatIconComponent, TranslatePipe],
@@ -115,11 +115,11 @@ export class NoChatSelectedComponent {
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   protected readonly icons = icons;
-  /** Elsewhere nobody sees it. */
+  /** On a small screen this page is never visible, so it renders nothing. */
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly tiles = computed(() => {
     const latest = listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat));
-    // Else the first chats to come would take their places from under the finger.
+    // Waits until the chats are loaded. Otherwise the tiles would move while somebody is about to tap them.
     return latest.length || this.ready() || this.failed() ? emptyPane(latest) : [];
   });
 

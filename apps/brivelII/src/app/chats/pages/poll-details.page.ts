@@ -14,10 +14,10 @@ import { filter, map } from 'rxjs';
 import { answersTo } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
 
-/** So many names tell enough until the rest is asked for. */
+/** The number of names that are shown before the person opens the complete list. */
 const FEW = 4;
 
-/** Who gave which answer. */
+/** Shows which members have chosen which answer. */
 @Component({
   selector: 'app-poll-details',
   imports: [ionic, ModalHeadComponent, SafePipe, TranslatePipe, UserImageComponent],
@@ -91,14 +91,14 @@ export class PollDetailsComponent extends ModalScreen<void> {
   readonly poll = input.required<PollQuestion>();
   readonly usersMap = input.required<ReadonlyMap<number, Person>>();
 
-  /** As it is since others went on answering. */
+  /** The latest version of the poll, if somebody has answered since this page was opened. */
   private readonly answered = toSignal(
     inject(PollsService).pollAnswerSubscribe.pipe(
       map(({ pollQuestion }) => pollQuestion),
       filter(({ pollQuestionId }) => pollQuestionId === this.poll().pollQuestionId),
     ),
   );
-  /** The option of which everybody is shown. */
+  /** The id of the option for which all names are shown. */
   protected readonly expanded = signal(0);
   protected readonly options = computed(() => {
     const { pollAnswerOptions, pollAnswers } = this.answered() ?? this.poll();

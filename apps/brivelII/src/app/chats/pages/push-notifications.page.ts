@@ -73,9 +73,9 @@ import { isChat, isPerson, personRecipient, type Recipient } from '../data/recip
 import { cardOf, sharedFiles, type SharingItem, sharingText } from '../data/sharing-item';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
-/** The word that it was sent is read first. */
+/** The delay before the chat opens, so that the person can read that the message was sent. */
 const BEFORE_CHAT = 3000;
-/** Says that a message wasn't sent, until the next try. */
+/** The id of the error message, which is removed at the next attempt. */
 const refusal = 'message-refused';
 
 const clubMail = () => {
@@ -89,8 +89,8 @@ const linkFor = (wanted: string) =>
   linkTargets.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
 
 /**
- * Writes to many people at once: a message to each of them, or only a notification. Beside a table of members it goes to
- * those who are ticked there, or deletes them.
+ * Writes to many people at once, with a message to each of them or only a notification. Beside a table of members, it
+ * writes to the selected ones or deletes them.
  */
 @Component({
   selector: 'app-push-notifications',
@@ -131,40 +131,40 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private readonly toasts = inject(ToastService);
 
   readonly sendType = input<'broadcast' | 'notification'>('broadcast');
-  /** The person may change between the two. */
+  /** The person can switch between a message and a notification. */
   readonly showChoice = input(true);
   readonly isModal = input(false);
-  /** To these and nobody else. */
+  /** The recipients. If they are set, the person can't change them. */
   readonly recipientUserAccounts = input<Contact[]>();
-  /** Begins with these, and keeps who gets it under the same name. */
+  /** A saved list whose recipients are selected at first. The new list gets the same name. */
   readonly savedList = input<SavedList>();
   readonly event = input<EventFixture>();
-  /** Which of an event's people they are. */
+  /** The group of the event's people that receives the message, such as "available". */
   readonly messageType = input<string>();
   readonly sharingItem = input<SharingItem>();
   readonly suggestedMessage = input<string>();
   readonly suggestedLink = input<string>();
   readonly forFines = input<boolean>();
   readonly forDonations = input<boolean>();
-  /** The table that it stands beside. */
+  /** Where this page was opened, such as beside the table of members. */
   readonly adminSource = input<AdminSource>();
-  /** To these while nobody is ticked in the table. */
+  /** The recipients while no row of the table is selected. */
   readonly userAccountsIds = input<number[]>();
-  /** The ticked members are deleted. */
+  /** True if the selected members will be deleted, instead of getting a message. */
   readonly isMassDelete = input<boolean>();
-  /** The page beside the table was left. */
+  /** Called when the page beside the table is closed. */
   readonly callBack = input<() => unknown>();
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly isSupportUser = inject(UserAccountService).isSupportUser();
-  /** The keyboard of a device has emojis of its own. */
+  /** Phones and tablets have emojis on their own keyboard. */
   protected readonly hasEmojis = !this.resolution.isMobileResolution && !inject(PlatformService).isNative;
   protected readonly emojiOpen = signal(false);
   private readonly field = viewChild<ElementRef<HTMLTextAreaElement>>('field');
 
   protected readonly type = linkedSignal(() => this.sendType());
-  /** On a phone, the form for a fine or a donation lies behind it. */
+  /** On a phone, this page can be opened from the form for a fine or a donation. It then returns to that form. */
   protected get isInForm(): boolean {
     return !!this.stack && this.resolution.isMobileResolution && !!(this.forFines() || this.forDonations());
   }
@@ -174,29 +174,31 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     return `sendNotifications.title.${this.sharingItem() ? 'share' : this.type()}`;
   });
   private readonly ticked = toSignal(this.products.getSelectedUsers(), { initialValue: [] });
-  /** The table says who gets it. */
+  /** True if the recipients are those selected in the table. */
   protected readonly followsTicks = computed(() => !!this.adminSource() && !this.recipientUserAccounts());
   private readonly ownId = computed(() => this.currentUser().userAccountId);
-  /** Who is shown here gets it, and nobody else. They stay chosen when there are news of the sender. */
+  /**
+   * The recipients. They only depend on the sender's id, so that other changes of the sender's data don't reset them.
+   */
   protected readonly recipients = linkedSignal<Recipient[]>(() => {
     const given = this.recipientUserAccounts() ?? this.savedList()?.members;
     const contacts = given ?? (this.followsTicks() ? this.ticked() : []);
     const own = this.ownId();
-    // Nobody writes to themself, but who is ticked may be deleted.
+    // People can't write to themselves, but they can be among the members to delete.
     const others = contacts.filter(({ userAccountId }) => userAccountId !== own || this.isMassDelete());
     const teams = (!this.recipientUserAccounts() && this.savedList()?.teams) || [];
     return [...teams, ...others.map((contact) => personRecipient(contact))];
   });
   protected readonly listed = computed(() => (!this.recipients().length && this.userAccountsIds()) || []);
   protected readonly showSearchTerm = signal('');
-  /** Undefined while nobody is chosen, and until they are counted for the first time. */
+  /** The number of people who will get the message. Undefined if nobody is chosen, and until it is calculated. */
   protected readonly totalRecipients = signal<number | undefined>(undefined);
 
   protected readonly aboutEvent = computed(() => {
     const { eventType = '' } = this.event() ?? {};
     return ['Fixture', 'Training'].includes(eventType) ? eventType : 'other';
   });
-  /** An event's people are asked the same again and again. */
+  /** A text that fits the event, so that managers don't have to write the same question each time. */
   private readonly suggestedText = computed(() => {
     const suggested = this.suggestedMessage();
     if (suggested) return suggested;
@@ -205,7 +207,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     return this.language.text(`sendNotifications.suggested.${this.aboutEvent()}`, { title: event.title });
   });
   protected readonly messageText = linkedSignal(() => this.suggestedText());
-  /** Markup that goes along with it, such as the cards of a ready answer. */
+  /** Markup that is sent with the text, such as the cards of a prepared answer. */
   protected readonly preText = signal('');
   protected readonly items = linkTargets;
   private readonly firstLink = computed(() => {
@@ -228,18 +230,18 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly copyViaEmail = signal(false);
   protected readonly saveList = linkedSignal(() => !!this.savedList());
   protected readonly saveListName = linkedSignal(() => this.savedList()?.title ?? '');
-  /** Chats are there already. */
+  /** True if the message only goes to existing chats. Then there is no need to save the recipients as a list. */
   protected readonly toChatsOnly = computed(
     () => this.recipients().length > 0 && this.recipients().every(isChat),
   );
   private readonly savesList = computed(() => this.saveList() && !this.toChatsOnly());
   protected readonly attachments = signal<Attachment[]>([]);
   private readonly files = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
-  /** A notification is text alone. */
+  /** The number of files that aren't sent, because a notification only contains text. */
   protected readonly leftOut = computed(() =>
     this.isBroadcast() ? 0 : this.attachments().length + this.files().length,
   );
-  /** How far the message is that was sent. */
+  /** The current step of sending the message. */
   protected readonly step = signal<'' | 'uploading' | 'sending'>('');
   private readonly connection = toSignal(inject(ConnectionBannerService).status);
   protected readonly isOffline = computed(() => !['', 'scheduled', 'slow'].includes(this.connection() ?? ''));
@@ -262,7 +264,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   });
   protected readonly sharingWords = computed(() => plainText(this.sharing()));
 
-  /** What it leads to. */
+  /** The link at the end of the message. */
   private readonly link = computed(() => {
     const { value, ourUrl } = this.selectedLink();
     const team = this.teamToJoin();
@@ -279,7 +281,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
             ? team && internalLink(`join:team:${team.contactLabelId}`, name(value, { name: team.name }))
             : internalLink(ourUrl, name(value));
   });
-  /** As each of them will read it. */
+  /** The complete message, as its recipients will see it. */
   private readonly composed = computed(() => {
     const text = [typedText(this.messageText().trim()), this.preText()].filter(Boolean).join(' ');
     return [text, this.link()].filter(Boolean).join('\n');
@@ -309,7 +311,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       (!this.savesList() || !!this.saveListName().trim()),
   );
 
-  /** Who is asked to join a team is one who plays. */
+  /** The recipients to count. An invitation to join a team only goes to players. */
   private readonly asked = computed(() => ({
     recipients: this.recipients(),
     listed: this.listed(),
@@ -330,7 +332,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     });
   }
 
-  /** The files of a message that wasn't sent must not go out with the next one. */
+  /** Removes the files when the page is closed, so that they aren't sent with the next message. */
   ngOnDestroy(): void {
     this.isLeft = true;
     if (this.pane.wayOut === this.wayOut) {
@@ -376,7 +378,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   }
 
-  /** Shows where the boxes to tick are. */
+  /** Highlights the checkboxes in the table beside this page. */
   protected promptWithHighlight(): void {
     const boxes = document.querySelectorAll<HTMLElement>('app-centre-table [type=checkbox]');
     for (const box of boxes) {
@@ -408,7 +410,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     return !!text && text !== this.suggestedText().trim();
   }
 
-  /** What is on its way arrives in any case. */
+  /** Whether something would be lost by closing the page. A message that is already being sent isn't lost. */
   protected readonly hasChanges = () =>
     this.step() !== 'sending' &&
     !this.isMassDelete() &&
@@ -422,10 +424,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     );
   }
 
-  /** Out of the modal, back to the page beside the table, or back to the administration. */
+  /** Closes the modal, or returns to the page beside the table or to the administration. */
   protected async onCancel(): Promise<void> {
     const isPage = !this.isModal() && !this.adminSource();
-    // The way out of a page is guarded already.
+    // For a page of its own, the router already asks whether to discard changes.
     if (!isPage && !(await this.canLeave())) return;
     if (this.isModal()) {
       if (this.isInForm && (await this.stack?.canGoBack())) {
@@ -455,7 +457,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
-  /** Mail to many people may be taken for spam, so it is asked each time, and the switch waits for the answer. */
+  /**
+   * Asks for confirmation before the message is also sent by email, because many emails at once may be treated as spam.
+   * The switch only changes after this.
+   */
   protected async spamWaring(toggle: IonToggle): Promise<void> {
     if (!toggle.checked) return this.copyViaEmail.set(false);
 
@@ -519,7 +524,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const found = await this.reach();
     if (!found) return;
 
-    // A notification goes to people only.
+    // Notifications can't be sent to chats, so they go to the members of these.
     const reached = this.isBroadcast() ? found : this.broadcasts.eachOf(found);
     const count = reached.userAccountIds.length + reached.chats.length;
     const isTest = !count;
@@ -558,7 +563,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     );
   }
 
-  /** Neither they nor a parent ever opened the club, which can only invite them until then. */
+  /** Whether neither the member nor a guardian has ever opened the club. The club can only invite such people. */
   private isOnlyInvited(userAccountId: number): boolean {
     const find = (id: number) => this.addressBook.getContactSync(id, true);
     const contact = find(userAccountId);
@@ -567,7 +572,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     return guardians.every((id) => !!find(id)?.address.contactAccount);
   }
 
-  /** A team may have no members yet. */
+  /** If there are no recipients, for example because a team has no members yet, offers to send a test. */
   private offerTest(): Promise<boolean> {
     return this.alerts.confirm(
       'sendNotifications.nobody.header',
@@ -579,10 +584,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private async sendBroadcast(reached: Reached, isTest: boolean): Promise<void> {
     this.step.set('uploading');
     const files = await this.picker.broadcastMessageAttachmentChecker();
-    // Its files went with the person.
+    // The page was closed, and the files were removed with it.
     if (this.isLeft) return;
 
-    // What is uploaded stays with the message, whatever becomes of it now.
+    // The files are uploaded now. They are kept for another attempt, in case sending fails.
     this.attachments.update((attachments) => [...attachments, ...files]);
     const message = {
       ...this.chats.newMessage(this.composed()),
@@ -654,10 +659,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.teamToJoin.set(undefined);
     if (!forOthers) return;
 
-    // Else the others would take the place of those on the list.
+    // Otherwise the next recipients would replace those in the saved list.
     this.saveList.set(false);
     this.saveListName.set('');
-    // Ticks stay until they are taken away in their table.
+    // Recipients that were selected in the table can only be removed there.
     if (!this.followsTicks()) {
       this.removeSearch();
     }

@@ -6,7 +6,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatService } from '../data/chat.service';
 
-/** Tells the club's administrators what is wrong in a chat. */
+/** Reports a problem in a chat to the club's administrators. */
 @Component({
   selector: 'app-report-chat',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -3,7 +3,10 @@ import { ManageService } from '@app/manage-club/data/manage.service';
 import { ignoreUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { PushNotificationsComponent } from './push-notifications.page';
 
-/** The composer as a tool of the club's administration. What stands in an address never fills it in. */
+/**
+ * The page for messages to many people in the club's administration. It has no inputs of its own, so that a link can't
+ * fill in the message.
+ */
 @Component({
   selector: 'app-send-notifications',
   imports: [PushNotificationsComponent],
