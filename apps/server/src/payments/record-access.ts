@@ -10,7 +10,7 @@ import { shopOf } from './products/shop';
 const onlyTreasurers = 'Only treasurers can do this';
 const isTreasurer = ({ treasurer }: Session) => treasurer;
 
-/** What somebody was asked to pay. */
+/** Opens an invoice. */
 export const bill = defineRecordAccess(
   'invoice',
   ({ world, club }: Session, id: number): KeptInvoice | undefined => ledgerOf(world)(club).known(id),
@@ -18,14 +18,14 @@ export const bill = defineRecordAccess(
   { collect: [mayCollect, 'Only those who collect the club’s money can do this'] },
 );
 
-/** The same for who pays it, for themselves or their children. */
+/** Opens an invoice for somebody who pays it, for themselves or their dependants. */
 export const due = defineRecordAccess(
   'payment',
   ({ world, club }, id) => ledgerOf(world)(club).known(id),
   (session, { userAccountId }) => answersFor(session, userAccountId),
 );
 
-/** Somebody of whose money who asks may know. */
+/** Opens a member about whose payments the person asks. */
 export const payer = defineRecordAccess(
   'member',
   ({ world, club }, id): Member | undefined => world.membership(club, id),
@@ -40,8 +40,8 @@ export const payer = defineRecordAccess(
 );
 
 /**
- * Those of them who are in the club: the app may not have heard yet that one has left. What an own child owed then is still to
- * be paid.
+ * Returns the people among these ids about whose payments the person may know. People who have left the club are
+ * ignored, except for the person’s own children, whose invoices are still due.
  */
 export function payers(session: Session, named: readonly UntrustedId[]): number[] {
   const { world, club } = session;
@@ -52,7 +52,7 @@ export function payers(session: Session, named: readonly UntrustedId[]): number[
   return [...ids, ...others.filter((id) => answersFor(session, id))];
 }
 
-/** What stands for sale at a price as it is now. */
+/** Finds the product with a current price. */
 export const price = defineRecordAccess(
   'product at this price',
   ({ world, club }, id) => shopOf(world)(club).priced(id),
@@ -81,7 +81,7 @@ export const productGroup = defineRecordAccess(
   { keep: [isTreasurer, onlyTreasurers] },
 );
 
-/** A reason to ask for less. */
+/** Opens a type of lower price, such as the one for students. */
 export const concession = defineRecordAccess(
   'concession',
   ({ world, club }, id) => shopOf(world)(club).concessions.get(id),
@@ -89,7 +89,7 @@ export const concession = defineRecordAccess(
   { keep: [isTreasurer, onlyTreasurers] },
 );
 
-/** A month of somebody's payments. */
+/** Opens a monthly statement. */
 export const statement = defineRecordAccess(
   'statement',
   ({ world, clubRecord }, id) => {
@@ -106,13 +106,13 @@ export const statement = defineRecordAccess(
   },
 );
 
-/** Whether something is of the season that was asked for; -1 stands for all. */
+/** Whether something belongs to the requested season. -1 stands for all seasons. */
 export const isOfSeason = (
   asked: UntrustedId | number | undefined,
   { clubSeasonId }: { clubSeasonId: number },
 ) => isMissingId(asked) || matchesId(asked, clubSeasonId);
 
-/** Where the club's direct debits go. */
+/** Opens an account that receives the club’s direct debits. */
 export const debitAccount = defineRecordAccess(
   'account',
   ({ world, club }, id) =>
@@ -123,7 +123,7 @@ export const debitAccount = defineRecordAccess(
   { keep: [isTreasurer, 'Only treasurers may do this'] },
 );
 
-/** Where its card payments go. */
+/** Opens an account that receives the club’s card payments. */
 export const cardAccount = defineRecordAccess(
   'account',
   ({ world, club }, id) =>

@@ -12,7 +12,7 @@ interface Books {
   codes: PartnerAccountCode[];
 }
 
-/** The books of clubs that linked them, by club. */
+/** The accounting systems that clubs have connected, by club. */
 export const booksOf = areaState(() => new Map<string, Books>());
 
 const linksOf = areaState(() => new TreasurersLinks());
@@ -29,13 +29,13 @@ const treasurers = ({ treasurer, world, club }: Session) => {
   return booksOf(world).get(club);
 };
 
-/** All who run the club see how its books are linked. */
+/** Refuses people who may not see the connected accounting system. All administrators and treasurers may. */
 const readers = ({ administrator, treasurer, world, club }: Session) => {
   refuseUnless(administrator || treasurer, 'Only treasurers may do this');
   return booksOf(world).get(club);
 };
 
-/** The accounting system, as far as the app sees it. */
+/** Stands in for the external accounting system. */
 export const accountingHandlers: Handlers<AccountsMethods> = {
   getXeroStatus: (_, session) => {
     const books = readers(session);
@@ -88,7 +88,7 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
   },
 };
 
-/** Its page on which a club lets the server write into its books. */
+/** The page of the accounting system on which a club allows Brivel to enter payments. */
 export const accountingPaths = (world: World): Paths => {
   const page = (text: string, answers?: Record<string, string>) =>
     new FileResponse('text/html', outsidePage('Your books', text, answers));

@@ -4,13 +4,13 @@ import { at } from '../../demo/tools';
 import { areaState, type World } from '../../world';
 import { TreasurersLinks } from './treasurers-links';
 
-/** Where one club gets its money. */
+/** The accounts that receive a club’s money. */
 interface ClubAccounts {
   cards: StripeConnectedAccount[];
   debits: GoCardlessAccount[];
 }
 
-/** An invitation to connect an account. */
+/** An invitation to connect an account to the club. */
 interface Invitation {
   kind: 'cards' | 'debits';
   email: string;
@@ -27,7 +27,7 @@ export const clubAccountsOf = areaState((world) => {
   return {
     of,
     invitations,
-    /** The first one of a club becomes its default. */
+    /** Connects the account. The first one of a kind becomes the club’s default. */
     accept(name: string): void {
       const { kind, email, session } = invitations.take(name);
       const { club, clubRecord: record } = session;
@@ -51,7 +51,7 @@ export const clubAccountsOf = areaState((world) => {
   };
 });
 
-/** Money goes to no account that the club hasn't connected itself. */
+/** Whether the club has connected this account itself. Money must not go anywhere else. */
 export function isClubs(world: World, club: string, { handler, accountId }: AutoPayAccount): boolean {
   const { cards, debits } = clubAccountsOf(world).of(club);
   return handler === 'STRIPE'
@@ -59,7 +59,7 @@ export function isClubs(world: World, club: string, { handler, accountId }: Auto
     : debits.some((one) => one.goCardlessAccountId === accountId && one.deleted < 1);
 }
 
-/** Above the ids of the clubs, which are those of their first accounts. */
+/** New accounts get ids above this number. The accounts of demo clubs have the ids of their clubs. */
 const seeded = 1000;
 
 function demoAccounts(world: World, club: string): ClubAccounts {

@@ -8,7 +8,7 @@ import { mandatesOf } from './mandates';
 import { monthlyPayment } from './monthly-payment';
 import { keepOnly, partsOf, statementsOf, type KeptStatement } from './statements';
 
-/** Tries to take a month's payment, and keeps what came of it. */
+/** Tries to take a monthly payment, and stores the result. */
 export function collectStatement(statement: KeptStatement, session: Session): KeptStatement {
   const tried = takeStatement(statement, session);
   if (tried.paid > statement.paid)
@@ -17,7 +17,10 @@ export function collectStatement(statement: KeptStatement, session: Session): Ke
   return tried;
 }
 
-/** Takes a month's payment from the card or bank account of who has agreed to pay for the member, and says how that went. */
+/**
+ * Takes a monthly payment from the card or bank account of the person who has agreed to pay for the member. Returns the
+ * statement with the result.
+ */
 export function takeStatement(statement: KeptStatement, session: Session): KeptStatement {
   const { world, club } = session;
   const ledger = ledgerOf(world)(club);
@@ -38,7 +41,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
     stripeInvoices,
   });
 
-  // What is left of the credits stays the member's.
+  // The credits cover everything. What remains of them stays with the member.
   if (amount <= 0) {
     const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
     let due = toMinorUnits(sumAmounts(bills.map((bill) => bill.amount)));
@@ -86,7 +89,7 @@ export function takeStatement(statement: KeptStatement, session: Session): KeptS
   return paid(ledger.settle(payment));
 }
 
-/** Banks take some days. What the credits make it less the club doesn't get. */
+/** Starts a direct debit, which takes the bank some days. Credits reduce the amount that the club receives. */
 function debited(
   bills: KeptInvoice[],
   credits: KeptInvoice[],

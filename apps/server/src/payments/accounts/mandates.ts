@@ -7,11 +7,11 @@ import { areaState } from '../../world';
 interface Kept {
   userAccountId: number;
   mandate: GoCardlessMandate;
-  /** Names the form in which its owner has yet to agree. */
+  /** The name of the form on which the owner still has to agree. */
   form: string;
 }
 
-/** From which bank accounts money may be taken, and whose they are. */
+/** The direct debit mandates of all people. They allow clubs to take money from a bank account. */
 export const mandatesOf = areaState((world) => {
   const all: Kept[] = [];
   const kept = (fits: (one: Kept) => boolean) => {
@@ -22,7 +22,7 @@ export const mandatesOf = areaState((world) => {
   return {
     of: (userAccountId: number) =>
       all.filter((one) => one.userAccountId === userAccountId).map(({ mandate }) => mandate),
-    /** Answers with the name of its form. */
+    /** Creates a mandate, and returns the name of its form. */
     begin(userAccountId: number, title: string): string {
       const goCardlessMandateId = world.nextId('mandate');
       const times = { completed: -1, cancelled: -1 };

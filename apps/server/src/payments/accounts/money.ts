@@ -45,7 +45,7 @@ const accounts = (session: Session) => {
   return clubAccountsOf(session.world).of(session.club);
 };
 
-/** The accounts of clubs, and the mandates of their members. */
+/** Handlers for the accounts of clubs, and for the mandates of their members. */
 export const moneyHandlers: Handlers<AccountsMethods> = {
   getClubConnectedAccounts: (_, session) => ({ stripeConnectedAccounts: accounts(session).cards }),
 
@@ -128,7 +128,7 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
     refuseUnless(!pass, 'Please sign in to change this');
     const goCardlessMandate = mandatesOf(world).cancel(userId, goCardlessMandateId);
-    // What it was to pay is due again, in each of the person's clubs.
+    // Payments that were to be taken with this mandate are due again, in all clubs of the person.
     for (const [club, ledger] of knownLedgers(world)) {
       const due = ledger.endDebits(goCardlessMandate.goCardlessMandateId);
       for (const invoice of due) {
@@ -168,7 +168,7 @@ const words = {
   },
 };
 
-/** The providers' pages, on which clubs and members agree. */
+/** The pages of the payment providers, on which clubs and members agree. */
 export const moneyPaths = (world: World): Paths => {
   const page = (...page: Parameters<typeof outsidePage>) =>
     new FileResponse('text/html', outsidePage(...page));
@@ -185,7 +185,7 @@ export const moneyPaths = (world: World): Paths => {
       const { clubRecord } = session;
       const missing = kinds.filter((kind) => !clubRecord[kind]);
       clubAccountsOf(world).accept(rest);
-      // While there was none of a kind, nobody chose that something isn't paid in that way.
+      // If the club had no account of this kind, products had none, either. They use the new account now.
       for (const kind of missing) {
         replace(session, kind, 0, clubRecord[kind] ?? 0);
       }
@@ -203,7 +203,7 @@ export const moneyPaths = (world: World): Paths => {
   };
 };
 
-/** Only the last account may go without another in its place. */
+/** Finds the account that replaces a deleted one. Only the last account can be deleted without a replacement. */
 function replacementFor(id: number, live: readonly number[], named: UntrustedId): number {
   const others = live.filter((one) => one !== id);
   const next = others.find((one) => matchesId(named, one)) ?? 0;
@@ -219,7 +219,7 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
     goesThere(one) ? { ...one, [field]: next } : one;
   const isToCome = (one: KeptInvoice) =>
     one.paidTimestamp === -1 && (goesThere(one) || one.invoiceProducts.some(goesThere));
-  // Nobody pays to the old account any more, whatever their bank still asks.
+  // Payments to the old account must not go through any more.
   ledger.endPayments(isToCome);
   for (const invoice of ledger.kept(isToCome)) {
     const fields = {
@@ -232,7 +232,7 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
     };
     ledger.change(invoice.stripeInvoiceId, fields, session);
   }
-  // What is sold from now on goes there, too.
+  // The club’s products use the new account, too.
   const { products } = shopOf(world)(club);
   for (const product of products.values()) {
     products.set(product.stripeProductId, moved(product));
@@ -241,7 +241,7 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
     clubRecord[field] = next;
   }
   clubRecord.lastEditedTimestamp = Date.now();
-  // So does what is taken monthly, which ends with the last account.
+  // Monthly payments also go to the new account. If there is none, they end.
   const mark = monthlyMark(world, clubRecord);
   const monthly = autoPayAccount(mark?.value);
   if (mark && monthly?.handler === handlers[field] && monthly.accountId === id) {

@@ -13,7 +13,7 @@ import type { Member, StoredClub, World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
 import { isClubs } from './club-accounts';
 
-/** What fits into a month, and what it comes to. */
+/** What one monthly payment can take from the open invoices, and the total. */
 export interface MonthsPart {
   taken: KeptInvoice[];
   total: number;
@@ -21,20 +21,20 @@ export interface MonthsPart {
 }
 
 export interface MonthlyPayment extends AutoPayAccount {
-  /** Who pays for a member, and how much at most in a month: 0 without their word. */
+  /** Who pays for a member, and the most that may be taken in a month. The limit is 0 if the payer hasn’t agreed. */
   agreed: (userAccountId: number) => { payerId: number; limit: number };
-  /** Whether a month will take it, so that nobody has to pay it by hand. */
+  /** Whether a monthly payment will take this invoice, so that nobody has to pay it themselves. */
   takes: (invoice: KeptInvoice) => boolean;
   partOf: (userAccountId: number, invoices: readonly KeptInvoice[]) => MonthsPart;
 }
 
-/** Where the club says to which account its monthly payments go. */
+/** The club’s setting for monthly payments, which names the account for them. */
 export const monthlyMark = (world: World, { dravoVoucherId }: Pick<StoredClub, 'dravoVoucherId'>) =>
   [...marksOf(world).attributes.values()].find(
     (mark) => mark.name === 'AUTO_PAY' && mark.userAccountId === 0 && mark.dravoVoucherId === dravoVoucherId,
   );
 
-/** What a club takes by itself of those who agreed; nothing where it doesn't collect monthly. */
+/** The rules of a club’s monthly payments, or undefined if it has none. */
 export function monthlyPayment(world: World, club: string): MonthlyPayment | undefined {
   const record = world.clubs.get(club);
   const account = record && autoPayAccount(monthlyMark(world, record)?.value);
@@ -60,7 +60,7 @@ export function monthlyPayment(world: World, club: string): MonthlyPayment | und
   };
 }
 
-/** Nobody pays for a member any more, if this one did. Who does so again later has to agree anew. */
+/** Ends that this person pays for the member. If they want to pay again later, they have to agree again. */
 export function endPayer(world: World, member: Member, payerId: number): void {
   const address = addressOf(world, member);
   if (address.autoPayerId !== payerId) return;
@@ -68,7 +68,10 @@ export function endPayer(world: World, member: Member, payerId: number): void {
   member.edited = Date.now();
 }
 
-/** With the last card, or bank account, a person's word ends that their clubs may take money from there. */
+/**
+ * Ends a person’s monthly payments by card or by direct debit, in all their clubs. This is called when they delete
+ * their last card or bank account.
+ */
 export function endPaymentMethod(world: World, userAccountId: number, method: 'STRIPE' | 'GOCARDLESS'): void {
   const { addresses } = directoryOf(world);
   for (const { club } of world.clubsOf(userAccountId)) {

@@ -12,19 +12,25 @@ import { collectStatement } from './collecting';
 import { monthlyMark, type MonthlyPayment, monthlyPayment } from './monthly-payment';
 import { keepOnly, type KeptStatement, partsOf, statementsOf } from './statements';
 
-/** The same moment for all, at which it is the first nearly everywhere: no club begins a month twice by moving to another zone. */
+/**
+ * Statements are created at 10:00 UTC on the first of the month, when it is the first nearly everywhere. Since it is
+ * the same moment for all clubs, no club gets two if it changes its time zone.
+ */
 const BEGINS = { hours: 10 };
 
-/** Members have until the fifth to look at what is taken of them. */
+/** How long members can check a statement: until the morning of the fifth. */
 const REVIEWED = { days: 4, hours: 9 };
 
-/** By the clock of the club. */
+/** When the payment of a statement is taken, in the club’s time zone. */
 export const takenFrom = (
   { linked }: Pick<KeptStatement, 'linked'>,
   { timezone }: Pick<StoredClub, 'timezone'>,
 ) => DateTime.fromMillis(linked, { zone: timezone }).plus(REVIEWED).toMillis();
 
-/** Draws up what members owe on the first of the month, and takes it once they had time to object. */
+/**
+ * Creates the monthly statements on the first of the month, and takes the payments after members have had time to
+ * object.
+ */
 export function collectMonthly(world: World, since: number, now: number): void {
   const month = DateTime.fromMillis(now, { zone: 'utc' }).startOf('month');
   const begins = month.plus(BEGINS).toMillis();
@@ -36,7 +42,7 @@ export function collectMonthly(world: World, since: number, now: number): void {
       if (payment && begins > since && begins <= now) {
         drawUp(world, record, ledger, month, payment);
       }
-      // Once the club has ended it, what is left of a month is due by hand.
+      // This also runs if the club has ended its monthly payments. The remaining invoices then have to be paid by hand.
       for (const statement of statementsOf(world).values()) {
         if (statement.dravoVoucherId !== record.dravoVoucherId) continue;
         if (isReady(statement, now)) {
@@ -62,7 +68,7 @@ function drawUp(
   for (const userAccountId of new Set(owed.map((one) => one.userAccountId))) {
     const own = owed.filter((one) => one.userAccountId === userAccountId);
     const { taken, total } = partOf(userAccountId, own);
-    // Less than one unit isn't worth its fee, and waits for the next month.
+    // An amount below one unit isn’t worth the provider’s fee, so it waits for the next month.
     if (taken.every(isCredit) || (total > 0 && total < 1)) continue;
     const autoPayStatementId = world.nextId('autoPayStatement');
     const stripeInvoices = taken.map((one) => ledger.note(one.stripeInvoiceId, { autoPayStatementId }));
@@ -85,7 +91,10 @@ function drawUp(
   }
 }
 
-/** Whether no earlier month takes it. None takes a credit once all that it was to make less was paid in another way. */
+/**
+ * Whether an invoice can be on a new statement, because it isn’t on an earlier one. A credit is free again if
+ * everything else on its statement was paid in another way.
+ */
 function isFree(world: World, club: string, invoice: KeptInvoice): boolean {
   const statement = statementsOf(world).get(invoice.autoPayStatementId ?? 0);
   if (!statement) return true;
@@ -93,7 +102,10 @@ function isFree(world: World, club: string, invoice: KeptInvoice): boolean {
   return isCredit(invoice) && [...taken, ...tooMuch].every(isCredit);
 }
 
-/** It is tried once by itself. What a member objects to waits until that is settled, and is then tried once more. */
+/**
+ * Whether a payment has to be taken now. It is tried once automatically. If the member has objected, it waits until
+ * that is settled, and is then tried once more.
+ */
 const isReady = (
   { paymentDue, paid, failed, disputed, resolved, stripeInvoices }: KeptStatement,
   now: number,
@@ -104,14 +116,17 @@ const isReady = (
   (disputed <= 0 || resolved > 0) &&
   stripeInvoices.length > 0;
 
-/** What is too much for it leaves the month first: that is no reason to take nothing. */
+/**
+ * Takes a monthly payment. If the total is above the limit, some invoices are removed from the statement, and the rest
+ * is still taken.
+ */
 function take(statement: KeptStatement, session: Session): void {
   const { taken, total, tooMuch } = partsOf(statement, session);
   const isOver = taken.every(isCredit);
   const month = keepOnly(isOver ? [] : taken, statement, session);
   const ledger = ledgerOf(session.world)(session.club);
   const left = tooMuch.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId));
-  // Whoever ended it some days ago knows already.
+  // If the monthly payments ended earlier, people have been reminded already.
   remindOf(
     left.filter((one) => one.awaitsMonth || !one.overdueScanned),
     session,
@@ -130,7 +145,10 @@ function take(statement: KeptStatement, session: Session): void {
   tellTaken(statement.userAccountId, bill, session);
 }
 
-/** Whoever has no card any more hears of it like those whose bank refuses. */
+/**
+ * Tries to take the payment. If it is refused, for example because there is no card any more, the statement is marked
+ * as failed.
+ */
 function tried(statement: KeptStatement, session: Session): KeptStatement {
   try {
     return collectStatement(statement, session);

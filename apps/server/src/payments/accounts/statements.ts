@@ -14,38 +14,44 @@ import { monthlyPayment, type MonthsPart } from './monthly-payment';
 
 type Where = Pick<Session, 'world' | 'club'>;
 
-/** With the invoices as the club keeps them. */
+/** A statement with the invoices as the server stores them. */
 export type KeptStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: KeptInvoice[] };
 
-/** As somebody may see it. */
+/** A statement with only the invoices that the signed-in person may see. */
 export const statementFor = (session: Session, statement: KeptStatement): AutoPayStatement => ({
   ...statement,
   stripeInvoices: billsFor(session)(statement.stripeInvoices),
 });
 
-/** What was paid in a month is taken on its fifth. */
+/** The demo’s monthly payments are taken four days after the month began. */
 const TAKEN_AFTER = 4 * DAY_MS;
 
-/** All statements by their id. In the demo Noor objects to one line of hers. */
+/** All monthly statements by their id. In the demo, Noor has objected to an invoice on hers. */
 export const statementsOf = areaState((world) => {
   const disputed = demoStatement(world, 'saltmarsh', world.personNamed('Noor Haddad').userAccountId);
   const monthly = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
   const all = [disputed, ...monthly.flatMap((club) => monthlyStatements(world, club))];
-  // Their past is no news.
+  // The demo’s past invoices are no news for anybody.
   for (const ledger of knownLedgers(world).values()) {
     ledger.news();
   }
   return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });
 
-/** What a month takes if it is taken now: somebody may have paid, changed or agreed to something since it was drawn up. */
+/**
+ * What the payment of this statement would take now. Since it was created, people may have paid, changed or agreed to
+ * something.
+ */
 export function partsOf(statement: KeptStatement, { world, club }: Where): MonthsPart {
   const left = linesOf(statement, { world, club }).filter(isLeft);
   const monthly = monthlyPayment(world, club);
   return monthly?.partOf(statement.userAccountId, left) ?? { taken: [], total: 0, tooMuch: left };
 }
 
-/** What a month doesn't take leaves it: it was paid in another way, is due by hand, or waits for the next one. */
+/**
+ * Removes all other invoices from a statement. They are due by hand or wait for the next statement, unless they were
+ * paid.
+ */
 export function keepOnly(stays: KeptInvoice[], statement: KeptStatement, session: Where): KeptStatement {
   const { world, club } = session;
   const lines = linesOf(statement, session);
@@ -54,14 +60,17 @@ export function keepOnly(stays: KeptInvoice[], statement: KeptStatement, session
   for (const { stripeInvoiceId } of leaving) {
     ledgerOf(world)(club).relist(stripeInvoiceId);
   }
-  // What the club took off it is still told beside the rest.
+  // Deleted invoices stay on the statement, so that people see what the club no longer asks for.
   const stripeInvoices = stays.length ? [...stays, ...lines.filter(isGone)] : [];
   const kept = { ...statement, stripeInvoices };
   statementsOf(world).set(statement.autoPayStatementId, kept);
   return kept;
 }
 
-/** These are due later than when their month was drawn up, or by somebody else: another month takes them. */
+/**
+ * Removes invoices from their statements, because they are now due later or belong to somebody else. A later statement
+ * can take them.
+ */
 export function leaveMonths(invoices: readonly KeptInvoice[], session: Where): void {
   const { world, club } = session;
   const ids = new Set(
@@ -81,7 +90,7 @@ export function leaveMonths(invoices: readonly KeptInvoice[], session: Where): v
   }
 }
 
-/** As it is after what a treasurer changed about its invoices, or took off it. */
+/** The statement after all changes that were made to its invoices. */
 export function upToDate(statement: KeptStatement, session: Where): KeptStatement {
   if (statement.paid > 0) return statement;
 
@@ -89,12 +98,12 @@ export function upToDate(statement: KeptStatement, session: Where): KeptStatemen
   const { taken, total, tooMuch } = partsOf(statement, session);
   const isDebated = statement.disputed > 0 && statement.resolved <= 0;
   const isOver = statement.failed > 0 || !monthlyPayment(session.world, session.club);
-  // What somebody has to settle by hand is told of whole.
+  // If somebody has to settle the statement by hand, show all of it, also what is above the limit.
   const isWhole = isDebated || (isOver && taken.every(isCredit));
   const isShown = ({ stripeInvoiceId }: KeptInvoice) =>
     isWhole || !tooMuch.some((one) => one.stripeInvoiceId === stripeInvoiceId);
   const sum = isWhole ? sumAmounts(lines.filter(isLeft).map(amountToTotal)) : total;
-  // Where the credits are more, nothing is taken.
+  // If the credits are higher than the invoices, nothing is taken.
   return {
     ...statement,
     stripeInvoices: lines.filter(isShown),
@@ -102,7 +111,7 @@ export function upToDate(statement: KeptStatement, session: Where): KeptStatemen
   };
 }
 
-/** As the club keeps them by now. */
+/** The statement’s invoices as they are now. */
 function linesOf({ stripeInvoices }: KeptStatement, { world, club }: Where): KeptStatement['stripeInvoices'] {
   const ledger = ledgerOf(world)(club);
   return stripeInvoices.map((known) => {
@@ -111,13 +120,18 @@ function linesOf({ stripeInvoices }: KeptStatement, { world, club }: Where): Kep
   });
 }
 
-/** Who has paid one of them by hand doesn't pay it again, nor while a bank collects it, or its event is cancelled. */
+/**
+ * Whether an invoice is still to be paid: it isn’t paid, deleted or on its way from the bank, and its event isn’t
+ * cancelled.
+ */
 export const isLeft = (invoice: KeptInvoice): boolean =>
   isOpenInvoice(invoice) && !isGone(invoice) && !isForCancelledEvent(invoice);
 
 const isGone = ({ deletedTimestamp = -1 }: KeptInvoice) => deletedTimestamp > 0;
 
-/** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
+/**
+ * The demo’s past statements: what members paid online, by month, and what couldn’t be taken from members who are late.
+ */
 function monthlyStatements(
   world: World,
   { club, dravoVoucherId, autoPayLimit = 0 }: StoredClub,
@@ -137,7 +151,7 @@ function monthlyStatements(
     const [userAccountId = 0, month = 0] = key.split(' ').map(Number);
     const autoPayStatementId = world.nextId('autoPayStatement');
     const hasFailed = month === -1;
-    // Nothing was taken in the future.
+    // The failed payment must not lie in the future.
     const linked = hasFailed ? monthOf(Date.now() - TAKEN_AFTER) : month;
     const taken = linked + TAKEN_AFTER;
     const mark = { autoPayStatementId, ...(hasFailed && { goCardlessStatus: 'FAILED' }) };

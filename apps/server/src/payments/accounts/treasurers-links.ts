@@ -3,13 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { refuseUnless, type Session } from '../../handlers';
 
 /**
- * Links to pages of others on which a club says where its money goes. They end with the right of who asked for them, and
- * after an hour.
+ * Links to other providers’ pages, on which a treasurer says where the club’s money goes. They stop working after an
+ * hour, or when the person is no longer a treasurer.
  */
 export class TreasurersLinks<About extends object> {
   private readonly links = new Map<string, About & { session: Session; until: number }>();
 
-  /** The name in the link. */
+  /** Creates a link, and returns the name in it. */
   make(session: Session, about: About): string {
     const name = randomUUID();
     this.links.set(name, { ...about, session, until: Date.now() + HOUR_MS });
@@ -23,7 +23,7 @@ export class TreasurersLinks<About extends object> {
     return link;
   }
 
-  /** It can be used once. */
+  /** Returns the data of a link, which can’t be used again. */
   take(name: string): About & { session: Session } {
     const link = this.find(name);
     this.links.delete(name);

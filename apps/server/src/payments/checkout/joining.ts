@@ -7,19 +7,19 @@ import type { World } from '../../world';
 import type { KeptInvoice } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 
-/** The teams that somebody has chosen, as a request names them. */
+/** The teams that people want to join with a payment, as the request names them. */
 export type WishedTeams = readonly {
   userAccountId: UntrustedId | number;
   teams: readonly (UntrustedId | number)[];
 }[];
 
-/** Somebody's place on a team. */
+/** Somebody’s place on a team. */
 export interface JoinedTeam {
   userAccountId: number;
   teamId: number;
 }
 
-/** Nothing where no team was chosen. */
+/** Checks the chosen teams. Returns an empty object if there are none. */
 export function teamsIn(wishes: WishedTeams | undefined, session: Session): { userTeams?: UserTeams } {
   if (!wishes?.length) return {};
   const userTeams = wishes.map((one) => ({
@@ -32,7 +32,7 @@ export function teamsIn(wishes: WishedTeams | undefined, session: Session): { us
 export const isOnTeam = (world: World, club: string, { userAccountId, teamId }: JoinedTeam): boolean =>
   !!world
     .membership(club, userAccountId)
-    // Parents are there for their children's sake.
+    // Guardians don’t count, because they are only on the team for their children.
     ?.roles.some((role) => role.teamId === teamId && role.name !== 'Guardian');
 
 export function putOnTeam(world: World, club: string, place: JoinedTeam): void {
@@ -45,9 +45,9 @@ export function putOnTeam(world: World, club: string, place: JoinedTeam): void {
 const player = { clubRoleId: 0, name: 'Player', isManager: false, isPlayer: true };
 
 /**
- * Who has paid for a place on a team gets it, and a place that is there stays as it is. They join only teams to which what
- * they bought leads, and bring only their family. Answers with the places that they have by it: `known` are those that they
- * had before, and whoever was taken off such a team since stays off.
+ * Adds people to the teams that come with a paid invoice. They can only join teams that the product offers, and only
+ * the payer’s family can join. `known` are the teams that they have already joined with the same plan. If they were
+ * removed from one since, they stay off. Returns the new places.
  */
 export function joinTeams(
   world: World,
@@ -75,7 +75,7 @@ export function joinTeams(
   return places;
 }
 
-/** Where something leads to one team only, nobody had to choose it. */
+/** If a product offers only one team, the buyer doesn’t have to choose it. */
 function withoutChoice(world: World, club: string, invoice: KeptInvoice): UserTeams {
   const { stripeInvoiceItems, userAccountId: payer } = invoice;
   return stripeInvoiceItems.flatMap(({ userAccountId: id, stripeInvoiceProduct: line }) => {
@@ -85,7 +85,7 @@ function withoutChoice(world: World, club: string, invoice: KeptInvoice): UserTe
   });
 }
 
-/** What is above a team is joined with it where the club says so. */
+/** The teams that a product offers. The club may have decided that buyers also join the group above. */
 function teamsOf(
   world: World,
   club: string,

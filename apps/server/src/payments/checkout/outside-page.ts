@@ -1,6 +1,9 @@
 import { escaped, outsideFrame } from '../../outbox/outside-frame';
 
-/** A page of an outside service that the local server plays: a few words, and buttons that answer by their names. */
+/**
+ * Creates a page of an external service that the local server imitates. It has a short text, and buttons that send
+ * their names.
+ */
 export function outsidePage(
   title: string,
   text: string,

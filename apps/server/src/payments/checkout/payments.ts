@@ -26,7 +26,7 @@ import { ownWallet } from './wallet';
 const sum = (invoices: readonly KeptInvoice[]) => sumAmounts(invoices.map(({ amount }) => amount));
 const booksOf = ({ world, club }: Session) => ledgerOf(world)(club);
 
-/** Takes what is owed from a card or a bank account, or puts it off where the club allows that. */
+/** Pays invoices by card or direct debit, or defers them if the club allows it. */
 export function makePayments(wish: HandlerRequest<'makePayments'>, session: Session): Reply<'makePayments'> {
   const { stripeInvoiceIds, amounts, goCardlessMandateId } = wish;
   const ledger = booksOf(session);
@@ -42,7 +42,7 @@ export function makePayments(wish: HandlerRequest<'makePayments'>, session: Sess
     }
   }
 
-  // The bank may have agreed to a payment whose end the app never told.
+  // The bank may have confirmed an earlier payment, although the app never reported it.
   const payments = new Set(ids.map((id) => ledger.find(id).stripeTransactionId ?? ''));
   for (const id of payments) {
     const payment = providerOf(session.world).intent(id);
@@ -60,7 +60,8 @@ export function makePayments(wish: HandlerRequest<'makePayments'>, session: Sess
   const { later, now } = divided(open, way, session);
   if (!now.length) return { paymentsMade: paid, ...putOff(later, session) };
 
-  // Whoever can't pay the rest has put off nothing yet: tried again, all of it would be taken.
+  // Defer the rest only after the payment, because it may fail. Otherwise, a second attempt would have to take
+  // everything.
   if (isDebit) {
     const collected = show(collect(now, goCardlessMandateId, session));
     return { paymentsMade: [...paid, ...collected], ...putOff(later, session) };
@@ -79,7 +80,7 @@ export function makePayments(wish: HandlerRequest<'makePayments'>, session: Sess
   };
 }
 
-/** Marks all that was paid with an intent, once the provider says that it was. */
+/** Marks the invoices of a payment as paid, if the provider confirms it. */
 export function confirmPaid(
   { intentId }: HandlerRequest<'confirmPaidViaClient'>,
   session: Session,
@@ -89,7 +90,7 @@ export function confirmPaid(
   return booksOf(session).settle(payment);
 }
 
-/** For trying out: as if these were paid by card. */
+/** Marks invoices as paid by card, for testing. */
 export function simulate(stripeInvoiceIds: readonly UntrustedId[], session: Session): KeptInvoice[] {
   const ledger = booksOf(session);
   const invoices = [...new Set(stripeInvoiceIds)].map((id) => payable(session, id));
@@ -101,7 +102,7 @@ export function simulate(stripeInvoiceIds: readonly UntrustedId[], session: Sess
   return ledger.settle(payment);
 }
 
-/** One of the club that the person may pay and that nobody has. */
+/** Finds an unpaid invoice that the person may pay. */
 function payable(session: Session, stripeInvoiceId: UntrustedId): KeptInvoice {
   const invoice = due(session, stripeInvoiceId, 'see');
   refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
@@ -111,7 +112,7 @@ function payable(session: Session, stripeInvoiceId: UntrustedId): KeptInvoice {
   return invoice;
 }
 
-/** Not paid yet when the bank wants to ask the card's owner first. */
+/** Charges the person’s card. `isPaid` is false if the bank first wants to ask the card’s owner. */
 export function charge(
   invoices: KeptInvoice[],
   session: Session,
@@ -144,7 +145,7 @@ export function charge(
   const isRefused = intent.status !== 'succeeded' && intent.status !== 'requires_action';
   const noted = invoices.map(({ stripeInvoiceId }) => {
     const invoice = ledger.find(stripeInvoiceId);
-    // Who tried to pay early in vain still has the time that the club gave them.
+    // If somebody tries to pay a deferred invoice early and the card is refused, it stays deferred.
     const goCardlessStatus = isRefused && putOffBy(invoice) ? 'DEFERRED' : intent.status;
     return ledger.note(stripeInvoiceId, {
       stripeTransactionId: intent.id,
@@ -157,7 +158,7 @@ export function charge(
   return { isPaid: false, invoices: noted };
 }
 
-/** Banks take some days. */
+/** Starts a direct debit, which takes the bank some days. */
 function collect(invoices: KeptInvoice[], mandateId: UntrustedId, session: Session): KeptInvoice[] {
   const { world, userId, clubRecord } = session;
   refuseUnless(!session.pass, 'Please sign in to pay by direct debit');
@@ -171,14 +172,17 @@ function collect(invoices: KeptInvoice[], mandateId: UntrustedId, session: Sessi
   return invoices.map((one) => booksOf(session).collect(one.stripeInvoiceId, goCardlessMandateId, userId));
 }
 
-/** A club lets its members owe up to a limit. Who reaches it pays all of it that goes to the same account. */
+/**
+ * Divides invoices into those that can be deferred and those that have to be paid now. Members may owe the club up to a
+ * limit. If they reach it, they have to pay everything that goes to the same account.
+ */
 function divided(
   invoices: KeptInvoice[],
   way: keyof ReceivingAccounts,
   session: Session,
 ): { later: KeptInvoice[]; now: KeptInvoice[] } {
   const { deferredPaymentLimit = 0 } = session.clubRecord;
-  // It would be taken from the member's own card, and who came by a link may be somebody else.
+  // Deferred payments are later taken from the member’s own card. Somebody who came by a link may be another person.
   if (session.pass) return { later: [], now: invoices };
 
   const products = productsOf(session.world)(session.club);
@@ -200,7 +204,10 @@ function divided(
   return { later: waiting, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
 }
 
-/** While a bank asks about what was to be paid now, that is still owed: what is over the limit with it stays due. */
+/**
+ * Defers invoices, as long as the total stays below the limit. Invoices for which the bank still wants to ask the owner
+ * count, too.
+ */
 function putOff(
   wanted: KeptInvoice[],
   session: Session,
@@ -219,7 +226,7 @@ function putOff(
     goCardlessStatus: 'DEFERRED',
     deferred: Date.now(),
     deferredById: session.userId,
-    // Nobody is reminded of what they may pay later, and what went wrong an earlier time says nothing about this one.
+    // Deferred invoices need no reminder, and errors of earlier attempts no longer matter.
     overdueScanned: undefined,
     stripeChargeError: undefined,
     handlerChargeError: undefined,

@@ -7,7 +7,7 @@ import { parseForm } from '../../shapes';
 import { areaState, type World } from '../../world';
 import { outsidePage } from './outside-page';
 
-/** A card as the provider keeps it. */
+/** A card as the payment provider stores it. */
 interface ProviderCard {
   id: string;
   brand: string;
@@ -17,23 +17,23 @@ interface ProviderCard {
   expYear: number;
 }
 
-/** Somebody saves a card, or pays with one. */
+/** An attempt to save a card or to pay with one. */
 export interface Intent {
   id: string;
   clientSecret: string;
   livemode: boolean;
   begun: number;
-  /** Who saves a card or pays. */
+  /** The person who saves a card or pays. */
   userAccountId: number;
   status: IntentState['status'];
   error?: string;
   card?: ProviderCard;
   payment?: { amount: number; currency: string; account: string };
-  /** Names the question of the bank. */
+  /** Identifies the question that the bank asks the card’s owner. */
   challenge?: string;
 }
 
-/** Cards with these last digits have their own ways; all others pay. */
+/** Test cards with these last digits fail or ask for confirmation. All others work. */
 const declined = '0002';
 const withoutMoney = '9995';
 const bankAsks = '3220';
@@ -43,7 +43,7 @@ const expired = 'Your card has expired.';
 const hasExpired = ({ expMonth, expYear }: Pick<CardDetails, 'expMonth' | 'expYear'>) =>
   new Date(expYear, expMonth) < new Date();
 
-/** The provider of card payments, as far as the app and the server need one. */
+/** Stands in for the provider of card payments. */
 class CardProvider {
   private readonly intents = new Map<string, Intent>();
   private readonly cards = new Map<string, ProviderCard>();
@@ -51,13 +51,13 @@ class CardProvider {
 
   constructor(private readonly world: World) {}
 
-  // For the server, which proved itself.
+  // These methods are called by the server.
 
   setup(userAccountId: number): Intent {
     return this.add({ userAccountId, status: 'requires_payment_method' });
   }
 
-  /** Takes money, or leaves the payment open until the card's owner has answered the bank. */
+  /** Charges a card. The payment may have to wait until the card’s owner has confirmed it with the bank. */
   charge(userAccountId: number, cardId: string, payment: NonNullable<Intent['payment']>): Intent {
     const card = this.cards.get(cardId);
     refuseUnless(card, 'The provider does not know this card');
@@ -68,7 +68,7 @@ class CardProvider {
     return Object.assign(intent, { status: card.last4 === bankAsks ? 'requires_action' : 'succeeded' });
   }
 
-  /** As if somebody had paid, where no payment is real. */
+  /** Creates a successful payment for testing. */
   simulate(userAccountId: number, payment: NonNullable<Intent['payment']>): Intent {
     refuseUnless(this.world.testPayments, 'Payments are real here');
     return this.add({ userAccountId, payment, status: 'succeeded' });
@@ -78,7 +78,10 @@ class CardProvider {
     return this.intents.get(id);
   }
 
-  /** Nobody may agree to a payment any more. Answers with it unless it had come to nothing, since it may be made already. */
+  /**
+   * Cancels a payment that is waiting for the bank. Returns the payment, which may also have succeeded already, or
+   * undefined if it had failed.
+   */
   giveUp(id: string): Intent | undefined {
     const intent = this.intents.get(id);
     if (intent?.status === 'requires_action') {
@@ -115,7 +118,7 @@ class CardProvider {
     return card;
   }
 
-  // For the app, which has the public key and the secret of one intent.
+  // These methods are called by the app, which only knows the public key and the secret of one intent.
 
   confirm({ card, paymentMethodId, account, ...request }: IntentRequest): IntentState {
     const intent = this.find(request);
@@ -153,7 +156,7 @@ class CardProvider {
     return { id, card: saved };
   }
 
-  /** What the card's owner tells the bank. */
+  /** Stores whether the card’s owner has confirmed the payment. */
   answerBank(challenge: string, isOwner: boolean): Intent {
     const intent = this.asked(challenge);
     intent.challenge = undefined;
@@ -204,7 +207,7 @@ class CardProvider {
 
 export const providerOf = areaState((world) => new CardProvider(world));
 
-/** Whether the key is for real money. */
+/** Whether a key is for real payments. Otherwise, it is the key for tests. */
 function modeOf(key: string): boolean {
   const { live, test } = Environment.cardPayments;
   refuseUnless(
@@ -229,7 +232,7 @@ const bankPages = {
   },
 };
 
-/** `onPaid` hears of what a bank has agreed to, whatever becomes of the device on which its owner did. */
+/** The provider’s paths. `onPaid` is called when a payment is confirmed, even if the app was closed meanwhile. */
 export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
   return {
@@ -257,7 +260,7 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
   };
 }
 
-/** The bank's page is where the app found the provider. */
+/** Adds the address of the bank’s page on this server. */
 function here(state: IntentState, { origin }: World): IntentState {
   return { ...state, challenge: state.challenge && `${origin}/outside/cards/bank/${state.challenge}` };
 }

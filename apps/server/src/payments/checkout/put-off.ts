@@ -9,7 +9,10 @@ import { type KeptInvoice, knownLedgers, ledgerOf, putOffBy } from '../invoices/
 import { tellTaken } from '../invoices/telling';
 import { charge } from './payments';
 
-/** Takes what members put off once the time that the club gives them is over: all of it, as they were told. */
+/**
+ * Takes a member’s deferred payments when the first of them has reached the club’s time limit. All of them are taken at
+ * once, as members were told.
+ */
 export function collectPutOff(world: World, _: number, now: number): void {
   for (const [club, ledger] of knownLedgers(world)) {
     runInBackground(() => {
@@ -40,7 +43,7 @@ function takeAll(owed: KeptInvoice[], session: Session): void {
   }
 }
 
-/** It is tried once by itself. What couldn't be taken is due, and says why. */
+/** Takes deferred payments once. If that fails, they are due, and the reason is stored. */
 function take(invoices: KeptInvoice[], session: Session): boolean {
   const ledger = ledgerOf(session.world)(session.club);
   let handlerChargeError = 'The bank wants to ask the owner of the card.';

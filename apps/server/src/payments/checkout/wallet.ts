@@ -20,7 +20,7 @@ export class Wallet {
     return this.cards.find(({ defaultCard }) => defaultCard);
   }
 
-  /** Payments are taken from it from now on. A second time it changes nothing. */
+  /** Adds a card and makes it the default. Adding it again changes nothing else. */
   add(card: {
     id: string;
     brand: string;
@@ -54,7 +54,7 @@ export class Wallet {
     }));
   }
 
-  /** The newest of the others takes its place. */
+  /** Deletes a card. If it was the default, the newest remaining card replaces it. */
   remove(stripeCardId: UntrustedId): void {
     refuseUnless(this.has(stripeCardId), 'There is no such card');
     this.cards = this.cards.filter((card) => !matchesId(stripeCardId, card.stripeCardId));
@@ -69,7 +69,10 @@ export class Wallet {
   }
 }
 
-/** Those that somebody adds who came by a `link` are kept apart. In the demo Noor has one. */
+/**
+ * The wallets of all people. Cards that somebody adds with an emailed `link` are stored separately. In the demo, Noor
+ * has a card.
+ */
 const walletsOf = areaState((world) => {
   const wallets = new Map<string, Wallet>();
   const noor = world.personNamed('Noor Haddad').userAccountId;
@@ -89,11 +92,11 @@ const walletsOf = areaState((world) => {
   };
 });
 
-/** The cards of who asks. Whoever opens a link finds none of its owner's, and can add one. */
+/** The person’s own cards. Somebody who came by a link sees none of the member’s cards, but can add one. */
 export const ownWallet = ({ world, userId, pass, credential }: Session): Wallet =>
   walletsOf(world)(userId, pass && credential);
 
-/** Those of another member, which a club may know and take money from once they have opened it. */
+/** Another member’s cards. The club may only know and charge them once the member has opened the club. */
 export function walletIn({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
   refuseUnless(member, 'There is no such member');

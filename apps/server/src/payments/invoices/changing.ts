@@ -41,7 +41,10 @@ import { takePlaces } from './places';
 import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
 import { tellPayer, whatFor } from './telling';
 
-/** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
+/**
+ * Handlers with which treasurers and managers change invoices. The signed-in person counts as the collector, whatever
+ * the request says.
+ */
 export const changeHandlers: Handlers<InvoicesMethods> = {
   markCashPayment: (asked, session) => ({ markedPaid: billFor(session, take(asked, 'CASH', session)) }),
   paidByPOS: (asked, session) => ({ stripeInvoice: billFor(session, take(asked, 'POS', session)) }),
@@ -61,7 +64,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
       ...unpaid,
       ...accountsOf(invoice, session),
       ...taxChange(chargedAmount(invoice), invoice.amount, invoice),
-      // Why it counted as paid doesn't hold any more.
+      // The reason why the invoice was paid no longer applies, so the earlier notes return.
       ...(paidFrom && { notes: paidFrom.notes }),
     };
     const cleared = ledger.change(stripeInvoiceId, fields, session);
@@ -72,7 +75,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
   editInvoice: ({ stripeInvoiceId: named, ...typed }, session) => {
     const { ledger, invoice } = collected(named, session);
     const { amount, amountCash, notes } = overOthers(typed, invoice);
-    // Whoever asks for nothing by mistake can ask again.
+    // If an invoice was reduced to 0 by mistake, the amount can still be changed.
     const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
     if (!isFree) {
       insistOwed(invoice);
@@ -102,7 +105,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     return { updatedInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
   },
 
-  // Who joins pays before the club lets them in, and may think again.
+  // People who want to join pay before the club accepts them, and can also cancel their order.
   deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId: named, before }, session) => {
     const ledger = ledgerOf(session.world)(session.club);
     const invoice = bill(session, named, 'see');
@@ -124,7 +127,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
     for (const one of plan) {
       insistOpen(one);
     }
-    // Else what was paid or credited for it would be gone.
+    // Otherwise, money that was already paid or credited for it would be lost.
     refuseUnless(!plan.some(({ takenOff }) => takenOff), partlyPaid);
     for (const one of plan) {
       ledger.delete(one.stripeInvoiceId, session);
@@ -161,8 +164,8 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 };
 
 /**
- * Nobody is asked for it any more. What others paid or gave for it is theirs again; money that the club took in hand stays in
- * its books.
+ * Deletes an invoice. Credits and money from other invoices are returned. Money that the club received for this invoice
+ * stays in its books.
  */
 export function withdraw(invoice: KeptInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
@@ -177,13 +180,16 @@ export function withdraw(invoice: KeptInvoice, session: Session): void {
   ledger.delete(stripeInvoiceId, session);
 }
 
-/** Somebody else may have changed what it asks, or taken a part of it, since the person saw it. */
+/** Refuses a change if the amounts have changed since the person saw the invoice. */
 function insistShown(invoice: KeptInvoice, before?: ShownSum): void {
   const isSame = !before || isDeepStrictEqual(displayedAmounts(before), displayedAmounts(invoice));
   refuseUnless(isSame, 'Somebody has just changed this amount. Please look at it again.');
 }
 
-/** What somebody else has changed while the form was open stays, unless it was changed there as well. */
+/**
+ * Merges the form with what others have changed since it was opened. Their changes stay, unless the person has changed
+ * the same field.
+ */
 function overOthers(
   { before, ...typed }: Omit<HandlerRequest<'editInvoice'>, 'stripeInvoiceId'>,
   invoice: KeptInvoice,
@@ -201,7 +207,7 @@ function overOthers(
   return { ...displayedAmounts(isPriced ? typed : invoice), notes: isNoted ? both : notes };
 }
 
-/** What becomes of an invoice when another one or a credit pays for it. */
+/** The invoices that change when a credit or another invoice pays for one. */
 interface Credited {
   stripeInvoice: KeptInvoice;
   existingStripeInvoice?: KeptInvoice;
@@ -212,13 +218,16 @@ function collected(named: UntrustedId, session: Session) {
   return { ledger: ledgerOf(session.world)(session.club), invoice: bill(session, named, 'collect') };
 }
 
-/** Money that was taken, or is on its way, stays what it is. */
+/** Refuses to change an invoice that is paid, or whose payment is on its way. */
 function insistOpen(invoice: KeptInvoice): void {
   refuseUnless(invoice.paidTimestamp === -1, 'This has already been paid');
   refuseUnless(isOpenInvoice(invoice), 'A payment for this is on its way');
 }
 
-/** What was paid can't change while it pays for something else: nobody could tell how much comes back. */
+/**
+ * Refuses to change a payment while a part of it pays for another invoice. Otherwise, nobody could tell how much to
+ * return.
+ */
 function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Session): void {
   const [other] = ledgerOf(world)(club).live(
     (one) => one.paidFrom?.invoice?.stripeInvoiceId === stripeInvoiceId,
@@ -226,13 +235,15 @@ function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Sessi
   refuseUnless(!other, 'Some of this money was moved to another invoice. Take it back from there first.');
 }
 
-/** A credit is the member's money: nobody can take it, change it or settle it with another one. */
+/**
+ * Refuses an invoice that nobody has to pay, because it is a credit or already paid. A credit belongs to the member.
+ */
 function insistOwed(invoice: KeptInvoice): void {
   refuseUnless(!isCredit(invoice), 'This is a credit, which nobody has to pay');
   insistOpen(invoice);
 }
 
-/** Who manages an event asks its guests for no more than the club does. */
+/** Refuses a price above the club’s own. Managers of an event can’t ask guests from other teams for more. */
 function insistClubsPrice(
   invoice: KeptInvoice,
   { amount, amountCash }: Record<'amount' | 'amountCash', number>,
@@ -274,8 +285,8 @@ function paidBy(
 }
 
 /**
- * Who pays before an event has a place, however they pay. What is noted once it has begun was taken at the door, and a transfer
- * is on the club's account when somebody notes it.
+ * Reserves a place for somebody who pays before the event. After it has begun, people have paid at the door and have
+ * their place already. `isThere` means that the club has the money, as for a bank transfer.
  */
 function keepPlace(invoice: KeptInvoice, session: Session, { isThere = false } = {}): void {
   if ((invoice.invoiceEvent?.startDate ?? 0) > Date.now()) {
@@ -306,13 +317,13 @@ const takenAs = (
   ...taxChange(invoice.amount, chargedAmount({ ...invoice, paymentType }), invoice),
 });
 
-/** In cash another price may be paid, with less tax in it. */
+/** The tax, if the amount has changed. In cash, the price may be another one. */
 const taxChange = (before: number, now: number, { invoiceProducts: [line] }: KeptInvoice) =>
   before === now ? {} : { amountVat: includedTax(now, line?.vat) };
 
 const partlyPaid = 'Conflict: part of this has already been paid';
 
-/** Of another price, too, only that is asked which isn't paid or credited yet. */
+/** Applies a new price to an invoice from which parts were already paid or credited. Only the rest is left to pay. */
 function leftOf(asked: Partial<KeptInvoice>, invoice: KeptInvoice): Partial<KeptInvoice> {
   const { takenOff } = invoice;
   if (!takenOff) return asked;
@@ -324,7 +335,7 @@ function leftOf(asked: Partial<KeptInvoice>, invoice: KeptInvoice): Partial<Kept
   return { ...asked, ...left, ...(!left.amount && !left.amountCash && paidBy(invoice, 'CREDIT')) };
 }
 
-/** What is left of a price. */
+/** Subtracts an amount from a price, in the currency’s smallest unit. */
 function less(
   price: NonNullable<KeptInvoice['takenOff']>['price'],
   minor: number,
@@ -332,7 +343,7 @@ function less(
 ) {
   const left = (asked: number) => fromMinorUnits(Math.max(0, toMinorUnits(asked) - minor));
   const amount = left(price.amount);
-  // Where cash is cheaper, nothing may be left of that price alone: the rest is asked in either way.
+  // If cash is cheaper, only the cash price may be covered. Then the rest of the other price is due, also in cash.
   const amountCash = left(price.amountCash) || (price.amountCash && amount);
   return {
     amount,
@@ -343,8 +354,8 @@ function less(
 }
 
 /**
- * Something else instead, or the same at another price. A plan of as many instalments keeps its invoices, and who collects
- * the money can change what is left of it.
+ * Changes what an invoice is for, or only its price. A plan with the same number of instalments keeps its invoices.
+ * Only people who collect the club’s money can do this after some instalments were paid.
  */
 function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
   const { stripeInvoiceProductId, notifyUser } = wish;
@@ -352,7 +363,7 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
   const invoice = bill(session, wish.stripeInvoiceId, 'see');
   insistShown(invoice, wish.before);
   const { userAccountId, eventFixtureId, clubSeasonId } = invoice;
-  // Members choose another membership for themselves, but nothing cheaper for what they were charged.
+  // Members can choose another membership for themselves, but can’t replace other invoices with something cheaper.
   const isCollector = mayCollect(session, invoice);
   const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
   refuseUnless(mayChange, 'Only those who collect the club’s money can do this');
@@ -374,20 +385,20 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
   const [{ product, stripeInvoiceProduct }] = lines;
   const isSameKind = product.stripeProductTypeId === kindOf(invoice);
   refuseUnless(isSameKind || isCollector, 'This is something else');
-  // The club may have deleted some of its instalments, and asks for these no more.
+  // The club may have deleted some instalments of the plan. These stay deleted.
   const instalments = Math.max(...invoiceLines(first).map(({ instalmentCount = 1 }) => instalmentCount));
   const isSamePlan = stripeInvoiceProduct.instalmentCount === instalments;
   refuseUnless(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
-  // Who chose another price for themselves reads of no change that somebody made.
+  // Members who choose another price for themselves don’t need a note that the amount was changed.
   const amendedAmountTimestamp = session.canActFor(userAccountId) ? -1 : Date.now();
   const before = invoiceLines(plan.find(isOpenInvoice) ?? first);
-  // What names only the former thing would stand below the name of the new one.
+  // A description that is only the name of the old product would be misleading.
   const description = before.some(({ title }) => title === invoice.description) ? '' : invoice.description;
   const former = whatFor(invoice);
   const isRate = isOtherRate(before, lines, session);
   const firstDay = firstDayOf(first, lines[0], isRate);
   const offers = teamsOf(lines.map((line) => line.stripeInvoiceProduct));
-  // Who chose among other teams has to choose anew.
+  // If the new product offers other teams, the buyer has to choose again.
   const hasSameTeams = isDeepStrictEqual(teamsOf(before), offers);
 
   if (isSamePlan) {
@@ -397,7 +408,7 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
       stripeInvoiceProduct: price,
     }));
     const days = isRate ? undefined : newDays(product, plan, firstDay, session.clubRecord.timezone);
-    // The club may sell in another one since.
+    // The club may have changed its currency since.
     const currency = session.clubRecord.currency.toLowerCase();
     const isOther = (one: KeptInvoice) => !isSameCurrency(one.currency, currency);
     refuseUnless(!plan.some((one) => one.takenOff && isOpenInvoice(one) && isOther(one)), partlyPaid);
@@ -451,8 +462,8 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
 }
 
 /**
- * When something is due that takes the place of this. Who was late and may pay in parts now pays the first one today, and not
- * all of them.
+ * The first due date after a product was replaced. If an invoice is late and can now be paid in instalments, only the
+ * first one is due today.
  */
 function firstDayOf(
   { paymentDueTimestamp }: KeptInvoice,
@@ -465,7 +476,9 @@ function firstDayOf(
   return Math.max(paymentDueTimestamp, isPlan ? Date.now() : 0);
 }
 
-/** Whether what is sold stays the same, and on the same terms: then its days do, too. */
+/**
+ * Whether only the price changes, and the product and its instalment terms stay the same. Then the due dates stay, too.
+ */
 function isOtherRate(
   before: readonly InvoiceProduct[],
   lines: readonly Line[],
@@ -483,21 +496,24 @@ function isOtherRate(
   );
 }
 
-/** Those among which its buyer chooses. */
+/** The teams from which the buyer of these products can choose. */
 const teamsOf = (products: readonly InvoiceProduct[]): number[] =>
   [...new Set(products.flatMap(({ boughtContactLabelIds = [] }) => boughtContactLabelIds))].sort(
     (one, other) => one - other,
   );
 
-/** Where its money goes if somebody pays it now: another account may have taken the place of the one of then. */
+/**
+ * The accounts that receive the money if an invoice is paid now. The club may have replaced the accounts since the
+ * invoice was created.
+ */
 function accountsOf({ invoiceProducts: [line] }: KeptInvoice, { world, club, clubRecord }: Session) {
   const product = line && shopOf(world)(club).soldAs(line.stripeProductId);
   return receivingAccounts(product ?? line ?? {}, clubRecord);
 }
 
 /**
- * What paid for one invoice pays for another of the same member: the money that it brought first, then what a credit had made
- * it less, which is no income there either.
+ * Uses the payment of one invoice to pay another one of the same member. Money is moved before credits, which are no
+ * income for the club.
  */
 function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
   const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
@@ -514,7 +530,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
     isSameCurrency(existing.currency, invoice.currency),
     'The other invoice is in another currency',
   );
-  // What paid a part of another invoice would be spent twice.
+  // A credit already pays for a part of another invoice, so it would be spent twice.
   refuseUnless(existing.paymentType !== 'CREDIT' && !isCredit(existing), 'A credit can’t be moved');
   const paymentType = existing.paymentType ?? 'CASH';
   const there = toMinorUnits(chargedAmount(existing));
@@ -531,7 +547,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
   const worth = { clubIncome: fromMinorUnits(money), credited: credited(moved - money) };
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
   const { collectedById, paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = existing;
-  // There the money is, wherever it would go if it were paid now.
+  // The money is already in these accounts, whichever accounts new payments go to.
   const accounts = { stripeConnectedAccountId, goCardlessAccountId };
   const stripeInvoice =
     moved === wanted
@@ -546,7 +562,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
             stripeTransactionId,
             stripePaymentIntentId,
             ...taxChange(invoice.amount, fromMinorUnits(wanted), invoice),
-            // The club has had it since then, and its payout came with that month's.
+            // The club has had the money since the first payment, and it was part of that month’s payout.
             paidTimestamp,
             collectedById,
             notes: noted(invoice, wish.notes),
@@ -558,7 +574,7 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
   const rest = fromMinorUnits(there - moved);
   const { amount, amountCash, amountVat, amendedAmountTimestamp } = existing;
   const whole = existing.whole ?? { amount, amountCash, amountVat, amendedAmountTimestamp };
-  // The provider kept its fee.
+  // The provider has kept its fee.
   const clubIncome = fromMinorUnits(brought - money - toMinorUnits(existing.stripeFee ?? 0));
   const left = { credited: credited(toMinorUnits(credit) - moved + money), whole };
   const existingStripeInvoice = ledger.change(
@@ -577,13 +593,16 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
   );
   if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
 
-  // The money is there, only its invoice is another.
+  // This part counts as paid, because the club already has the money.
   const part = { paymentType, paidTimestamp, ...worth, ...accounts, paidFrom: { invoice: existing } };
   const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, part)]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
-/** Money that had come from another invoice pays for that one again. It is still there: `clearPaymentData` sees to that. */
+/**
+ * Returns money that was moved from another invoice. That invoice still exists, because `clearPaymentData` refuses to
+ * clear it before.
+ */
 function giveBack(invoice: KeptInvoice, session: Session): void {
   const before = invoice.paidFrom?.invoice;
   if (!before) return;
@@ -592,7 +611,7 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
   const from = ledger.find(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
   const amount = sumAmounts([chargedAmount(invoice), isEmpty ? 0 : chargedAmount(from)]);
-  // A credit that made it less brought no money.
+  // Credits that had reduced the payment aren’t income.
   const credits = [invoice, from].flatMap(({ credited }) => credited ?? []);
   const sum = sumAmounts(credits.map((credit) => credit.sum));
   const isWhole = from.whole && amount === chargedAmount({ ...from, ...from.whole });
@@ -608,7 +627,7 @@ function giveBack(invoice: KeptInvoice, session: Session): void {
   );
 }
 
-/** What a credit had paid is owed again. */
+/** Cancels a credit, so that the member owes the amount again. */
 function takeBack(credit: KeptInvoice, session: Session): void {
   insistTreasurer(session);
   const ledger = ledgerOf(session.world)(session.club);
@@ -640,7 +659,7 @@ function giveCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session)
   insistOwed(invoice);
   insistShown(invoice, wish.before);
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
-  // What isn't let off was paid in cash, which may be another price.
+  // The amount was either waived or paid in cash, where the price may differ.
   const isCash = clubIncome > 0;
   refuseUnless(!isCash || clubIncome === amount, 'Please enter an amount');
   const owed = isCash ? chargedAmount({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
@@ -665,7 +684,7 @@ function giveCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session)
   return { stripeInvoice, creditStripeInvoice };
 }
 
-/** Makes the member's next monthly payment less. */
+/** Creates a credit that reduces the member’s next monthly payment. */
 function keepCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
   const { amount, notes } = wish;
   const { world, club } = session;
@@ -705,13 +724,13 @@ const creditWords = {
   },
 };
 
-/** Shows where a part of what somebody owed has gone. */
+/** Creates an invoice that documents a part payment or a credit. */
 function creditNote(
   invoice: KeptInvoice,
   minor: number,
   notes: string,
   session: Session,
-  /** Set if the club got it, and let nobody off it. */
+  /** Only set if the club received money. Otherwise, the amount was waived. */
   money?: Partial<KeptInvoice>,
 ): KeptInvoice {
   const amount = fromMinorUnits(minor);
@@ -739,7 +758,7 @@ function creditNote(
     amountCash: amount,
     notes,
     ...paidBy(invoice, 'CREDIT'),
-    // What came in parts is taxed like the rest.
+    // A part payment is taxed like the rest.
     ...(money && {
       ...money,
       creditedTypeId: stripeProductTypeId,
@@ -749,7 +768,7 @@ function creditNote(
     description: words.for(invoice.reference),
     creditedInvoiceId: invoice.stripeInvoiceId,
     invoiceProducts: [line],
-    // A parent pays for a child.
+    // A parent may have paid for a child, so this names the same person as the invoice.
     stripeInvoiceItems: [
       { userAccountId: first > 0 ? first : userAccountId, notes, stripeInvoiceProduct: line },
     ],

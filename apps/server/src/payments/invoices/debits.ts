@@ -4,12 +4,12 @@ import { runInBackground } from '../../background';
 import type { World } from '../../world';
 import { type KeptInvoice, knownLedgers } from './ledger';
 
-/** So long a bank takes for a direct debit. */
+/** How long a bank takes for a direct debit. */
 const TAKES = 4 * DAY_MS;
 
 const arrivalOf = ({ collectedSince = 0 }: KeptInvoice) => collectedSince + TAKES;
 
-/** Notes which direct debits have come to the clubs. */
+/** Marks direct debits as paid when the money has arrived. */
 export function receiveDebits(world: World, since: number, now: number): void {
   for (const ledger of knownLedgers(world).values()) {
     runInBackground(() => {

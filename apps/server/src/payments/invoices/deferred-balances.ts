@@ -6,7 +6,9 @@ import type { Session } from '../../handlers';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import type { KeptInvoice } from './ledger';
 
-/** One for each account to which what was put off goes. Where the club sets no time, none is taken by itself. */
+/**
+ * The total of deferred invoices for each receiving account. If the club has set no time limit, they have no due date.
+ */
 export function deferredBalances(invoices: readonly KeptInvoice[], session: Session): DeferredBalance[] {
   const balances = new Map<string, DeferredBalance>();
   const { deferredPaymentDays = 0 } = session.clubRecord;

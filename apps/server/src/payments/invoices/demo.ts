@@ -10,11 +10,11 @@ import { invoicedProduct, type Shop, shopOf } from '../products/shop';
 import type { KeptInvoice } from './ledger';
 import { blankInvoice, nextInvoiceId } from './making';
 
-/** Match fees of a week are charged when the next begins, so the last match is still to do. */
+/** In the demo, the fees for last week’s matches aren’t charged yet, so that a treasurer can try it. */
 const FEES_AFTER = 8 * DAY_MS;
 const FEES_SINCE = 50 * DAY_MS;
 
-/** What the demo's clubs asked since the season began, and what became of it. */
+/** Makes up the invoices of a demo club since its season began. */
 export function demoInvoices(world: World, club: string): KeptInvoice[] {
   const shop = shopOf(world)(club);
   const books = new Books(world, club, shop);
@@ -73,11 +73,11 @@ class Books {
     private readonly shop: Shop,
   ) {}
 
-  /** Most have paid, some pay in instalments, and a few are late. */
+  /** Creates a membership invoice. Most members have paid, some pay by direct debit, and a few are late. */
   membership(member: Member, product: Product, start: number) {
     const { userAccountId } = member;
     const dice = new Dice(userAccountId * 17);
-    // In a season's first weeks some are late already: the club asked before it began.
+    // At the start of a season, some members must be late, too. So the due date lies at least five days ago.
     const due = Math.min(start + 45 * DAY_MS, at(-5));
     const created = Math.min(start + dice.between(1, 30) * DAY_MS, due - 14 * DAY_MS);
     const invoice = this.add(member, product, { created, due, concession: lessFor(userAccountId, product) });
@@ -109,7 +109,7 @@ class Books {
     }
   }
 
-  /** Who comes has a ticket; some still owe for it. */
+  /** Creates invoices for people who have accepted an event. Some haven’t paid yet. */
   tickets(event: KeptEvent, product: Product) {
     const places = [...calendarOf(this.world, this.club).placesOf(event).values()];
     for (const { userAccountId, responseType, respondedDate = -1 } of places) {
@@ -162,7 +162,7 @@ class Books {
     invoice.editedTimestamp = paidTimestamp;
   }
 
-  /** The bank takes some days. */
+  /** Marks an invoice as a direct debit that the bank is still collecting. */
   private collect(invoice: KeptInvoice) {
     const { userAccountId } = invoice;
     const mandate = { goCardlessMandateId: 100 + userAccountId, paidById: userAccountId };
@@ -197,9 +197,9 @@ class Books {
   }
 }
 
-/** Noor is one of them. */
+/** Some members of the demo are late with their payments. Noor is one of them. */
 const isLate = (userAccountId: number) => userAccountId % 11 === 0;
 
-/** Every fifth studies. */
+/** In the demo, every fifth member gets a lower price. */
 const lessFor = (userAccountId: number, { concessionaryProducts: [lower] }: Product) =>
   userAccountId % 5 === 0 ? lower : undefined;

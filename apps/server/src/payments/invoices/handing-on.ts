@@ -9,20 +9,20 @@ import { withdraw } from './changing';
 import { counts, isForMember, kindOf, ledgerOf, putOffBy, type KeptInvoice } from './ledger';
 
 /**
- * Of somebody who is in the club twice, or goes on with another account: what one has paid or owes becomes the other's. A
- * membership that was asked of both is owed once.
+ * Moves everything that one member has paid or owes to another record of the same person. If both were asked to pay the
+ * same membership, only one invoice stays.
  */
 export function handOnPayments(session: Session, from: number, to: number): void {
   const { world, club } = session;
   const ledger = ledgerOf(world)(club);
   const theirs = (id: number) => ledger.kept((one) => one.userAccountId === id || isForMember(one, id));
-  // What a bank has agreed to just now is paid.
+  // If a bank has just confirmed a payment, the invoice counts as paid.
   const both = new Set([...theirs(from), ...theirs(to)].map((one) => one.stripeInvoiceId));
   ledger.endPayments((one) => both.has(one.stripeInvoiceId));
   oweOnce(session, from, to);
 
   const handedOn = theirs(from);
-  // Who gets them hasn't agreed to pay them every month.
+  // The new payer hasn’t agreed to monthly payments for these invoices.
   leaveMonths(handedOn.filter(isOpenInvoice), session);
   for (const { stripeInvoiceId } of handedOn) {
     const invoice = ledger.find(stripeInvoiceId);
@@ -34,14 +34,14 @@ export function handOnPayments(session: Session, from: number, to: number): void
     }
     const fields = {
       ...forOther(invoice, from, to),
-      // It would be taken from a card of the account that they gave up.
+      // A deferred payment would be taken from a card of the old account.
       ...(putOffBy(invoice) === from && { goCardlessStatus: null, deferred: 0, deferredById: 0 }),
     };
     ledger.change(stripeInvoiceId, fields, session);
   }
 }
 
-/** The one with less left to pay stays. */
+/** If both records have a membership invoice, the one with less left to pay stays. */
 function oweOnce(session: Session, from: number, to: number): void {
   const { world, club } = session;
   const soldAs = ({ invoiceProducts: [line] }: KeptInvoice) =>
@@ -64,7 +64,7 @@ function oweOnce(session: Session, from: number, to: number): void {
   }
 }
 
-/** What it says of the one, said of the other. */
+/** Replaces one person by another in all fields of an invoice. */
 function forOther(invoice: KeptInvoice, from: number, to: number): Partial<KeptInvoice> {
   const other = (id = 0) => (id === from ? to : id);
   const ofOther = <One extends { userAccountId: number }>(one: One): One => ({

@@ -19,28 +19,31 @@ import { isOnTeam, joinTeams, type JoinedTeam } from '../checkout/joining';
 import { providerOf, type Intent } from '../checkout/provider';
 import { demoInvoices } from './demo';
 
-/** With a change of these, nobody may agree any more to a payment about which a bank still asks. */
+/** If one of these fields changes, a payment that still waits for the bank must be cancelled. */
 const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'deletedTimestamp'];
 
-/** What somebody was asked to pay, as the club keeps it. `billsFor` says who may see it. */
+/** An invoice as the server stores it. `billsFor` decides who may see it. */
 export type KeptInvoice = ServerOnly<Invoice> & {
-  /** The invoice whose money this one has, if any, and what this one's notes said, as it was before. Nothing here is sent. */
+  /**
+   * If money was moved here from another invoice, that invoice. `notes` are the notes of this one before the payment.
+   * Neither is sent to the app.
+   */
   paidFrom?: { invoice?: KeptInvoice; notes?: string };
-  /** What it asked before some of its money went to other invoices. */
+  /** The original amounts, before some of the money was moved to other invoices. */
   whole?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
-  /** What credits, and the money of other invoices, took off which price. */
+  /** How much was paid or credited in parts, and the price before that. */
   takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
-  /** How much less came for it, since these credits went with it. */
+  /** By how much credits reduced the payment, and the ids of these credits. */
   credited?: { sum: number; by: number[] };
-  /** When a bank was told to collect it, whatever was noted of it since. */
+  /** When a direct debit was started. Later changes of the invoice don’t change this. */
   collectedSince?: number;
-  /** It is late, and a month was to take it: who owes it hasn't been reminded of it. */
+  /** Whether the invoice is late, but nobody was reminded because a monthly payment should take it. */
   awaitsMonth?: boolean;
-  /** Whom paying it has put on which team, or found there. */
+  /** The teams that people have joined by paying this invoice, also if they were on them before. */
   joined?: JoinedTeam[];
 };
 
-/** How far a payment is. None of it says what is owed, or that it is paid. */
+/** Fields about the progress of a payment. None of them changes what is owed, or marks the invoice as paid. */
 type Progress = Partial<
   Pick<
     KeptInvoice,
@@ -60,12 +63,12 @@ type Progress = Partial<
   >
 >;
 
-/** What a club's members were asked to pay. Only the ledger writes it: all others get copies. */
+/** All invoices of a club. Only this class changes them. Everybody else gets copies. */
 export class Ledger {
   private readonly standing: KeptInvoice[];
-  /** Those that only a monthly payment takes: in no list of what is due. */
+  /** Invoices that only a monthly payment can take. They don’t appear among the payments that are due. */
   private readonly monthly: KeptInvoice[] = [];
-  /** Those that the club took back. */
+  /** Invoices that the club has deleted. */
   private readonly deleted: KeptInvoice[] = [];
   private lastEdit = 0;
   private told = Date.now() - 1;
@@ -77,24 +80,27 @@ export class Ledger {
     this.standing = demoInvoices(world, club);
   }
 
-  /** All that stand, as the app gets them. */
+  /** All current invoices, without those for cancelled events. */
   live(test: (invoice: KeptInvoice) => boolean = () => true): KeptInvoice[] {
     return this.kept(test).filter((invoice) => !isForCancelledEvent(invoice));
   }
 
-  /** Also those for events that are cancelled: nobody pays them now, but they are owed again once the event is on. */
+  /**
+   * Like `live`, but with invoices for cancelled events. Nobody has to pay these now, but they are due again if the
+   * event takes place after all.
+   */
   kept(test: (invoice: KeptInvoice) => boolean): KeptInvoice[] {
     return this.standing.filter(test).map((invoice) => this.show(invoice));
   }
 
-  /** With the deleted ones. */
+  /** The invoices that were changed since this time, also deleted ones. */
   changedSince(time: number, test: (invoice: KeptInvoice) => boolean): KeptInvoice[] {
     return [...this.standing, ...this.deleted]
       .filter((invoice) => invoice.editedTimestamp >= time && test(invoice))
       .map((invoice) => this.show(invoice));
   }
 
-  /** Whom the invoices concern that were written since this was asked before. */
+  /** The people whose invoices have changed since the last call. */
   news(): Set<number> {
     if (this.lastEdit <= this.told) return new Set();
     const written = [...this.all(), ...this.deleted].filter((one) => one.editedTimestamp > this.told);
@@ -107,7 +113,7 @@ export class Ledger {
     );
   }
 
-  /** What came of it in parts. What a credit let the member off is none of it. */
+  /** How much of an invoice was paid in parts. Amounts that the club has waived don’t count. */
   partPaid(invoice: KeptInvoice): number {
     const asked = [invoice, ...this.goneBeside(invoice)].filter(({ takenOff }) => takenOff);
     const ids = asked.map(({ stripeInvoiceId }) => stripeInvoiceId);
@@ -115,7 +121,10 @@ export class Ledger {
     return sumAmounts(parts.filter(isPaymentReceived).map(({ amount }) => amount));
   }
 
-  /** Cash that came for an instalment stays when that is deleted. The first one left stands for it. */
+  /**
+   * Deleted instalments that were partly paid in cash. That money is shown with the first remaining instalment of the
+   * plan.
+   */
   private goneBeside(invoice: KeptInvoice): KeptInvoice[] {
     const gone = this.deleted.filter((one) => one.takenOff && planId(one) === planId(invoice));
     const isFirst = gone.length && this.planOf(invoice)[0]?.stripeInvoiceId === invoice.stripeInvoiceId;
@@ -126,19 +135,19 @@ export class Ledger {
     return this.show(this.record(stripeInvoiceId));
   }
 
-  /** One that stands. */
+  /** Finds an invoice that isn’t deleted. */
   known(stripeInvoiceId: number): KeptInvoice | undefined {
     const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
     return invoice && this.show(invoice);
   }
 
-  /** Also when it was deleted since. */
+  /** Finds an invoice, even if it was deleted. */
   latest(stripeInvoiceId: number): KeptInvoice | undefined {
     const known = [...this.all(), ...this.deleted].find((one) => one.stripeInvoiceId === stripeInvoiceId);
     return known && this.show(known);
   }
 
-  /** All instalments of the same thing, the first one first. */
+  /** All instalments of a plan, with the first one first. */
   planOf(invoice: KeptInvoice): KeptInvoice[] {
     return this.kept((one) => planId(one) === planId(invoice)).sort(
       (one, other) => one.stripeInvoiceId - other.stripeInvoiceId,
@@ -150,7 +159,7 @@ export class Ledger {
     const list = monthly ? this.monthly : this.standing;
     const added = invoices.map((invoice) => ({ ...invoice, ...taxOf(invoice), editedTimestamp }));
     list.push(...added);
-    // What costs nothing is paid at once.
+    // Free products count as paid at once.
     for (const invoice of added.filter(isPaid)) {
       this.join(invoice);
     }
@@ -166,10 +175,10 @@ export class Ledger {
     if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) {
       this.endPayment(invoice);
     }
-    // Who pays or takes the money has changed nothing of what is asked.
+    // Only a changed amount is an amendment. Paying an invoice isn’t.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     const wasPaid = isPaid(invoice);
-    // Who pays something later has agreed to that sum, and to no higher one.
+    // People who defer a payment have only agreed to that amount. If it becomes higher, it is no longer deferred.
     const isDearer = putOffBy(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
     Object.assign(invoice, isDearer && { goCardlessStatus: null, deferred: 0, deferredById: 0 }, fields);
     if (wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1) {
@@ -190,14 +199,14 @@ export class Ledger {
     const list = this.monthly.includes(invoice) ? this.monthly : this.standing;
     list.splice(list.indexOf(invoice), 1);
     this.deleted.push(invoice);
-    // What came for it is told with what is left of its plan.
+    // If this was a part payment, the rest of its plan has changed, too.
     const [left] = this.planOf(this.latest(invoice.creditedInvoiceId ?? 0) ?? invoice);
     if (left) {
       this.note(left.stripeInvoiceId, {});
     }
   }
 
-  /** The instalments of a plan that the club took back and nobody paid are owed again, and none of them is late. */
+  /** Restores the deleted instalments of a plan that nobody has paid. They are due today at the earliest. */
   restoreRest(paid: KeptInvoice): KeptInvoice[] {
     const rest = this.deleted.filter((one) => planId(one) === planId(paid) && one.paidTimestamp === -1);
     for (const invoice of rest) {
@@ -209,14 +218,14 @@ export class Ledger {
     return rest.map((invoice) => this.show(invoice));
   }
 
-  /** Notes what became of a payment before it is there. */
+  /** Stores the progress of a payment that hasn’t arrived yet. */
   note(stripeInvoiceId: number, progress: Progress): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     Object.assign(invoice, progress, { editedTimestamp: this.now() });
     return this.show(invoice);
   }
 
-  /** It leaves its month: the next one takes it, or who owes it pays by hand, unless that is done or under way. */
+  /** Removes an invoice from its monthly statement. A later statement can take it, or it can be paid by hand. */
   relist(stripeInvoiceId: number): KeptInvoice {
     const invoice = this.record(stripeInvoiceId);
     const at = this.monthly.indexOf(invoice);
@@ -230,7 +239,7 @@ export class Ledger {
     return this.note(stripeInvoiceId, {});
   }
 
-  /** From now on a bank collects it from somebody's account, which takes some days. */
+  /** Starts a direct debit from somebody’s account, which takes the bank some days. */
   collect(
     stripeInvoiceId: number,
     goCardlessMandateId: number,
@@ -246,7 +255,7 @@ export class Ledger {
     return this.show(invoice);
   }
 
-  /** The money that a bank was to take is there. */
+  /** Marks a direct debit as paid, because the money has arrived. */
   receive(stripeInvoiceId: number, paidTimestamp: number): void {
     const invoice = this.record(stripeInvoiceId);
     const clubIncome = sumAmounts([invoice.amount, -(invoice.credited?.sum ?? 0)]);
@@ -254,7 +263,10 @@ export class Ledger {
     Object.assign(invoice, paid, { editedTimestamp: this.now() });
   }
 
-  /** What a bank hasn't taken yet it never will, since its owner has withdrawn the mandate. Credits are theirs again. */
+  /**
+   * Ends all open direct debits of a cancelled mandate. The credits that had reduced them can be used again. Returns
+   * the invoices that are due again.
+   */
   endDebits(goCardlessMandateId: number): KeptInvoice[] {
     const due: KeptInvoice[] = [];
     for (const invoice of this.all()) {
@@ -265,7 +277,7 @@ export class Ledger {
         Object.assign(credit, { paidTimestamp: -1, editedTimestamp: this.now() });
       }
       const before = { paymentType: null, goCardlessMandateId: 0, paidById: 0, credited: undefined } as const;
-      // A month may have sent it elsewhere than it goes by hand.
+      // A monthly payment may have used another account than a payment by hand.
       const goCardlessAccountId = invoice.invoiceProducts[0]?.goCardlessAccountId;
       const failed = { ...before, goCardlessAccountId, goCardlessStatus: 'FAILED' };
       Object.assign(invoice, failed, { editedTimestamp: this.now() });
@@ -275,7 +287,7 @@ export class Ledger {
     return due;
   }
 
-  /** Marks all that was paid with a payment which the provider has. A second time it changes nothing. */
+  /** Marks all invoices of a successful payment as paid. Calling it again changes nothing. */
   settle(payment: Intent): KeptInvoice[] {
     refuseUnless(payment.status === 'succeeded', 'The bank has not agreed to this payment');
     const invoices = this.all().filter(({ stripeTransactionId }) => stripeTransactionId === payment.id);
@@ -290,11 +302,11 @@ export class Ledger {
     const credits = open.filter(isCredit).map(({ stripeInvoiceId }) => stripeInvoiceId);
     for (const invoice of open) {
       const isMoney = !isCredit(invoice);
-      // A credit made the payment less, and brought the club nothing.
+      // Credits have reduced the payment, and aren’t income for the club.
       const credited = isMoney ? Math.min(credit, toMinorUnits(invoice.amount)) : 0;
       const amount = isMoney ? toMinorUnits(invoice.amount) - credited : 0;
       credit -= credited;
-      // The provider keeps a part of each, and the fixed part once.
+      // The provider takes a percentage of each invoice, and a fixed fee once.
       const part = roundToPayableAmount(fromMinorUnits(amount * 0.015 + fixed), invoice.currency);
       const fee = Math.min(amount, toMinorUnits(part));
       if (amount) {
@@ -317,12 +329,12 @@ export class Ledger {
     return invoices.map((invoice) => this.show(invoice));
   }
 
-  /** Nobody may agree any more to what a bank still asks about; what it has agreed to is paid. */
+  /** Cancels a payment that still waits for the bank. Throws if the payment has already succeeded. */
   endPayment(invoice: Pick<KeptInvoice, 'stripeTransactionId'>): void {
     if (this.isPaidAfterAll(invoice)) throw new Refusal('This has already been paid');
   }
 
-  /** The same of many, whose reason is gone. What was paid just before is no reason to stop. */
+  /** Cancels several payments that are no longer needed. Payments that have already succeeded are stored as paid. */
   endPayments(isMeant: (invoice: KeptInvoice) => boolean): void {
     for (const one of this.all()) {
       if (one.paidTimestamp < 1 && isMeant(one)) {
@@ -347,7 +359,10 @@ export class Ledger {
     return false;
   }
 
-  /** Nobody has paid it after all: it stands as its month has left it, and is free for the next one if that is paid. */
+  /**
+   * Marks an invoice as unpaid again. If its monthly statement has failed, the invoice shows that. If the statement was
+   * paid, a later one can take the invoice.
+   */
   private oweAgain(invoice: KeptInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
     const month = autoPayStatementId > 0 && statementsOf(this.world).get(autoPayStatementId);
@@ -358,7 +373,10 @@ export class Ledger {
     invoice.goCardlessStatus = hasFailed ? 'FAILED' : putOffBy(invoice) ? 'DEFERRED' : null;
   }
 
-  /** All payments of a plan lead onto a team once, also when one of them was undone or deleted since. */
+  /**
+   * Adds people to the teams that come with an invoice. All instalments of a plan together do this only once, even if
+   * one of them is undone or deleted.
+   */
   private join(invoice: KeptInvoice): void {
     const plan = [...this.all(), ...this.deleted].filter((one) => planId(one) === planId(invoice));
     const known = plan.flatMap(({ joined = [] }) => joined);
@@ -368,7 +386,10 @@ export class Ledger {
     }
   }
 
-  /** Who loses a place while nobody has paid for it gets it with the payment. Who was taken off before stays off. */
+  /**
+   * If no payment of a plan is left, forgets the teams on which its members still are. So if they lose that place, a
+   * new payment restores it. Teams from which they were removed before stay remembered, and aren’t joined again.
+   */
   private forgetPlaces(invoice: KeptInvoice): void {
     const plan = this.all().filter((one) => planId(one) === planId(invoice));
     if (plan.some((one) => isPaid(one) || hasBankPayment(one))) return;
@@ -387,7 +408,7 @@ export class Ledger {
     return invoice;
   }
 
-  /** Changes of the same moment are still told apart. */
+  /** A time for the next change. It is later than that of every earlier change, so that they can be told apart. */
   private now(): number {
     this.lastEdit = Math.max(Date.now(), this.lastEdit + 1);
     return this.lastEdit;
@@ -395,7 +416,7 @@ export class Ledger {
 
   private show(invoice: KeptInvoice): KeptInvoice {
     const event = eventsOf(this.world)(this.club).get(invoice.eventFixtureId);
-    // What its managers note is for who is invited.
+    // An event’s notes are only for invited people.
     return { ...invoice, invoiceEvent: event ? { ...told(event), notes: '' } : null };
   }
 }
@@ -404,14 +425,14 @@ const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({
   amountVat: roundToPayableAmount(amountVat, currency),
 });
 
-/** What is taken for some of them at once, less the credits among them. */
+/** The total of some invoices, minus the credits among them. */
 export function totalOf(invoices: readonly KeptInvoice[]): { amount: number; currency: string } {
   const [currency = '', ...others] = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
   refuseUnless(!others.length, 'These are in different currencies. Please pay them one by one.');
   return { amount: sumAmounts(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
 }
 
-/** By their club. */
+/** The ledgers of all clubs. */
 const ledgersOf = areaState((world) => {
   const ledgers = new Map<string, Ledger>();
   const of = (club: string): Ledger => {
@@ -424,20 +445,20 @@ const ledgersOf = areaState((world) => {
 
 export const ledgerOf = (world: World) => ledgersOf(world).of;
 
-/** Those into which somebody has looked, by their club. */
+/** The ledgers that somebody has used since the start, by club. */
 export const knownLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
 
-/** Who pays it later, as the club lets them; 0 for nobody. Parents do so with what their children were asked for, too. */
+/** The person who has deferred the payment, or 0. This may be a parent of the person who was asked to pay. */
 export const putOffBy = (invoice: KeptInvoice): number =>
   isDeferredInvoice(invoice) ? (invoice.deferredById ?? 0) : 0;
 
-/** It stands for a place, a membership or a thing that somebody has or will have. */
+/** Whether an invoice is paid or still due. Refunded ones don’t count. */
 export const counts = (invoice: KeptInvoice) => isPaid(invoice) || invoice.paidTimestamp === -1;
 
 export const kindOf = ({ invoiceProducts }: Pick<KeptInvoice, 'invoiceProducts'>) =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
 
-/** Parents pay for their children, so who pays isn't always who has it. */
+/** Whether an invoice is for this member. The payer may be somebody else, such as a parent. */
 export const isForMember = (
   { stripeInvoiceItems, userAccountId: payer }: KeptInvoice,
   userAccountId: number,

@@ -1,7 +1,10 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { LetterTemplate, RecipientDetails } from '../../letters';
 
-/** Some clubs take no payments in the app, and some things only in cash. */
+/**
+ * Whether something can be paid in the app. Some clubs only take other payments, and some products can only be paid in
+ * cash.
+ */
 interface Payable {
   isPaidHere: boolean;
   link: string;
@@ -16,11 +19,11 @@ const wayToPay = {
 
 interface Bill extends RecipientDetails, Payable {
   what: string;
-  /** What it takes the place of, if anything. */
+  /** The name of what this invoice replaces, or an empty text. */
   former: string;
-  /** Who was asked, by their whole name. */
+  /** The full name of the person who was asked to pay. */
   payer: string;
-  /** For which event it is, and what the treasurer adds. */
+  /** The event, and what the treasurer has added. */
   about: string[];
   total: string;
   first: string;
@@ -58,7 +61,7 @@ export const billLetter: LetterTemplate<Bill> = {
 interface Due extends RecipientDetails, Payable {
   payer: string;
   bills: { what: string; amount: string; due: string }[];
-  /** Of several bills. */
+  /** Set if there are several invoices. */
   total?: string;
 }
 
@@ -86,13 +89,13 @@ export const dueLetter: LetterTemplate<Due> = {
 };
 
 interface PaidInVain extends RecipientDetails {
-  /** Who isn't let in. */
+  /** The person whom the club hasn’t accepted. */
   member: string;
   bills: { what: string; amount: string; reference: string }[];
   total: string;
 }
 
-/** To who keeps the club's money. */
+/** Tells treasurers that somebody has paid, but won’t join the club. */
 export const paidInVainLetter: LetterTemplate<PaidInVain> = {
   en: ({ club, name, member, bills, total }) => ({
     subject: `${club}: ${member} isn’t joining, and ${total} was paid`,
@@ -143,7 +146,7 @@ interface Receipt extends RecipientDetails {
   reference: string;
   what: string;
   amount: string;
-  /** Empty while it isn't paid. */
+  /** Empty if the invoice isn’t paid. */
   day: string;
   way: Way | null;
 }
@@ -168,7 +171,7 @@ export const receiptLetter: LetterTemplate<Receipt> = {
 };
 
 interface Form extends RecipientDetails {
-  /** Whose details it asks for. */
+  /** The member whose details the form asks for. */
   member: string;
   link: string;
 }

@@ -18,7 +18,10 @@ import { linkToPay, whatFor } from './telling';
 type Mail = WithUntrustedIds<TemplateMail>;
 type Write = (reader: Recipient) => boolean;
 
-/** What each template says. The club's name is on it, so of the request it takes only what it can check. */
+/**
+ * Creates the text of each email template. The emails come in the club’s name, so they only contain what the server can
+ * check.
+ */
 const templates: Record<string, (mail: Mail, member: number, session: Session) => Write> = {
   [Environment.receiptTemplate]: ({ dataMap }, member, session) => {
     const [invoice] = ledgerOf(session.world)(session.club).live(
@@ -53,7 +56,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     refuseUnless(maySee(session, member), 'Only those who collect the club’s money can do this');
     const monthly = monthlyPayment(world, club);
     const owed = ledgerOf(world)(club)
-      // Nobody has to do anything about what is taken by itself.
+      // Leave out what is taken automatically, because nobody has to do anything about it.
       .live(
         (one) => isOwed(one) && !deferralStatus(one, clubRecord, false).isDeferred && !monthly?.takes(one),
       )
@@ -62,7 +65,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const left = childrenLeft([member], session);
     const isOfChild = ({ userAccountId: id }: KeptInvoice) =>
       left.includes(id) || !!world.membership(club, id)?.guardianIds.includes(member);
-    // Parents find what their children owe among their own payments.
+    // If a member owes nothing themselves, remind them of what their children owe.
     const open = own.length ? own : owed.filter(isOfChild);
     const late = open.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < Date.now());
     const asked = late.length ? late : open;
@@ -89,7 +92,7 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
 export const isTemplateMail = (mail: { templateId: string }): mail is Mail =>
   Object.hasOwn(templates, mail.templateId);
 
-/** To one of the club's people, or to who answers for them. */
+/** Sends an email to a member, or to their guardians. */
 export function sendTemplate(mail: Mail, session: Session): object {
   const { world, club, userId } = session;
   const template = templates[mail.templateId];
@@ -107,7 +110,7 @@ export function sendTemplate(mail: Mail, session: Session): object {
   const mayWrite = mayAsk(session, member) || session.isAdminOrTeamManager || member === userId;
   refuseUnless(mayWrite, 'Only those who collect the club’s money can do this');
   const write = template(mail, member, session);
-  // Who never opened the club may still be asked for their details.
+  // People who have never opened the club can still be asked for their details.
   const invites = mail.templateId === Environment.registrationLinkTemplate;
   const readers = recipientsOf(session, [member], { invites }).filter(({ id }) => !address || isAsked(id));
   refuseUnless(readers.map(write).some(Boolean), 'No email linked to account');

@@ -27,8 +27,8 @@ type Wish = Omit<
 };
 
 /**
- * Asks a member to pay: one invoice, or one for each instalment. `byEvent` is for who has proved already that they may, as
- * the managers of an event; `replaced` are the invoices whose place these take.
+ * Creates invoices for a member, one for each instalment. `byEvent` means that the caller has already checked the right
+ * to charge people at this event. `replaced` are the invoices that the new ones replace.
  */
 export function createInvoices(
   wish: Wish,
@@ -52,7 +52,7 @@ export function createInvoices(
   const userTeams = teamsIn(wish.userTeams, session);
   const asked = plan({ ...wish, payer, eventFixtureId }, lines, session);
   const ledger = ledgerOf(world)(club);
-  // Who was taken off a team since isn't put back by what takes the place of that payment.
+  // If the replaced invoices had put somebody on a team and they were removed since, they stay off.
   const joined = replaced.flatMap((id) => ledger.find(id).joined ?? []);
   const invoices = ledger.add(asked.map((one) => ({ ...one, ...userTeams, joined })));
   if (sendNotification) {
@@ -61,7 +61,7 @@ export function createInvoices(
   return invoices;
 }
 
-/** One invoice for each instalment, with ids that count on. */
+/** Creates one invoice for each instalment, with consecutive ids. */
 function plan(
   wish: Wish & { payer: number; eventFixtureId: number },
   lines: [Line, ...Line[]],
@@ -73,10 +73,10 @@ function plan(
     ...lines.map(({ stripeInvoiceProduct: { instalmentCount = 1 } }) => instalmentCount),
   );
   const ids = Array.from({ length: count }, () => nextInvoiceId(session.world));
-  // Who buys something doesn't say when it is due.
+  // Only people who may request payments can choose the due date. Buyers can’t.
   const paymentDueDate = mayAsk(session, userAccountId) ? wish.paymentDueDate : -1;
   refuseUnless(isValidTimestamp(paymentDueDate), 'This isn’t a valid date');
-  // Nobody is late with what they are asked for only now.
+  // An invoice is due today at the earliest, so that nobody is late at once.
   const first =
     paymentDueDate > 0 ? paymentDueDate : Math.max(product.paymentDueDateTimestamp ?? -1, Date.now());
   const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct }) => ({
@@ -98,7 +98,10 @@ function plan(
   }));
 }
 
-/** What is said of several pieces of one thing stands there once. Guests may have the same name. */
+/**
+ * Joins the notes of all items. If somebody buys several pieces, their note appears once. Guests are listed separately,
+ * because they may have the same name.
+ */
 function notesOf(lines: readonly Line[]): string {
   const said = new Map(
     lines.map(({ userAccountId, notes }, at) => [`${userAccountId > 0 ? '' : at} ${notes}`, notes]),
@@ -113,7 +116,7 @@ export function blankInvoice(
   id: number,
 ): KeptInvoice {
   const time = Date.now();
-  // One plain object: thousands are made when a club's past is.
+  // All fields are written out, because thousands of these are created for the demo, and this is fastest.
   return {
     stripeInvoiceId: id,
     reference: `M${id}`,
@@ -144,7 +147,7 @@ export function blankInvoice(
   };
 }
 
-/** What one instalment asks. What costs nothing is paid at once, as if by who would owe it: they have it like all others. */
+/** The amounts and items of one instalment. If it is free, it counts as paid by the payer. */
 export function amounts(items: InvoiceItem[], payer: number, instalment: number): Partial<KeptInvoice> {
   const prices = items
     .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct)
@@ -167,8 +170,9 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
 }
 
 /**
- * When each open part of a plan is due that asks for something else from now on, with `first` for its first one. They follow
- * on what is paid, and whoever is late by now pays one today and not all.
+ * Calculates new due dates for the open instalments of a plan, after its product has changed. `first` is the date of
+ * the first one. The others follow the last paid one. If somebody is late, only one instalment is due today, and not
+ * all.
  */
 export function newDays(
   product: Product,
@@ -185,7 +189,7 @@ export function newDays(
     const isAsked = invoice.paidTimestamp === -1;
     const due = isAsked ? dueDate(product, before, instalment, zone, since) : invoice.paymentDueTimestamp;
     const day = isAsked && at ? Math.max(due, Date.now()) : due;
-    // The next ones are counted from here.
+    // The next instalments are counted from this one.
     if (!isAsked || day > due) {
       [since, before] = [instalment, day];
     }
@@ -195,8 +199,8 @@ export function newDays(
 }
 
 /**
- * On the days that the club has fixed, else so long after the one before. A month after the 31st is the last day of the next.
- * `first` is the day of the first one, or of the one that `since` says.
+ * The due date of an instalment: the day that the club has fixed, or a certain time after the first one. If a month is
+ * too short for the day, it is the month’s last day. `since` is the instalment that is due on `first`.
  */
 function dueDate(
   product: Product,
@@ -211,6 +215,6 @@ function dueDate(
 
   const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
   const ahead = { [unit]: Math.max(1, instalmentPeriod) * (instalment - since) };
-  // The same day where the club is, not where the server is.
+  // Use the club’s time zone, so that the day stays the same there.
   return DateTime.fromMillis(first, { zone }).plus(ahead).toMillis();
 }

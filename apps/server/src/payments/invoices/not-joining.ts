@@ -26,10 +26,10 @@ const soldTo = (userAccountId: number, { world, club }: Pick<Session, 'world' | 
     [...shopOf(world)(club).seasons.values()],
   );
 
-/** Whoever isn't let in owes nothing for what they won't have. */
+/** Deletes the open invoices of somebody who isn’t accepted into the club, for things that only members can use. */
 function withdrawRequests(userAccountId: number, session: Session): void {
   const { world, club } = session;
-  // Their bank may have agreed just now: then it is paid.
+  // If their bank has just confirmed a payment, the invoice counts as paid.
   const ids = new Set(soldTo(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId));
   ledgerOf(world)(club).endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
   for (const one of soldTo(userAccountId, session)) {
@@ -40,7 +40,10 @@ function withdrawRequests(userAccountId: number, session: Session): void {
   tellOthers(session);
 }
 
-/** Of what was paid already, who keeps the club's money reads: only they can give it back. */
+/**
+ * Deletes the open invoices of somebody who isn’t accepted. If they have already paid something, the treasurers are
+ * told, because only they can refund it.
+ */
 export function endRequests(userAccountId: number, session: Session): void {
   withdrawRequests(userAccountId, session);
   const { world, club, clubRecord } = session;
@@ -68,17 +71,20 @@ export function endRequests(userAccountId: number, session: Session): void {
   );
 }
 
-/** So long a treasurer may correct how something was paid. */
+/** How long a treasurer can correct a payment before an invoice is deleted. */
 const CORRECTED = MINUTE_MS;
 
-/** Declined, or taken off the list of those who wait. */
+/** Whether the club has declined this person, or removed them from the waiting room. */
 function isTurnedAway({ world, club }: Session, userAccountId: number): boolean {
   const member = world.membership(club, userAccountId);
   const left = directoryOf(world).left.get(club)?.get(userAccountId);
   return member ? isDeclined(world, member) : !!left && isWaiting(left);
 }
 
-/** Whose money was given back since the club had turned them away owes it no more than before. */
+/**
+ * If a payment of somebody who wasn’t accepted is undone, they don’t owe the amount again. The invoice is deleted after
+ * a minute.
+ */
 export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
   const [{ userAccountId: id = 0 } = {}] = invoice.stripeInvoiceItems;
   const buyer = id > 0 ? id : invoice.userAccountId;

@@ -5,7 +5,7 @@ import type { World } from '../../world';
 import { monthlyPayment } from '../accounts/monthly-payment';
 import { type KeptInvoice, knownLedgers, ledgerOf } from './ledger';
 
-/** Notes which payments have become late, or are to be made by hand after all, and shows it to who was asked for them. */
+/** Finds payments that have become late, or that no monthly payment takes any more, and reminds people of them. */
 export function noteOverdue(world: World, since: number, now: number): void {
   for (const [club, ledger] of knownLedgers(world)) {
     runInBackground(() => {
@@ -20,7 +20,10 @@ export function noteOverdue(world: World, since: number, now: number): void {
   }
 }
 
-/** Nobody has to do anything about what a month will take. They hear of it once that won't. */
+/**
+ * Reminds people of late payments. If a monthly payment will take an invoice, they are only reminded once that is no
+ * longer the case.
+ */
 export function remindOf(invoices: KeptInvoice[], { world, club }: { world: World; club: string }): void {
   const monthly = monthlyPayment(world, club);
   for (const invoice of invoices.filter(isOwed)) {
@@ -32,14 +35,14 @@ export function remindOf(invoices: KeptInvoice[], { world, club }: { world: Worl
       }
       continue;
     }
-    // The club lets them pay it later.
+    // The club allows them to pay this later.
     if (isPaymentExpected(invoice)) {
       ledger.note(stripeInvoiceId, { awaitsMonth: false });
       continue;
     }
     ledger.note(stripeInvoiceId, { overdueScanned: overdueScanned + 1, awaitsMonth: false });
     const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
-    // Nobody's doing, but the club's.
+    // The club itself is the sender, and not a person.
     for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
       reader.notify('overdue', { contentType: 'StripeInvoice', stripeInvoice });
     }

@@ -15,7 +15,7 @@ import { providerOf } from '../checkout/provider';
 import { shopOf } from '../products/shop';
 import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
 
-/** So long a place is kept for somebody whom a bank still asks. */
+/** How long a place is reserved while the bank asks somebody to confirm a payment. */
 const HELD = 15 * MINUTE_MS;
 
 type Place = Pick<Session, 'world' | 'club'>;
@@ -26,7 +26,7 @@ const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
 const ticketsIn = (invoices: readonly KeptInvoice[]) =>
   invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
 
-/** The places that are paid for with these invoices, or about to be. */
+/** The number of places that are paid with these invoices, or reserved for a payment. */
 export const placesIn = (invoices: readonly KeptInvoice[], at: Place): number =>
   ticketsIn(firstInstalments(invoices).filter((invoice) => isTaken(invoice, at)));
 
@@ -34,23 +34,26 @@ export const spacesTaken = (eventFixtureId: number, at: Place): number =>
   placesIn(invoicesOf(eventFixtureId, at), at);
 
 function isTaken(invoice: KeptInvoice, { world }: Place): boolean {
-  // Its money went back, or pays for something else.
+  // The money was refunded, or moved to another invoice.
   if (invoice.refundedTimestamp > -1) return false;
-  // Who put it off keeps it, also when their card is refused that day: they pay in another way, and don't lose it to others.
+  // A deferred payment keeps the place, even if the card is later refused. The person can then pay in another way.
   if (isPaid(invoice) || isPaymentInProgress(invoice) || isDeferredInvoice(invoice)) return true;
   const payment = providerOf(world).intent(invoice.stripeTransactionId ?? '');
   const isAsked = payment?.status === 'requires_action' && payment.begun > Date.now() - HELD;
   return isAsked || payment?.status === 'succeeded';
 }
 
-/** What an event's invoices say of its places. */
+/** The places that were sold for an event. */
 export interface SoldPlaces {
   taken: number;
-  /** Since when each person has paid, or is about to; 0 for who owes. */
+  /** When each person has paid or started to pay, or 0 if they still owe the price. */
   paid: Map<number, number>;
 }
 
-/** By event, for who asks about many. Passes are good for a place, but keep nobody's who leaves the team. */
+/**
+ * The sold places of all events, by event id. With `countsPasses`, passes that are valid for an event count as paid
+ * places. Without it, people who leave a team aren’t kept on the list by a pass.
+ */
 export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPlaces> {
   const { world, club } = at;
   const found = new Map<number, SoldPlaces>();
@@ -72,7 +75,7 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
     if (first.has(invoice) && isTaken(invoice, at)) {
       event.taken += ticketsIn([invoice]);
     }
-    // A fine is for no place, money that went back pays for none, and a credit only for a part.
+    // These don’t pay for a place: fines, refunded payments, and credits, which only cover a part.
     if (kindOf(invoice) === ProductType.Fine || isCredit(invoice) || invoice.refundedTimestamp > -1) continue;
     notePaid(event, invoice);
   }
@@ -80,7 +83,7 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
   const selling = held.length ? [...eventsOf(world)(club).values()] : [];
   for (const { eventFixtureId, stripeProductIds } of selling) {
     if (!stripeProductIds?.length) continue;
-    // Wherever somebody bought it, a pass is good for each event that sells it.
+    // A pass is valid for every event that sells it, wherever it was bought.
     const good = shopOf(world)(club).withConcessions(stripeProductIds);
     const valid = held.filter(({ invoiceProducts: [line] }) => line && good.has(line.stripeProductId));
     for (const invoice of valid) {
@@ -90,7 +93,7 @@ export function soldPlaces(at: Place, countsPasses = false): Map<number, SoldPla
   return found;
 }
 
-/** 0 while it is owed. */
+/** When an invoice was paid, or 0 if it is still owed. */
 function paidSince(invoice: KeptInvoice): number {
   const { paidTimestamp, createdTimestamp } = invoice;
   if (paidTimestamp > -1) return paidTimestamp;
@@ -108,7 +111,7 @@ function notePaid({ paid }: SoldPlaces, invoice: KeptInvoice): void {
 const invoicesOf = (eventFixtureId: number, { world, club }: Place) =>
   ledgerOf(world)(club).live((invoice) => invoice.eventFixtureId === eventFixtureId);
 
-/** Sells no more tickets than there are. Who hasn't paid yet keeps nobody out. */
+/** Refuses to sell more tickets than there are places. Unpaid invoices don’t reserve a place. */
 export function insistPlaces(event: KeptEvent, lines: readonly InvoiceItem[], at: Place): void {
   const { eventFixtureId, spacesAvailable = 0 } = event;
   const wanted = lines.filter(isTicket).length;
@@ -118,13 +121,13 @@ export function insistPlaces(event: KeptEvent, lines: readonly InvoiceItem[], at
 }
 
 /**
- * The same when they are paid. Who has a place already keeps it, whatever was sold since. Whoever let their bank wait for too
- * long has to begin again.
+ * Checks again when tickets are paid whether there are enough places. People who already have a place keep it. If
+ * somebody else has waited too long for their bank, their payment is cancelled and they have to start again.
  */
 export function takePlaces(
   invoices: readonly KeptInvoice[],
   at: Place,
-  /** The money is there already, and can't be refused. */
+  /** Whether the club already has the money, so that it can’t be refused. */
   { isThere = false } = {},
 ): void {
   const { world, club } = at;

@@ -45,7 +45,7 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const putOff = open.filter(
       (invoice) => !isTaken(invoice) && deferralStatus(invoice, session.clubRecord, false).isDeferred,
     );
-    // Parts count, too, also when the rest was let go.
+    // Part payments count as paid, even if the rest was waived.
     const parts = standing.filter((invoice) => isCredit(invoice) && isPaymentReceived(invoice));
     return {
       due: total(open),
@@ -73,12 +73,12 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const view = new EventView(session);
     const event = view.find(named);
     const { eventFixtureId } = event;
-    // Of an event for a whole section, managers of a team know what their members owe.
+    // If the event is for a whole section, managers of one team only see what their own members owe.
     const isTold = toldTo(session);
     const invoices = ledgerOf(session.world)(session.club).live(
       (invoice) => invoice.eventFixtureId === eventFixtureId && isMoney(invoice) && isTold(invoice),
     );
-    // What was refunded is among the paid ones, but pays for nobody.
+    // Refunded invoices are in this list, but don’t count as paid.
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
     const owing = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     const payers = (list: KeptInvoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
@@ -145,7 +145,9 @@ function report(filter: WithUntrustedIds<InvoiceFilter>, session: Session): Kept
   });
 }
 
-/** For one of these members, whoever pays it; without any, for anybody. */
+/**
+ * Returns a test for invoices that these members pay or that are for them. Without members, it accepts all invoices.
+ */
 function isFor(members: readonly UntrustedId[] | undefined): (invoice: KeptInvoice) => boolean {
   if (!members) return () => true;
   const isOne = matchesAnyId(members);
@@ -159,7 +161,7 @@ const timeOf: Record<string, (invoice: KeptInvoice) => number> = {
   DUE: ({ paymentDueTimestamp }) => paymentDueTimestamp,
 };
 
-/** Asked for, or there: also what was paid for something else, and was moved here. */
+/** Whether an invoice asks for money or documents a payment. Credits that only waive an amount don’t count. */
 const isMoney = (invoice: KeptInvoice) => !isCredit(invoice) || isPaymentReceived(invoice);
 
 const isFine = (invoice: KeptInvoice) => kindOf(invoice) === ProductType.Fine;
@@ -173,7 +175,7 @@ interface FeeFilter {
   endDate?: number;
 }
 
-/** A row for each event and team for which somebody was asked to pay, the latest event first. */
+/** One row for each event and team with invoices, with the latest event first. */
 function feeRows(
   filter: FeeFilter,
   session: Session,
@@ -214,8 +216,8 @@ function feeRows(
 }
 
 /**
- * Under which team an event's invoice stands: the one of the event's on which the member is. Of an event for a whole
- * section, who asks for one of its teams gets what that team's members were asked to pay.
+ * Returns a function that finds the team of an invoice for an event: the invited team on which the payer is. If a
+ * section was invited and the report is about some of its teams, the invoice belongs to one of these.
  */
 function teamsFor(session: Session, asked: ReadonlySet<number>) {
   const { world, club } = session;
@@ -244,7 +246,7 @@ function feeRow(
   session: Session,
   monthly: MonthlyPayment | undefined,
 ): EventFeeSummary {
-  // What a credit settled holds a place, but nobody paid it, and nobody owes it.
+  // Invoices that were settled by a credit reserve a place, but are neither paid nor owed.
   const asked = invoices.filter((invoice) => !isSettledByCredit(invoice));
   const fines = asked.filter(isFine);
   const paid = asked.filter(isPaymentReceived);
@@ -275,7 +277,8 @@ function feeRow(
     finesAuthed: total(fines.filter(isAuthed)),
     finesUnAuthed: total(fines.filter(isOut)),
     spacesTaken: placesIn(invoices, session),
-    // They are written to, and not while their bank pays, or when their monthly payment will.
+    // The treasurer can write to these people. Those whose bank is paying or whose monthly payment will take it need no
+    // reminder.
     owingUserAccountIds: [
       ...new Set(owing.flatMap((one) => (isOut(one) && !monthly?.takes(one) ? one.userAccountId : []))),
     ],

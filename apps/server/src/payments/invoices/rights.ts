@@ -9,8 +9,9 @@ import { isSamePerson } from '../../registration/same-person';
 import { ledgerOf, type KeptInvoice } from './ledger';
 
 /**
- * Treasurers ask everybody for money, managers those on their teams. An administrator who is kept from the club's money
- * still looks after that of a team of their own.
+ * Whether the person may request payments from a member. Treasurers may ask everybody, and managers the members of
+ * their teams. Administrators who are excluded from the club’s money may still ask the teams that they manage
+ * themselves.
  */
 export function mayAsk(session: Session, userAccountId: number): boolean {
   if (session.treasurer) return true;
@@ -18,14 +19,20 @@ export function mayAsk(session: Session, userAccountId: number): boolean {
   return !!member && member.roles.some(({ teamId }) => collectsFor(session, teamId));
 }
 
-/** The same by what somebody does there: parents are on a team for their children's sake. */
+/**
+ * Whether the person may collect money from a member. Guardians on a team don’t count, because they are only there for
+ * their children.
+ */
 const collectsFrom = (session: Session, userAccountId: number): boolean =>
   session.treasurer ||
   !!session.world
     .membership(session.club, userAccountId)
     ?.roles.some(({ teamId, name }) => name !== 'Guardian' && collectsFor(session, teamId));
 
-/** Whether somebody may be asked to pay for these people: one of them, or who answers for them. */
+/**
+ * Whether the person may ask the payer to pay for these people. The payer must be one of them or their guardian, or
+ * somebody from whom the person collects money anyway.
+ */
 export function mayAskFor(session: Session, payer: number, people: readonly number[]): boolean {
   return people.every(
     (id) => collectsFrom(session, id) && (paysFor(session, payer, id) || collectsFrom(session, payer)),
@@ -35,7 +42,7 @@ export function mayAskFor(session: Session, payer: number, people: readonly numb
 const paysFor = ({ world, club }: Session, payer: number, id: number): boolean =>
   id === payer || !!world.membership(club, id)?.guardianIds.includes(payer);
 
-/** The same at an event: who manages it may ask all whom it has invited, also those who only help out. */
+/** Whether a manager of an event may ask the payer to pay for these invited people, also for helpers. */
 export function mayAskAt(
   event: KeptEvent,
   payer: number,
@@ -49,11 +56,14 @@ export function mayAskAt(
   );
 }
 
-/** Who collects what an invoice asks: of its people, or at its event. */
+/** Whether the person may collect the money for an invoice, because of the people in it or because of its event. */
 export const mayCollect = (session: Session, invoice: KeptInvoice): boolean =>
   collectsFromAll(session, invoice) || collectsAtEvent(session, invoice.eventFixtureId);
 
-/** Not only at an event, to which others come as guests. */
+/**
+ * Whether the person may collect money from everybody in an invoice. Managing the event isn’t enough, because its
+ * guests may belong to other teams.
+ */
 export function collectsFromAll(session: Session, invoice: KeptInvoice): boolean {
   const { userAccountId: payer, stripeInvoiceItems } = invoice;
   const people = stripeInvoiceItems.map((item) => (item.userAccountId > 0 ? item.userAccountId : payer));
@@ -73,7 +83,10 @@ function collectsAtEvent(session: Session, eventFixtureId: number): boolean {
   return isTheirs;
 }
 
-/** Managers of an event, unless they are kept from the club's money and it isn't that of a team of their own. */
+/**
+ * Whether the person may collect money at an event: treasurers and the event’s managers. Those who are excluded from
+ * the club’s money must manage one of its teams.
+ */
 export function collectsAt(view: EventView, event: KeptEvent, session: Session): boolean {
   const isTold = !session.member.noPayments || event.contactLabelIds.some((id) => collectsFor(session, id));
   return session.treasurer || (isTold && view.manages(event));
@@ -87,7 +100,10 @@ export const collectsFor = (session: Session, teamId: number): boolean =>
 
 const ownLeft = new WeakMap<Session, ReadonlySet<number>>();
 
-/** Whose payments are one's own: also those of children who have left the club while one answered for them. */
+/**
+ * Whether somebody’s payments concern the person themselves. This includes children who have left the club while the
+ * person was their guardian.
+ */
 export function answersFor(session: Session, userAccountId: number): boolean {
   if (session.canActFor(userAccountId)) return true;
   const left = ownLeft.get(session) ?? new Set(childrenLeft([session.userId], session));
@@ -101,7 +117,7 @@ export function childrenLeft(parents: readonly number[], { world, club, clubReco
       guardianIdsOf(one, clubRecord.addressBookId).some((id) => parents.includes(id)) &&
       !world.membership(club, one.userAccountId),
   );
-  // Who was in the club twice still is, and owes nothing twice.
+  // Leave out people who had two records in the club and are still members with the other one.
   const here = left.length
     ? world.members(club).flatMap((one) => world.accounts.get(one.userAccountId) ?? [])
     : [];
@@ -110,13 +126,13 @@ export function childrenLeft(parents: readonly number[], { world, club, clubReco
     .map(({ userAccountId }) => userAccountId);
 }
 
-/** What members owe is known to them, their parents and those who collect it. */
+/** Whether the person may see what a member owes: the family, and people who may request payments. */
 export const maySee = (session: Session, userAccountId: number): boolean =>
   session.canActFor(userAccountId) || mayAsk(session, userAccountId);
 
 const sections = new WeakMap<Session, ReadonlySet<number>>();
 
-/** The teams and groups in the sections of which the person keeps the books. */
+/** The teams and groups in the sections whose treasurer the person is. */
 function teamsOfSections(session: Session): ReadonlySet<number> {
   const known = sections.get(session);
   if (known) return known;
@@ -127,7 +143,7 @@ function teamsOfSections(session: Session): ReadonlySet<number> {
   return teams;
 }
 
-/** Whoever plays or helps there. Parents are on a team for their children's sake, and owe others on their own account. */
+/** The members of these sections. Guardians don’t count, because they are only there for their children. */
 function inOwnSections(session: Session): Set<number> {
   const teams = teamsOfSections(session);
   const members = teams.size ? session.world.members(session.club) : [];
@@ -138,7 +154,10 @@ function inOwnSections(session: Session): Set<number> {
   );
 }
 
-/** What reports show: treasurers all, and those of a section what its members were asked. */
+/**
+ * Returns a test for the invoices in the person’s reports. Treasurers see all, and treasurers of a section those for
+ * its members.
+ */
 export function reportedTo(session: Session): (invoice: KeptInvoice) => boolean {
   if (session.treasurer) return () => true;
   const members = session.member.noPayments ? new Set<number>() : inOwnSections(session);
@@ -146,7 +165,7 @@ export function reportedTo(session: Session): (invoice: KeptInvoice) => boolean 
   return isForSome(members);
 }
 
-/** Parents pay for their children, so who pays isn't always who has it. */
+/** Whether an invoice is for one of these members. The payer may be somebody else, such as a parent. */
 const isForSome =
   (members: Pick<ReadonlySet<number>, 'has'>) =>
   ({ userAccountId, stripeInvoiceItems }: KeptInvoice): boolean =>
@@ -156,7 +175,7 @@ const isForSome =
         )
       : members.has(userAccountId);
 
-/** The same of who looks after a team, with what their own family was asked. */
+/** Returns a test for the invoices of the person’s family, and of the members from whom they collect money. */
 export function seenBy(session: Session): (invoice: KeptInvoice) => boolean {
   if (session.treasurer) return () => true;
   const people = new Map<number, boolean>();
@@ -169,7 +188,10 @@ export function seenBy(session: Session): (invoice: KeptInvoice) => boolean {
   return (invoice) => answersFor(session, invoice.userAccountId) || isForThem(invoice);
 }
 
-/** Of which invoices somebody is told: those that they or their members pay, have or collect. */
+/**
+ * Returns a test for all invoices that the person may see: those that their family or members pay or benefit from, and
+ * those that they collect at events.
+ */
 export function toldTo(session: Session): (invoice: KeptInvoice) => boolean {
   const isSeen = seenBy(session);
   return (one) => isSeen(one) || concernsFamily(one, session) || collectsAtEvent(session, one.eventFixtureId);
@@ -195,7 +217,7 @@ export function billFor(session: Session, kept: KeptInvoice): Invoice {
   return invoice;
 }
 
-/** One invoice: who pays it, whom it is for, and who collects it. */
+/** Whether the person may see one invoice. For many invoices, use `toldTo`. */
 export const seesInvoice = (session: Session, invoice: KeptInvoice): boolean =>
   seenBy(session)(invoice) || concernsFamily(invoice, session) || mayCollect(session, invoice);
 
@@ -203,7 +225,10 @@ export function insistTreasurer(session: Session): void {
   refuseUnless(session.treasurer, 'Only treasurers can do this');
 }
 
-/** Whether the person or their children are charged or covered: either parent may have paid for a child. */
+/**
+ * Whether an invoice is for the person’s family, or their family has to pay it. The other parent may have paid for a
+ * child.
+ */
 export function concernsFamily(
   { userAccountId, stripeInvoiceItems }: Pick<KeptInvoice, 'userAccountId' | 'stripeInvoiceItems'>,
   session: Session,

@@ -13,8 +13,8 @@ import { type KeptInvoice, kindOf, knownLedgers } from './ledger';
 import { billLetter } from './letters';
 
 /**
- * Says in the app and by mail that somebody is asked to pay. For children their parents hear of it, too. `former` is what
- * they were asked for until now, which they needn't pay as well.
+ * Sends a payment request by email and as a notification, for children to their parents. `former` is the name of what
+ * the new request replaces.
  */
 export function tellPayer(invoices: readonly KeptInvoice[], session: Session, former = ''): void {
   const { world, club, clubRecord, userId } = session;
@@ -32,7 +32,7 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
     payer: fullName(payer),
     about: [
       ...(event ? [`${named}, ${wording.day(event.startDate, 'weekday')}`] : []),
-      // What they called it.
+      // What the club has called the fine.
       ...(kindOf(first) === ProductType.Fine && !whatFor(first).includes(first.description)
         ? [first.description]
         : []),
@@ -54,7 +54,7 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
   }
 }
 
-/** Says that the club took what somebody owed, or tried to in vain. It is nobody's doing. */
+/** Tells a member that an automatic payment was taken, or that it failed. */
 export function tellTaken(
   userAccountId: number,
   bill: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
@@ -69,13 +69,16 @@ export function tellTaken(
   }
 }
 
-/** Into this club, whichever the reader opened last. */
+/** The link opens the payments of this club, even if the reader last used another one. */
 export const linkToPay = ({ world, club }: Session): string =>
   `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`;
 
 export const whatFor = (invoice: KeptInvoice): string => invoiceTitle(invoice) || invoice.description;
 
-/** Those who have them in a list read it anew. The push itself says nothing, so it may reach who sees none of them. */
+/**
+ * Makes the apps of all people who may see the changed invoices load them again. The push contains no data, so it
+ * doesn’t matter if somebody else gets it.
+ */
 export function tellOthers(session: Session): void {
   const { world, club } = session;
   const ledger = knownLedgers(world).get(club);

@@ -33,7 +33,7 @@ function type(
   return { stripeProductTypeId, key, title, description };
 }
 
-/** What the demo's clubs sell. The first is the ticket of the winter ball. */
+/** Makes up the products of a demo club. The ticket for the winter ball has to be the first one. */
 export function demoProducts(world: World, club: string, [now, before]: ClubSeason[]): Product[] {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   if (!teams.length || !now) return [];
@@ -75,7 +75,7 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
       ...fields,
     });
   };
-  /** What can be chosen in place of the product itself. */
+  /** Creates other sizes or lower prices for the next product. */
   const options = (costs: Record<string, number>): { concessionaryProducts: Concession[] } => {
     const baseProductId = products.length + 1;
     const concessionaryProducts = Object.entries(costs).map(([concessionType, cost], at) => {
@@ -164,7 +164,7 @@ function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
   });
 }
 
-/** The passes are one thing in several sizes. */
+/** Groups the demo’s passes, so that they are sold as one product in several sizes. */
 export function demoGroups(products: Product[]): ProductGroup[] {
   const passes = products.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
   const [first] = passes;

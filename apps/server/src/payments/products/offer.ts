@@ -22,13 +22,13 @@ const forEvents: number[] = [ProductType.MatchFee, ProductType.Ticket, ProductTy
 
 const inMatches: number[] = [ProductType.MatchFee, ProductType.Fine];
 
-/** Something that is sold to somebody, at a price as it is now. */
+/** An item of a sale with its current product and price. */
 export interface Line extends InvoiceItem {
   product: Product;
   price: Product | Concession;
 }
 
-/** As somebody asks for it, or as an invoice that is there already has it. */
+/** An item that somebody wants to buy, or that an existing invoice contains. */
 export interface Wished {
   stripeInvoiceProductId: UntrustedId | number;
   /** 0 or less for a guest. */
@@ -44,21 +44,21 @@ type SellingEvent = Pick<
   Partial<Pick<EventFixture, 'publishOptions' | 'eventType'>>;
 
 interface Sale {
-  /** Who pays. */
+  /** The person who pays. */
   payer: number;
-  /** At which it is sold. */
+  /** The event at which the item is sold. */
   event?: SellingEvent;
-  /** Of the invoice that asks for it from now on. */
+  /** The season of the invoice that will contain the items. */
   clubSeasonId?: number;
-  /** Who manages the event asks those whom it has invited. */
+  /** Whether a manager of the event is charging invited people. */
   byEvent?: boolean;
-  /** The invoices whose place it takes. */
+  /** The invoices that this sale replaces. */
   replaced?: readonly number[];
 }
 
 /**
- * The only way to a price: what the club sells to these people, and lets who asks buy or ask for. Who collects the
- * club's money asks its members for it, and members buy for their family.
+ * Checks a sale and returns its items with their prices. This is the only way to get a price. Members can buy for their
+ * family, and people who collect the club’s money can charge its members.
  */
 export function offered(items: readonly Wished[], sale: Sale, session: Session): [Line, ...Line[]] {
   const [first, ...others] = items.map((item) => lineOf(item, session));
@@ -92,7 +92,7 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
   return lines;
 }
 
-/** What a player of another team did in one match can't cost them a fortune. */
+/** How many fines a guest can get at one event, so that a manager of another team can’t charge them a fortune. */
 const MOST_FINES = 5;
 
 function insistFewFines(
@@ -118,7 +118,7 @@ function lineOf(
 ): Line {
   const found = priceDoor(session, stripeInvoiceProductId, 'see');
   const price = found.concession ?? found.product;
-  // It may be one of several in a basket.
+  // Name the product, because there may be several in the basket.
   refuseUnless(
     isLive(found.product) && isLive(price),
     `“${nameOf(found.product, found.concession)}” is not on sale now`,
@@ -134,7 +134,10 @@ function lineOf(
   return { userAccountId, notes: text, stripeInvoiceProduct, product: found.product, price };
 }
 
-/** Members buy what the event sells, and others ask only for what is sold at events. */
+/**
+ * Refuses an item that can’t be sold at this event. Members can only buy what the event offers. Managers can charge for
+ * everything that is sold at events.
+ */
 function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
   refuseUnless(isExistingEvent(event), 'This event was deleted');
   const isOff = isCancelled(event) && isTicketOrFee(product.stripeProductTypeId);
@@ -145,8 +148,8 @@ function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean)
 }
 
 /**
- * Managers invite whom they like: who isn't on a team of theirs owes what the event sells, and in a match what players do,
- * at the club's price.
+ * Refuses an item that a guest from another team can’t be charged for. Guests only pay for what the event sells, or at
+ * a match for fees and fines, and always at the club’s price.
  */
 function insistForGuest({ product, price, stripeInvoiceProduct }: Line, event: SellingEvent): void {
   const { stripeProductId, stripeProductTypeId } = product;
@@ -156,11 +159,11 @@ function insistForGuest({ product, price, stripeInvoiceProduct }: Line, event: S
   refuseUnless(stripeInvoiceProduct.cost === price.cost, 'Somebody of another team pays the club’s price');
 }
 
-/** Other members come as guests, too. */
+/** Whether members may buy tickets for guests, who can also be other members. */
 const bringsGuests = ({ product }: Line, event?: SellingEvent): boolean =>
   !!event?.publishOptions?.allowGuests && product.stripeProductTypeId === ProductType.Ticket;
 
-/** Events go on selling their tickets and passes when a season ends before them, unless they have newer ones. */
+/** Whether a pass of an earlier season is still sold because of a future event. Newer passes replace it. */
 function isForEventAhead(product: Product, { world, club }: Session): boolean {
   if (product.stripeProductTypeId !== ProductType.Pass) return false;
   const { products } = shopOf(world)(club);
@@ -172,7 +175,7 @@ function isForEventAhead(product: Product, { world, club }: Session): boolean {
   );
 }
 
-/** What members may buy for themselves, their children and guests. */
+/** Refuses an item that members can’t buy for themselves, their dependants or guests. */
 function insistMayBuy(
   line: Line,
   { event, clubSeasonId }: Pick<Sale, 'event' | 'clubSeasonId'>,
@@ -195,10 +198,11 @@ function insistMayBuy(
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
   const isOn = ({ roles, waiting }: Member) =>
     teams.has(waiting?.teamId ?? 0) ||
-    // Parents are on a team for their children's sake.
+    // Guardians are only on the team for their children.
     roles.some(({ name, teamId }) => name !== 'Guardian' && teams.has(teamId));
   const buyer = world.membership(club, userAccountId);
-  // They would pay for what they can't have. Where members bring guests, anybody may come along.
+  // People whom the club has declined can’t use most products, so they can’t buy them. Guests of members and buyers of
+  // merchandise don’t have to be accepted.
   const isOut = isDeclined(world, buyer);
   const mayHave = !isOut || isGuest || goods.includes(stripeProductTypeId);
   refuseUnless(mayHave, 'The club has declined this person’s request');
@@ -207,7 +211,7 @@ function insistMayBuy(
     !teams.size ||
     (isOut && isGuest) ||
     (!!buyer && isOn(buyer)) ||
-    // And buy them the shirt of that team.
+    // Families can also buy merchandise for the team of one of their members.
     (isForFamily && world.members(club).some((one) => session.canActFor(one.userAccountId) && isOn(one)));
   refuseUnless(isMeant, 'This is for other teams');
   const age = ageOf(world.personIn(club, userAccountId)?.dob);

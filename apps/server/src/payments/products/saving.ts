@@ -21,7 +21,7 @@ import { invoicedProduct, isLive, isRequired, nameOf, type Shop, shopOf } from '
 
 const periods: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'];
 
-/** In the words of the database, by which the app tells the reasons apart. */
+/** The app recognises this error by the text of the database. */
 const titleTaken = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
 export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, session: Session): Product {
@@ -31,7 +31,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
     ? undefined
     : productDoor(session, sent.stripeProductId, 'see');
   refuseUnless(!known || isLive(known), 'This product was deleted');
-  // Two may save another price in the same moment.
+  // Somebody else may have changed the price since the person opened the product.
   const isSeen =
     !known ||
     isMissingId(sent.currentStripeInvoiceProductId) ||
@@ -58,7 +58,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   const isPeriod = product.instalmentPeriod < 400 && periods.includes(product.instalmentPeriodType);
   refuseUnless([...times, ...days].every(isValidTimestamp) && isPeriod, 'This isn’t a valid date');
   const named = [...before.contactLabelIds, ...(before.boughtContactLabelIds ?? [])];
-  // A team that has ended since stays named: without any, the product would be for everybody.
+  // Deleted teams stay in the list. If it became empty, the product would be for everybody.
   const teams = new Set([...shop.world.teamsOf(shop.club).map(({ teamId }) => teamId), ...named]);
   const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
   refuseUnless(
@@ -67,7 +67,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   );
   checkPrices(product);
   insistAccounts(shop, product, before);
-  // One day holds for all that the season requires.
+  // All memberships that a season requires have the same due date.
   if (isRequired(product) && !hasDueDay(product)) {
     const others = shop.of(clubSeasonId).filter((other) => isLive(other) && isRequired(other));
     product.requiredDueDate = others.find(hasDueDay)?.requiredDueDate;
@@ -86,7 +86,7 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
 
 const hasDueDay = ({ requiredDueDate = -1 }: Product) => requiredDueDate > 0;
 
-/** Of the club's library. */
+/** Finds pictures in the club’s library. */
 export function picturesOf(ids: readonly UntrustedId[], { world, clubRecord }: Session): ClubMedia[] {
   const own = [...mediaOf(world).values()].filter(
     ({ dravoVoucherId }) => dravoVoucherId === clubRecord.dravoVoucherId,
@@ -97,7 +97,10 @@ export function picturesOf(ids: readonly UntrustedId[], { world, clubRecord }: S
   });
 }
 
-/** The money goes to the club's own accounts, and what was sold goes on where it went as long as that is there. */
+/**
+ * Checks the accounts that receive the money. They must belong to the club, and can only be changed if the previous
+ * account no longer exists.
+ */
 function insistAccounts(shop: Shop, product: Product, before: Product): void {
   const { cards, debits } = clubAccountsOf(shop.world).of(shop.club);
   const live = {
@@ -145,10 +148,10 @@ function blankProduct(shop: Shop): Product {
   };
 }
 
-/** What the server decides is none of the app's, whatever it sends. */
+/** Selects the fields that people may change. The server sets all others. */
 function changed({ displayname, ...sent }: WithUntrustedIds<SentProduct>): Partial<Product> {
   const fields = { ...sent, displayName: displayname?.trim() || null } as Partial<Product>;
-  // Whoever came so far may make or change it.
+  // The caller has already checked that the person may edit products.
   const own = allowedChanges(fields, productWriters, () => true);
   return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined));
 }
@@ -163,7 +166,7 @@ function concessionOf(
     matchesId(sent.stripeProductId, stripeProductId),
   );
   refuseUnless(known || isMissingId(sent.stripeProductId), 'There is no such concession');
-  // A type that the club has deleted since stays, and is known by its name only.
+  // If the club has deleted the type of this price, the app only knows its name. The price keeps it.
   const { stripeConcessionId: typeId, concessionType: type = '' } = sent;
   const isSame =
     known &&
@@ -193,7 +196,9 @@ function concessionOf(
   return row;
 }
 
-/** A new type becomes the whole club's; one with the same name is taken instead. */
+/**
+ * Finds or creates the type of a lower price. Types belong to the whole club, so one with the same name is used again.
+ */
 function typeOf(session: Session, { stripeConcessionId, concessionType }: WithUntrustedIds<SentConcession>) {
   const shop = shopOf(session.world)(session.club);
   const name = concessionType?.trim();
@@ -221,7 +226,7 @@ function checkPrices(price: Price) {
   );
 }
 
-/** Whatever an invoice would say differently makes another price of it. Old invoices keep theirs. */
+/** Gives changed prices a new id. Existing invoices keep the old one. */
 function renewPrices(shop: Shop, product: Product, known: Product | undefined) {
   const said = (of: Product | undefined, row?: Concession) =>
     of && JSON.stringify({ ...invoicedProduct(of, row), stripeInvoiceProductId: 0 });

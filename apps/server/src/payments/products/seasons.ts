@@ -3,7 +3,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import type { World } from '../../world';
 
-/** Each club has the season that runs now, such as from August to July, and a demo club the one before. */
+/** The club’s current season, such as from August to July, and the one before. */
 export function demoSeasons(world: World, club: string): ClubSeason[] {
   const record = world.clubs.get(club);
   const zone = record?.timezone;
@@ -27,12 +27,12 @@ export function demoSeasons(world: World, club: string): ClubSeason[] {
   return [season(year, {}), season(year - 1, { archived: first.set({ year }).toMillis() })];
 }
 
-/** The same at every start. */
+/** The id of a club’s current season. It is the same at every start. */
 export function seasonId(club: string): number {
   return 5000 + [...club].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
 }
 
-/** "2024/25", or "2025" for one that ends in the same year, where the club is. */
+/** Returns "2024/25", or "2025" for a season within one year, in the club’s time zone. */
 export function seasonTitle(startTimestamp: number, endTimestamp: number, zone: string | undefined): string {
   const yearOf = (time: number) => DateTime.fromMillis(time, { zone }).year;
   const start = yearOf(startTimestamp);

@@ -2,7 +2,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { World } from '../../world';
 import { shopOf } from './shop';
 
-/** All that a club sells or ever sold, and each of its concessions as a product of its own. */
+/** All products of a club, also deleted ones. Each lower price or size is a product of its own here. */
 export const productsOf =
   (world: World) =>
   (club: string): Product[] =>

@@ -15,13 +15,13 @@ import { areaState, type World } from '../../world';
 import { demoGroups, demoProducts } from './demo';
 import { demoSeasons } from './seasons';
 
-/** What a club sells, and in which seasons. Records are replaced, never changed. */
+/** The products and seasons of a club. Stored records are replaced and never changed. */
 export class Shop {
   readonly seasons = new Map<number, ClubSeason>();
   readonly products = new Map<number, Product>();
   readonly concessions = new Map<number, ConcessionType>();
   readonly groups = new Map<number, ProductGroup>();
-  /** What was sold at prices that have changed since, by its name of then. */
+  /** The names of products by earlier ids of their prices. */
   readonly formerPrices = new Map<number, string>();
 
   constructor(
@@ -29,7 +29,7 @@ export class Shop {
     readonly club: string,
   ) {
     const isDemo = world.isDemo(club);
-    // Whatever a club sells belongs to a season, so it begins with the one that runs.
+    // Every product needs a season, so new clubs begin with the current one.
     const seasons = demoSeasons(world, club).slice(0, isDemo ? 2 : 1);
     for (const season of seasons) {
       this.seasons.set(season.clubSeasonId, season);
@@ -48,8 +48,8 @@ export class Shop {
   }
 
   /**
-   * The one that runs, as long as it isn't archived: the next one waits for its first day, also when members may see it
-   * already. Between two seasons it is the one to come, as for a club that sells nothing before.
+   * The current season: the running one if it has products and isn’t archived. Between two seasons, or for a new club,
+   * it is the next one. `seesAll` includes seasons that aren’t live yet.
    */
   latest(seesAll: boolean): ClubSeason | undefined {
     const seen = [...this.seasons.values()].filter(({ live }) => live || seesAll);
@@ -65,7 +65,7 @@ export class Shop {
     return [...best].sort((a, b) => b.startTimestamp - a.startTimestamp)[0];
   }
 
-  /** The ids of what is seen of the products in the club's library. */
+  /** The ids of all pictures from the club’s library that its products use. */
   get pictures(): Set<number> {
     const products = [...this.products.values()].flatMap(({ clubMedias = [] }) => clubMedias);
     const groups = [...this.groups.values()].flatMap(({ clubMedia }) => clubMedia ?? []);
@@ -78,7 +78,7 @@ export class Shop {
     return season;
   }
 
-  /** Those of one season, or with -1 of all, the deleted ones too. */
+  /** The products of a season, also deleted ones. With -1, returns those of all seasons. */
   of(clubSeasonId: number): Product[] {
     return [...this.products.values()].filter(
       (product) => clubSeasonId === -1 || product.clubSeasonId === clubSeasonId,
@@ -101,7 +101,7 @@ export class Shop {
     );
   }
 
-  /** What stands for sale at a price as it is now. */
+  /** Finds the product with a current price. */
   priced(priceId: number): { product: Product; concession?: Concession } | undefined {
     for (const product of this.products.values()) {
       const concession = product.concessionaryProducts.find(
@@ -110,18 +110,18 @@ export class Shop {
       if (concession || product.currentStripeInvoiceProductId === priceId) return { product, concession };
     }
     const former = this.formerPrices.get(priceId);
-    // It may be one of several in a basket.
+    // Name the product, because there may be several in the basket.
     refuseUnless(!former, `“${former}” has just been changed. Please look at it again.`);
     return undefined;
   }
 
-  /** The ids of these products, and of all that is the same for less. */
+  /** The ids of these products and of all their lower prices and sizes. */
   withConcessions(stripeProductIds: readonly number[]): Set<number> {
     const found = stripeProductIds.flatMap((id) => this.products.get(id)?.concessionaryProducts ?? []);
     return new Set([...stripeProductIds, ...found.map(({ stripeProductId }) => stripeProductId)]);
   }
 
-  /** What was sold under this id, also when that was one of its lower prices. */
+  /** Finds the product that was sold under this id, which may also be the id of a lower price or a size. */
   soldAs(stripeProductId: number): Product | undefined {
     return (
       this.products.get(stripeProductId) ??
@@ -129,7 +129,7 @@ export class Shop {
     );
   }
 
-  /** A membership without teams is required of everybody. */
+  /** The memberships that each team requires. A membership without teams is required for all teams. */
   required(clubSeasonId: number): RequiredProduct[] {
     const teams = this.world.teamsOf(this.club).filter(({ kind }) => kind === 'team');
     return this.of(clubSeasonId)
@@ -142,7 +142,7 @@ export class Shop {
       );
   }
 
-  /** Ids that no demo record has. */
+  /** New ids start above those of the demo data. */
   nextProductId = () => 2000 + this.world.nextId('stripeProduct');
   nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
 }
@@ -152,17 +152,17 @@ export const isLive = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) 
 export const isRequired = ({ stripeProductTypeId, requiredByTeams }: Product) =>
   stripeProductTypeId === ProductType.Membership && !!requiredByTeams;
 
-/** As buyers know it, with its size. */
+/** The name of a product with its size or lower price. */
 export const nameOf = (product: Product, concession?: Concession) =>
   product.title + (concession ? ` (${concession.displayName || concession.title})` : '');
 
-/** A price as an invoice keeps it, whatever the club asks later. */
+/** A copy of the current price for an invoice, so that later changes don’t affect it. */
 export function invoicedProduct(product: Product, concession?: Concession): InvoiceProduct {
   const price = concession ?? product;
   const { vat, instalmentPeriod, instalmentPeriodType, autoPay } = product;
   const instalmentCost = price.instalmentCost ?? product.instalmentCost;
   const instalmentCostCash = price.instalmentCostCash ?? product.instalmentCostCash;
-  // Who pays less may pay all of it at once.
+  // A lower price may have no instalments.
   const instalmentCount = instalmentCost || instalmentCostCash ? product.instalmentCount : 1;
   return {
     stripeInvoiceProductId: price.currentStripeInvoiceProductId,
@@ -187,7 +187,7 @@ export function invoicedProduct(product: Product, concession?: Concession): Invo
   };
 }
 
-/** By their club. */
+/** The shops of all clubs. */
 export const shopOf = areaState((world) => {
   const shops = new Map<string, Shop>();
   return (club: string): Shop => {
